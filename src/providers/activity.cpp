@@ -14,7 +14,7 @@ Json activity(std::string_view kind, std::string text) {
 }
 
 Json of_call(Json step, std::string_view call) {
-    if (base::is_text(step, "kind", "terminal") && !call.empty()) step["call"] = call;
+    if (!call.empty()) step["call"] = call;
     return step;
 }
 

@@ -13,7 +13,7 @@ inline constexpr std::size_t most_activity = 300;  // steps that are kept of a r
 
 Json activity(std::string_view kind, std::string text);
 
-// The same with the id of the call behind it, where what that prints is shown, too.
+// The same with the id of the call behind it, by which its outcome is found.
 Json of_call(Json step, std::string_view call);
 
 // What a tool answered: a text, or a list of parts.

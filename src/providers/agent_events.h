@@ -9,17 +9,18 @@
 
 namespace providers {
 
-// What a command printed, by the id of its call.
+// What came back from a call, by its id.
 struct Printed {
     std::string call;
     std::string text;
+    bool failed = false;  // refused, or gone wrong
 };
 
 // What one event of an agent program means for its run. Each program has a reader of its own
 // (agent_programs.h) that finds this in the program's words.
 struct AgentEvent {
     std::vector<Json> activity;         // what the person sees of its work
-    std::vector<Printed> printed;       // by its calls; only commands show it
+    std::vector<Printed> printed;       // by its calls; commands show it, and what failed
     std::string text;                   // what it says while it works
     std::optional<std::string> answer;  // what it answers; more than one of them belong together
     std::optional<Json> plan;           // its list of steps, when it changed

@@ -177,7 +177,7 @@ class AgentStream {
         if (!event.text.empty()) remember(event.text);
         run_.add_activity(event.activity);
         for (const Printed& printed : event.printed)
-            run_.add_printed(printed.call, printed.text);
+            run_.add_printed(printed);
         if (!event.activity.empty() || !event.printed.empty()) is_unsaved_ = true;
         if (event.plan) {
             task["plan"] = std::move(*event.plan);

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "programs/printed.h"
 #include "providers/activity.h"
+#include "providers/agent_events.h"
 #include "store/records.h"
 #include "store/task_members.h"
 
@@ -49,18 +50,21 @@ void Run::add_activity(const std::vector<Json>& entries) {
     emit({{"activity", entries}});
 }
 
-void Run::add_printed(const std::string& call, std::string_view text) {
+void Run::add_printed(const Printed& printed) {
     constexpr std::size_t most = 1500;
     Json& kept = task_["activity"];
-    if (!kept.is_array() || call.empty()) return;
-    const auto step = std::find_if(kept.rbegin(), kept.rend(),
-                                   [&](const Json& entry) { return base::is_text(entry, "call", call); });
+    if (!kept.is_array() || printed.call.empty()) return;
+    const auto step = std::find_if(kept.rbegin(), kept.rend(), [&](const Json& entry) {
+        return base::is_text(entry, "call", printed.call);
+    });
     if (step == kept.rend()) return;
-    const std::optional<std::string> of_program = programs::printed_in(text);
-    text = base::trim(of_program ? *of_program : text);
-    if (text.empty()) return;
+    const std::optional<std::string> of_program = programs::printed_in(printed.text);
+    const std::string_view text = base::trim(of_program ? *of_program : printed.text);
+    const bool is_shown = base::is_text(*step, "kind", "terminal") && !text.empty();
+    if (!is_shown && !printed.failed) return;
     (*step)["printed"] = base::valid_utf8(base::last_bytes(text, most));
-    emit({{"printed", {{"call", call}, {"text", (*step)["printed"]}}}});
+    if (printed.failed) (*step)["failed"] = true;
+    emit({{"printed", {{"call", printed.call}, {"text", (*step)["printed"]}, {"failed", printed.failed}}}});
 }
 
 void Run::add_log(std::string line) {

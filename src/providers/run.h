@@ -12,6 +12,8 @@
 
 namespace providers {
 
+struct Printed;
+
 // One task while it runs. Its record has this one owner, the thread that runs it, which writes the whole of
 // it: what others saved into the row meanwhile would be lost.
 class Run {
@@ -36,9 +38,8 @@ class Run {
 
     // Shown at once; the record keeps the first 300, and who went on.
     void add_activity(const std::vector<Json>& entries);
-    void add_printed(const std::string& call,
-                     std::string_view text);  // the end of it, in the step of its command
-    void add_log(std::string line);           // the record keeps the first 200
+    void add_printed(const Printed& printed);  // the end of it, in the step of a command or a failure
+    void add_log(std::string line);            // the record keeps the first 200
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id
 

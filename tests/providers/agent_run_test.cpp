@@ -124,7 +124,10 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
     play("read\n" +
          line("assistant",
               {{"type", "tool_use"}, {"id", "t1"}, {"name", "Bash"}, {"input", {{"command", "make"}}}}) +
-         line("user", {{"type", "tool_result"}, {"tool_use_id", "t1"}, {"content", "\ntwo warnings\n"}}) +
+         line("user", {{"type", "tool_result"},
+                       {"tool_use_id", "t1"},
+                       {"is_error", true},
+                       {"content", "\ntwo warnings\n"}}) +
          line("assistant", {{"type", "tool_use"},
                             {"id", "t2"},
                             {"name", "mcp__tavrel_work_programs__execute"},
@@ -137,8 +140,10 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
     take_turn();
     EXPECT_EQ(done["activity"][0]["text"], "make");
     EXPECT_EQ(done["activity"][0]["printed"], "two warnings");
+    EXPECT_EQ(done["activity"][0]["failed"], true);
     EXPECT_EQ(done["activity"][1]["text"], "make all");
     EXPECT_EQ(done["activity"][1]["printed"], "one\ntwo\nno rule");
+    EXPECT_FALSE(done["activity"][1].contains("failed"));
 }
 
 TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {

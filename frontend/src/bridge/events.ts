@@ -28,7 +28,7 @@ export interface TaskProgress {
   partialOutput?: string;
   activity?: ActivityEntry[];
   /** What one of its commands printed. */
-  printed?: { call: string; text: string };
+  printed?: { call: string; text: string; failed?: boolean };
   plan?: PlanStep[];
   attempts?: Attempt[];
   status?: string;

@@ -51,7 +51,9 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
   const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
   const text = partialOutput ?? current.text;
   const done = printed
-    ? current.activity.map((entry) => (entry.call === printed.call ? { ...entry, printed: printed.text } : entry))
+    ? current.activity.map((entry) =>
+        entry.call === printed.call ? { ...entry, printed: printed.text, failed: printed.failed } : entry,
+      )
     : current.activity;
   return {
     text: delta === undefined ? text : (text ?? "") + delta,

@@ -113,6 +113,8 @@ export interface ActivityEntry {
   /** Of a command: its id, and the end of what it printed. */
   call?: string;
   printed?: string;
+  /** It was refused or went wrong. */
+  failed?: boolean;
   /** Of a wait. */
   seconds?: number;
 }

@@ -3,6 +3,7 @@ import type { ActivityEntry } from "../bridge/records";
 import { Symbol } from "../design/Symbol";
 import { counted, t } from "../texts";
 import css from "./Activity.module.css";
+import { Badge } from "./Badge";
 import { Button } from "./Button";
 import { Markdown } from "./Markdown";
 import { ofThisTry, readStep } from "./steps";
@@ -19,6 +20,9 @@ function Words({ entry }: { entry: ActivityEntry }) {
   );
 }
 
+/** Beside a step that did not come about. */
+const Outcome = ({ entry }: { entry: ActivityEntry }) => entry.failed && <Badge>{t("Failed", "Nepovedlo se")}</Badge>;
+
 /** Colours and other orders to a terminal. */
 const orders = /\x1b\[[0-9;?]*[A-Za-z]/g;
 
@@ -28,6 +32,7 @@ function Command({ entry, printed }: { entry: ActivityEntry; printed: string }) 
     <details className={css.command}>
       <summary>
         <Words entry={entry} />
+        <Outcome entry={entry} />
       </summary>
       <pre tabIndex={0}>{printed.replace(orders, "")}</pre>
     </details>
@@ -44,7 +49,10 @@ const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
       ) : entry.printed ? (
         <Command entry={entry} printed={entry.printed} />
       ) : (
-        <Words entry={entry} />
+        <>
+          <Words entry={entry} />
+          <Outcome entry={entry} />
+        </>
       )}
     </li>
   );

@@ -149,7 +149,8 @@ void read_tool_results(AgentEvent& read, const Json& event) {
         std::string text = printed_text(base::member(part, "content"));
         for (const char* const mark : {"<tool_use_error>", "</tool_use_error>"})
             text = base::replace_all(text, mark, "");
-        read.printed.push_back({std::string{base::text(part, "tool_use_id")}, std::move(text)});
+        read.printed.push_back(
+            {std::string{base::text(part, "tool_use_id")}, std::move(text), base::flag(part, "is_error")});
     }
 }
 

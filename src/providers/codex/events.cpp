@@ -35,7 +35,8 @@ void read_completed(AgentEvent& read, const Json& item) {
         const Json& printed = type == "command_execution"
                                   ? base::member(item, "aggregated_output")
                                   : base::member(base::member(item, "result"), "content");
-        read.printed.push_back({std::string{base::text(item, "id")}, printed_text(printed)});
+        read.printed.push_back({std::string{base::text(item, "id")}, printed_text(printed),
+                                base::is_text(item, "status", "failed")});
     }
     if (type == "web_search") {
         // What it looks for is told only now, and in the same member the page that it opens.

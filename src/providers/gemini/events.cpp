@@ -82,8 +82,9 @@ AgentEvent read_gemini_event(const Json& event, const Json&) {
     }
     if (type == "tool_use") read_tool(read, event);
     if (type == "tool_result")
-        read.printed.push_back(
-            {std::string{base::text(event, "tool_id")}, std::string{base::text(event, "output")}});
+        read.printed.push_back({std::string{base::text(event, "tool_id")},
+                                std::string{base::text(event, "output")},
+                                base::is_text(event, "status", "error")});
     if (type == "error") read.complaint = base::text(event, "message");
     if (type == "result") read_result(read, event);
     return read;
