@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "base/text.h"
+#include "platform/folders.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 #include "tools/outside/servers.h"
@@ -72,6 +73,18 @@ TEST_F(OutsideServers, AreGivenToTheAgentsTheyAreFor) {
                         {{"command", std::string(400, 'f')}, {"enabled", true}, {"agents", "all"}}}}};
     EXPECT_EQ(outside::servers_for(row, "ada").size(), 2);
     EXPECT_EQ(outside::servers_for(row, "Ada").size(), 1);
+}
+
+TEST_F(OutsideServers, AreFoundInThePersonsHomeAsInATerminal) {
+    const std::string home = platform::home_folder().string();
+    const Json row = {{"servers",
+                       {{{"command", "~/bin/notes"},
+                         {"args", {"~/notes", "~other", "a~/b"}},
+                         {"enabled", true},
+                         {"agents", "all"}}}}};
+    const Json server = outside::servers_for(row, "ada").at(0);
+    EXPECT_EQ(server["command"], home + "/bin/notes");
+    EXPECT_EQ(server["args"], Json({home + "/notes", "~other", "a~/b"}));
 }
 
 }  // namespace

@@ -32,6 +32,19 @@ bool is_for(const Json& server, std::string_view agent) {
     return agents == "all" || (agents.is_array() && std::ranges::find(agents, Json(agent)) != agents.end());
 }
 
+// A command is written as in a terminal, where a shell would do this.
+Json with_home(Json server) {
+    const auto fill_in = [](Json& word) {
+        if (word.is_string() && word.get_ref<const std::string&>().starts_with("~/"))
+            word = (platform::home_folder() / word.get_ref<const std::string&>().substr(2)).string();
+    };
+    if (server.contains("command")) fill_in(server["command"]);
+    if (Json* const arguments = server.contains("args") ? &server["args"] : nullptr;
+        arguments && arguments->is_array())
+        std::ranges::for_each(*arguments, fill_in);
+    return server;
+}
+
 // Batch files would read these as commands.
 void check_batch_arguments(const std::string& program, const std::vector<std::string>& arguments) {
     const std::string name = base::ascii_lower(program);
@@ -90,14 +103,16 @@ bool is_complete(const Json& server) {
 
 std::vector<Json> servers_for(const Json& row, std::string_view agent) {
     std::vector<Json> servers;
-    for (const Json& server : base::array(row, "servers")) {
+    for (const Json& written : base::array(row, "servers")) {
+        Json server = with_home(written);
         if (base::flag(server, "enabled") && is_complete(server) && is_for(server, agent))
-            servers.push_back(server);
+            servers.push_back(std::move(server));
     }
     return servers;
 }
 
-Json test_server(const Json& server) {
+Json test_server(const Json& written) {
+    const Json server = with_home(written);
     if (!is_complete(server)) throw Failure{"Enter the program that starts the server"};
     const platform::Program program = program_of(server);
     const std::string failed = "Cannot start " + program.arguments.front() + "; check that it is installed";
