@@ -40,6 +40,28 @@ test("a sign-in asks again for a code that was not whole", async () => {
   expect(faults).toEqual([]);
 });
 
+test("who signs in elsewhere after a failed sign-in keeps that one", async () => {
+  let starts = 0;
+  let isSignedIn = false;
+  await open(
+    {},
+    {
+      login_action: ({ action }) => {
+        if (action === "start") starts++;
+        return { status: "failed", error: "The service is away" };
+      },
+      check_account: (_, { records }) =>
+        Object.assign(records.accounts![0], { status: isSignedIn ? "connected" : "not-configured" }),
+    },
+  );
+  await page.getByRole("button", { name: "Connect Claude" }).first().press("Enter");
+  await page.getByRole("alert").getByText("The service is away").waitFor();
+  isSignedIn = true;
+  await page.getByRole("button", { name: "Try again" }).press("Enter");
+  await page.getByRole("textbox", { name: "Your question" }).waitFor();
+  expect([starts, faults]).toEqual([1, []]);
+});
+
 test("the palette leads to the settings, where language and colours change at once and stay", async () => {
   await open(connected());
   await page.getByRole("textbox", { name: "Your question" }).waitFor();

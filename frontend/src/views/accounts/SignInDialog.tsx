@@ -46,8 +46,15 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         if (!gone) setProblem(failure);
       }
     };
+    const begin = async () => {
+      // Who has signed in elsewhere meanwhile, as in a terminal, is done: some programs would sign them out first.
+      const known = turn > 0 ? await check(id).catch(() => undefined) : undefined;
+      if (gone) return;
+      if (known?.status === "connected") done.current(true);
+      else void follow("start");
+    };
     setProblem(undefined);
-    void follow("start");
+    void begin();
     return () => {
       gone = true;
       clearTimeout(timer);
