@@ -21,6 +21,7 @@ import { Ways } from "../../parts/Ways";
 import { report } from "../../parts/Toast";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
 import { counted, formatAgo, t, useMinute } from "../../texts";
+import { stateOf } from "../work/runs";
 import { Face } from "./Face";
 import { Filters } from "./Filters";
 import { Organize, type Organizing } from "./Organize";
@@ -50,8 +51,8 @@ interface ChatRowProps {
   chat: Conversation;
   chosen: boolean;
   task: Task | undefined;
-  /** An answer has come since the person last looked. */
-  news: boolean;
+  /** What has ended since the person last looked. */
+  news: Task | undefined;
   /** Given while chats are marked. */
   marked?: boolean;
   onPress: (chat: Conversation, event: MouseEvent) => void;
@@ -67,6 +68,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   }));
   useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
+  const failure = news && news.status !== "completed" ? stateOf(news) : undefined;
   const { pinned, tags = [] } = chat.organization;
   const at = chat.lastUsed ?? secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
@@ -81,6 +83,8 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
       trailing={
         asks ? (
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
+        ) : failure ? (
+          <Badge tone={failure.tone}>{failure.label}</Badge>
         ) : news ? (
           <Badge tone="you">{t("new", "nové")}</Badge>
         ) : (
@@ -273,7 +277,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
                 chat={chat}
                 chosen={chat.id === chosen}
                 task={active[chat.id]}
-                news={isNew(looks, chat.id, answered[chat.id])}
+                news={isNew(looks, chat.id, answered[chat.id]) ? answered[chat.id] : undefined}
                 marked={isMarking ? marked.has(chat.id) : undefined}
                 onPress={press}
                 onOrganize={setOrganizing}

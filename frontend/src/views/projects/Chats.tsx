@@ -1,6 +1,6 @@
 import { secondsOf } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
-import { workspaceCall } from "../../bridge/workspace";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Problem } from "../../parts/Page";
@@ -17,6 +17,7 @@ const shown = 6;
 /** The project's latest chats, and the way to all of them. */
 export function Chats({ project }: { project: string }) {
   const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project, order: "used" }), [project]);
+  const tasks = useWorkspace(({ tasks }) => Object.values(tasks));
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {
@@ -31,7 +32,12 @@ export function Chats({ project }: { project: string }) {
         <Card>
           {value.items.slice(0, shown).map((chat) => (
             <a key={chat.id} className={css.chat} href={address("chat", chat.id)}>
-              <span>{titleOf(chat)}</span>
+              <span>
+                {titleOf(
+                  chat,
+                  tasks.find(({ conversationId }) => conversationId === chat.id),
+                )}
+              </span>
               <small>{formatAgo(chat.lastUsed ?? secondsOf(chat.timestamp))}</small>
             </a>
           ))}
