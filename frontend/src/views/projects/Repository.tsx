@@ -2,7 +2,7 @@ import { Code, FolderOpen, SquareTerminal } from "lucide-react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Button } from "../../parts/Button";
-import { Card, Entry, Section } from "../../parts/Page";
+import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { counted, t } from "../../texts";
 
 interface State {
@@ -50,7 +50,7 @@ function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
 
 /** The project's folder in the person's own tools, and what git says of it. */
 export function Repository({ folder }: { folder: string }) {
-  const { value: state } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
+  const { value: state, problem } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
   const open = (action: string) => () => call("dev_tools", { action, folder });
   return (
     <Section
@@ -70,6 +70,7 @@ export function Repository({ folder }: { folder: string }) {
         </>
       }
     >
+      {problem !== undefined && <Problem problem={problem} />}
       {state?.repo && <History {...state} />}
     </Section>
   );
