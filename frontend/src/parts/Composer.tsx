@@ -68,6 +68,11 @@ export function Composer({
     event.preventDefault();
     frame.current?.querySelector("textarea")?.focus();
   };
+  // Whoever chooses something there with the mouse writes next.
+  const goOn = ({ target, detail }: MouseEvent) => {
+    if (detail > 0 && (target as Element).closest("[role=option]"))
+      setTimeout(() => frame.current?.querySelector("textarea")?.focus());
+  };
   return (
     <>
       {dictation.problem !== undefined && <Problem problem={dictation.problem} />}
@@ -76,6 +81,7 @@ export function Composer({
         className={css.composer}
         data-wide={isWide ? true : undefined}
         onMouseDown={write}
+        onClick={goOn}
         onKeyDown={(event) => {
           if (event.key !== "Escape" || !isListening) return;
           event.stopPropagation();

@@ -1,5 +1,5 @@
 import { FileDiff, Undo2 } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Task } from "../bridge/records";
 import { mergeRun, revertRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
@@ -16,8 +16,12 @@ import css from "./RunChanges.module.css";
 import { madeFiles, openFile, showFile } from "./madeFiles";
 
 /** The text of the changes is heavy, so it is fetched when somebody looks at it. */
-function Differences({ id }: { id: string }) {
+function Differences({ id, onShown }: { id: string; onShown?: () => void }) {
   const whole = useAnswer(() => workspaceCall("task", { id }), [id]);
+  const isThere = whole.value !== undefined;
+  useEffect(() => {
+    if (isThere) onShown?.();
+  }, [isThere]);
   if (whole.problem !== undefined) return <Problem problem={whole.problem} onRetry={whole.reload} />;
   if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
   return (
@@ -106,6 +110,9 @@ const inView = 6;
 export function RunChanges({ task: known }: { task: Task }) {
   const [chosen, setOpen] = useState<boolean>();
   const open = chosen ?? known.pendingMerge === true; // whoever is asked for a yes sees what it is about
+  const section = useRef<HTMLElement>(null);
+  // The latest answer ends where the page does, so what opens below it would not be seen.
+  const show = () => section.current?.scrollIntoView({ block: "nearest" });
   const [all, setAll] = useState(false);
   const count = known.changeCount ?? known.changes?.length ?? 0;
   const task = useWholeRun(known, all);
@@ -124,7 +131,7 @@ export function RunChanges({ task: known }: { task: Task }) {
   const note = state(task);
   const made = madeFiles(task);
   return (
-    <section className={css.changes} data-wide={open || undefined}>
+    <section ref={section} className={css.changes} data-wide={open || undefined}>
       <header>
         <FileDiff aria-hidden />
         <div>
@@ -165,7 +172,7 @@ export function RunChanges({ task: known }: { task: Task }) {
           )}
         </div>
       )}
-      {open && <Differences id={task.id} />}
+      {open && <Differences id={task.id} onShown={chosen ? show : undefined} />}
     </section>
   );
 }

@@ -129,7 +129,9 @@ function lookAt(tool: string, input: Input): ToolWish | undefined {
   const look = Object.hasOwn(known, tool) ? known[tool]! : undefined;
   if (!look?.needs.every((name) => typeof input[name] === "string")) return undefined;
   const { description, ...given } = input;
-  const more = Object.entries(given).filter(([name]) => !look.needs.includes(name));
+  const more = Object.entries(given).filter(
+    ([name, value]) => !look.needs.includes(name) && !(name === "replace_all" && value === false),
+  );
   if (!more.every(([name]) => look.may?.includes(name))) return undefined;
   if (description !== undefined && typeof description !== "string") return undefined;
   return {
