@@ -34,6 +34,12 @@ function SourceChoice({ item }: { item: Item }) {
 
 function AccountChoice({ item }: { item: Item }) {
   const accounts = useWorkspace(({ accounts }) => accounts);
+  if (accounts.length === 0)
+    return (
+      <Button onPress={() => go("connections", "accounts")}>
+        {t("Connect an AI first", "Nejdřív připojte umělou inteligenci")}
+      </Button>
+    );
   return (
     <Select
       showLabel
