@@ -26,8 +26,10 @@ test("a message that is refused stays, and its next try opens no second chat", a
 test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));
+  const sent: string[] = [];
   await open(sample(3), {
     create_run: async (request, workspace) => {
+      sent.push(request.prompt);
       await arrival;
       return chatCommands.create_run!(request, workspace);
     },
@@ -46,8 +48,10 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
   await field.waitFor({ state: "detached" });
   await chat();
   await field.fill("Cut the price of tins");
+  await field.press("Enter");
   arrive();
   await expect.poll(() => field.inputValue()).toBe("of tins");
+  expect(sent).toEqual(["Raise the price", "Cut the price"]);
   expect(await page.evaluate(() => location.hash)).toBe("#/chat/chat-2");
   expect(faults).toEqual([]);
 });

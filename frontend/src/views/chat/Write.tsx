@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
+import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { Composer } from "../../parts/Composer";
 import { fileName } from "../../parts/FileChip";
@@ -33,6 +34,9 @@ interface Props {
   team?: TeamPlace;
 }
 
+/** Where a message is on its way. Who comes back meanwhile can't send it a second time. */
+const underWay = createStore<readonly string[]>([]);
+
 /** Where the person writes to an agent. Text and files stay until they have really arrived. */
 export function Write({
   place,
@@ -47,24 +51,25 @@ export function Write({
 }: Props) {
   const [text, write] = useDraft(place);
   const files = useFiles(place);
-  const [sending, setSending] = useState(false);
+  const sending = useStore(underWay).includes(place);
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
   const team = useTeam(teamPlace);
 
   /** `work` tells whether the message has arrived. */
   const deliver = async (work: () => Promise<unknown>) => {
-    setSending(true);
+    underWay.set((places) => [...places, place]);
     setProblem(undefined);
     try {
-      if ((await work()) === false) return setSending(false);
+      if ((await work()) === false) return;
       write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
       setProblem(failure);
       void files.look();
+    } finally {
+      underWay.set((places) => places.filter((one) => one !== place));
     }
-    setSending(false);
   };
   const askTeam = async () => {
     await team.ask(text, files.paths);
