@@ -29,10 +29,11 @@ fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_
     const fs::path file = fs::path{path}.is_absolute() ? fs::canonical(path, error) : fs::path{};
     if (file.empty() || error) throw Failure{fmt::format("File {} not found", path)};
 
+    const std::string_view chat = base::text(task, "conversationId");
     for (const fs::path& root :
          {fs::path{base::text(task, store::task::work_copy)},
           fs::path{base::text(task, store::task::work_folder)},
-          attachments::conversation_folder(profile, base::text(task, "conversationId"))}) {
+          chat.empty() ? fs::path{} : attachments::conversation_folder(profile, chat)}) {
         if (!lies_in(file, root)) continue;
         if (source::is_sensitive(file.lexically_relative(fs::canonical(root))))
             throw Failure{"Credentials cannot be sent between agents"};
