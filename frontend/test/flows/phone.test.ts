@@ -90,10 +90,9 @@ walk("a person answers an agent from a phone on another network, and its work go
   await tap("Connect this phone");
   await phone.getByRole("navigation").waitFor();
 
-  // A phone that slept may have a connection that leads nowhere, and nobody tells it.
+  // A phone that slept may have a connection that leads nowhere, and nobody tells it. It asks on another one.
   await fetch(new URL("/trial/forget", phone.url()), { method: "POST" });
-  const asleep = phone.getByText("is asleep or offline");
-  await asleep.waitFor();
-  await asleep.waitFor({ state: "detached" });
+  await press("Remove");
+  await phone.getByText("This phone was removed.").waitFor();
   expect(faults).toEqual([]);
 });

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { isChannel, keepsDrafts, setWriter, usePromoter } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { useWorkspace } from "../../bridge/workspace";
@@ -37,6 +37,7 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
   const usual = usePromoter();
   const [left, setLeft] = useState<Found[]>([]);
   const [writer, setWriterId] = useState(usual?.id ?? "");
+  const hired = useRef<Promise<string | undefined>>(undefined);
   const [privacy, setPrivacy] = useState<Privacy>("public");
   const { busy, problem, attempt } = useAttempt();
   const taken = found.filter((one) => !left.includes(one));
@@ -47,7 +48,7 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
       for (const one of left) await one.refuse();
       for (const one of taken) {
         const kept = await one.accept(hasVideos && one.platform === "youtube" ? privacy : undefined);
-        if (!isAgain && isChannel(kept)) await setWriter(kept, writer || undefined);
+        if (!isAgain && isChannel(kept)) await setWriter(kept, writer || (await hired.current));
       }
       onAccepted();
     });
@@ -106,6 +107,7 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
             why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
             fitting={["Mila"]}
             onHired={setWriterId}
+            onHiring={(id) => (hired.current = id.catch(() => undefined))}
           />
         ))}
       <p className={css.promise}>

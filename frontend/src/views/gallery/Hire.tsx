@@ -14,6 +14,8 @@ interface Props {
   /** Names of those in the gallery that fit here, the best first. */
   fitting: string[];
   onHired?: (id: string) => unknown;
+  /** The same from the press on, for pages on which the person can go on at once. */
+  onHiring?: (id: Promise<string>) => unknown;
 }
 
 /** Takes somebody from the gallery on, and gives their id. */
@@ -27,9 +29,14 @@ export function useHiring() {
 }
 
 /** Stands where an agent is needed and none is there: one press, and somebody does it. */
-export function Hire({ why, fitting, onHired }: Props) {
+export function Hire({ why, fitting, onHired, onHiring }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const hire = useHiring();
+  const press = async (agent: ReadyMade) => {
+    const id = hire(agent);
+    onHiring?.(id);
+    onHired?.(await id);
+  };
   const all = readyMade();
   const offered = fitting
     .flatMap((name) => all.find((agent) => agent.name === name) ?? [])
@@ -49,7 +56,7 @@ export function Hire({ why, fitting, onHired }: Props) {
               size="small"
               tone={agent === offered[0] ? "main" : undefined}
               aria-label={t("Hire {0}", "Najmout: {0}", agent.name)}
-              onPress={async () => onHired?.(await hire(agent))}
+              onPress={() => press(agent)}
             >
               {t("Hire", "Najmout")}
             </Button>
