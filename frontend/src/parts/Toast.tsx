@@ -76,18 +76,19 @@ function Item(toast: Toast) {
   );
 }
 
-/** Whether nothing that the person may want to press lies where the notices would stand, so far from the left edge. */
-function isFree(list: HTMLElement, left: number) {
+/** How much that the person may want to press lies where the notices would stand, so far from the left edge. */
+function covers(list: HTMLElement, left: number) {
   const { width, top, bottom } = list.getBoundingClientRect();
   const isControl = (element: Element) => element.closest("a, button, input, textarea") && !list.contains(element);
+  let points = 0;
   for (let y = top; y < bottom; y += 12)
-    for (let x = left; x < left + width; x += 24) if (document.elementsFromPoint(x, y).some(isControl)) return false;
-  return true;
+    for (let x = left; x < left + width; x += 24) if (document.elementsFromPoint(x, y).some(isControl)) points++;
+  return points;
 }
 
 /**
- * At the left of the page's foot, or at its right where only that covers no control. Where both would, it stands above
- * what can be done with marked ones.
+ * At the left of the page's foot, or at its right where that covers fewer controls. Where both cover some, it stands
+ * above what can be done with marked ones.
  */
 function place(list: HTMLElement) {
   list.style.bottom = "";
@@ -97,10 +98,11 @@ function place(list: HTMLElement) {
   const now = Number.parseFloat(list.style.left);
   const end = page.right - margin - list.offsetWidth; // a longer notice begins further left
   const spots = [now, start, end].filter((left) => left >= start && left <= end);
-  const free = spots.find((left) => isFree(list, left));
-  list.style.left = `${free ?? start}px`;
+  const covered = spots.map((left) => covers(list, left));
+  const least = Math.min(...covered);
+  list.style.left = `${spots[covered.indexOf(least)] ?? start}px`;
   const bar = document.querySelector('[role="toolbar"]');
-  if (bar && free === undefined) list.style.bottom = `${innerHeight - bar.getBoundingClientRect().top + margin}px`;
+  if (bar && least > 0) list.style.bottom = `${innerHeight - bar.getBoundingClientRect().top + margin}px`;
 }
 
 // The end of the window is that of every notice.
