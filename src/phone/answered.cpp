@@ -7,17 +7,19 @@ Json Answered::once(const std::string& name, const std::function<Json()>& work) 
     if (name.empty()) return work();
     std::packaged_task<Json()> task{work};
     std::unique_lock held{mutex_};
-    if (answers_.size() == most) answers_.clear();
-    const auto [known, is_first] = answers_.try_emplace(name, task.get_future());
-    const std::shared_future<Json> answer = known->second;
+    const auto known = std::ranges::find(answers_, name, &Known::name);
+    const bool is_first = known == answers_.end();
+    const std::shared_future<Json> answer = is_first ? task.get_future().share() : known->answer;
+    if (is_first) answers_.push_back({name, answer});
+    if (answers_.size() > most) answers_.pop_front();
     held.unlock();
     if (is_first) task();
     try {
         return answer.get();
     } catch (...) {
         held.lock();
-        answers_.erase(name);  // whoever tries again has mended something
-        throw;
+        std::erase_if(answers_, [&](const Known& one) { return one.name == name; });
+        throw;  // whoever tries again has mended something
     }
 }
 

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <future>
-#include <map>
 #include <mutex>
 #include <string>
 
@@ -19,8 +19,13 @@ class Answered {
     Json once(const std::string& name, const std::function<Json()>& work);
 
   private:
+    struct Known {
+        std::string name;
+        std::shared_future<Json> answer;
+    };
+
     std::mutex mutex_;
-    std::map<std::string, std::shared_future<Json>> answers_;
+    std::deque<Known> answers_;  // the latest requests, the oldest first
 };
 
 }  // namespace phone
