@@ -6,6 +6,8 @@ walk("who goes back to a copy goes on with the accounts that still answer", asyn
   await question.waitFor();
   await open("settings/copies");
   await press("Back up now");
+  // Until it is made, the first copy is the one of the first start, without any account.
+  await page.getByRole("button", { name: "Back up now" }).and(page.locator(":not([aria-busy])")).waitFor();
   await page.getByRole("button", { name: "Restore…" }).first().press("Enter");
   const reloaded = page.waitForEvent("load");
   await press("Restore");
