@@ -8,10 +8,7 @@
 
 namespace net {
 
-namespace {
-
-// Whether the system knows a way to the internet. Nothing is sent.
-bool has_route() {
+bool is_online() {
     const auto reaches = [](int family, const auto& address) {
         const base::Descriptor socket{::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
         return socket &&
@@ -29,13 +26,11 @@ bool has_route() {
     return reaches(AF_INET, ipv4) || reaches(AF_INET6, ipv6);
 }
 
-}  // namespace
-
 bool wait_for_network(const std::stop_token& stop) {
     using namespace std::chrono_literals;
-    if (has_route()) return false;
+    if (is_online()) return false;
     constexpr int most_seconds = 60;
-    for (int second = 0; second < most_seconds && !has_route(); ++second) {
+    for (int second = 0; second < most_seconds && !is_online(); ++second) {
         if (!base::wait(1s, stop)) return false;
     }
     base::wait(2s, stop);  // names are found a little later

@@ -4,6 +4,9 @@
 
 namespace net {
 
+// Whether the system knows a way to the internet. Nothing is sent.
+bool is_online();
+
 // After standby the network comes some seconds later. Waits for it, but not for ever; false when there was
 // one all the time.
 bool wait_for_network(const std::stop_token& stop);

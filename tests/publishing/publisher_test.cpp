@@ -1,11 +1,14 @@
 #include "promotion/publishing/publisher.h"
 
+#include <future>
+
 #include "base/failure.h"
 #include "pictures/edit.h"
 #include "promotion/publishing/post_pictures.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/reply.h"
 #include "publishing/shop.h"
+#include "wait_until.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -14,11 +17,15 @@ namespace publishing {
 namespace {
 
 // What the network was given, and how it answers the next post.
+std::mutex mutex;
 std::vector<std::string> sent;
 std::function<std::string(const Posting&)> answer;
 
 std::string take(const Posting& posting) {
-    sent.push_back(posting.text());
+    {
+        const std::lock_guard held{mutex};
+        sent.push_back(posting.text());
+    }
     return answer ? answer(posting) : "https://discord.com/" + posting.text();
 }
 constexpr Network networks[] = {{.platform = "discord", .post = take},
@@ -104,22 +111,71 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
     EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
 }
 
-TEST_F(Publishing, WaitsOnceForTheNetworkOfAComputerThatHasJustWokenUp) {
-    static int waits;
-    waits = 0;
-    Publisher woken{test.profile, networks, [](const std::stop_token&) { return ++waits > 0; }};
-    answer = [](const Posting& posting) -> std::string {
-        if (waits > 0 && posting.text() == "first") return "https://discord.com/1";
+TEST_F(Publishing, TriesAgainOnlyWhatNeverLeftTheComputer) {
+    static bool is_online;
+    static int tries;
+    is_online = true;
+    tries = 0;
+    Publisher laptop{test.profile, networks, [] { return is_online; }};
+    const auto look = [&](std::int64_t seconds) {
+        clock.advance(seconds);
+        laptop.send_due(60);
+        return std::exchange(tries, 0);
+    };
+    answer = [](const Posting&) -> std::string {
+        ++tries;
         throw Failure{"Discord is unreachable", reached_nobody};
     };
     post("first");
-    post("second");
-    woken.send_due(60);
-    EXPECT_THAT(sent, ElementsAre("first", "first", "second"));
-    EXPECT_EQ(waits, 1);
-    EXPECT_EQ(stored("first")["status"], "sent");
-    EXPECT_EQ(stored("second")["error"], "Discord is unreachable");
-    EXPECT_FALSE(stored("second").contains("mayBeOut"));
+    post("second", {{"at", 1}});
+    EXPECT_EQ(look(0), 1);
+    EXPECT_EQ(stored("first")["status"], "approved");
+    EXPECT_EQ(stored("first")["error"], "Discord is unreachable");
+    EXPECT_EQ(look(5), 0);
+    EXPECT_EQ(look(30), 1);
+    is_online = false;
+    EXPECT_EQ(look(hour), 0);
+    EXPECT_THAT(test.desktop.notifications(), IsEmpty());
+
+    is_online = true;
+    answer = {};
+    look(0);
+    for (const char* const id : {"first", "second"}) {
+        EXPECT_EQ(stored(id)["status"], "sent") << id;
+        EXPECT_FALSE(stored(id).contains("error")) << id;
+    }
+
+    answer = [](const Posting&) -> std::string { throw Failure{"Blocked here", reached_nobody}; };
+    post("blocked", {{"unreached", {{"tries", 100}, {"last", 0}}}});
+    look(0);
+    EXPECT_EQ(stored("blocked")["status"], "failed");
+    EXPECT_FALSE(stored("blocked").contains("mayBeOut"));
+    update({{"id", "post-blocked"}, {"status", "approved"}});
+    look(0);
+    EXPECT_EQ(stored("blocked")["status"], "approved") << "it begins anew";
+}
+
+TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
+    save(Table::settings, channel("y"));
+    std::promise<void> silence;
+    answer = [end = silence.get_future().share()](const Posting& posting) {
+        if (posting.text() == "slow") end.wait();
+        return "https://discord.com/" + posting.text();
+    };
+    const auto is_sent = [&](const char* id) { return stored(id)["status"] == "sent"; };
+    post("slow");
+    post("after it", {{"at", 1}});
+    post("other", {{"channelId", "publish-channel:y"}});
+    auto outcomes = std::async([&] { return publisher.send_due(60); });
+    wait_until([&] { return is_sent("other"); }, "the other channel's post");
+    post("just approved", {{"channelId", "publish-channel:y"}});
+    EXPECT_EQ(publisher.send_due(60), Json::array());
+    wait_until([&] { return is_sent("just approved"); }, "what was approved meanwhile");
+    EXPECT_EQ(stored("slow")["status"], "sending");
+    EXPECT_EQ(stored("after it")["status"], "approved");
+    silence.set_value();
+    EXPECT_EQ(outcomes.get().size(), 4u);
+    EXPECT_TRUE(is_sent("after it"));
 }
 
 TEST_F(Publishing, LeavesWhatTheAppsEndCutsOffToThePerson) {

@@ -91,6 +91,7 @@ void change_status(Connection& db, Json& post, const Json& changes) {
     post["status"] = *status;
     post["error"] = nullptr;
     post.erase("mayBeOut");
+    post.erase("unreached");
 }
 
 }  // namespace

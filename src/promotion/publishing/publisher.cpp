@@ -1,6 +1,8 @@
 #include "promotion/publishing/publisher.h"
 
 #include <algorithm>
+#include <set>
+#include <thread>
 
 #include "base/failure.h"
 #include "base/localize.h"
@@ -40,44 +42,163 @@ void check_unchanged(const Json& post, const std::vector<MediaItem>& media) {
         throw Failure{"A file of this post changed after approval. Approve the post again."};
 }
 
-// The next post that is due, marked as on its way. Whoever changes it from now on comes too late.
-std::optional<std::pair<Record, Json>> claim_next(Connection& db) {
-    const std::vector<Due> due = find_due_posts(db, base::now_seconds());
-    if (due.empty()) return std::nullopt;
-    Json post = *due.front().post;
-    post["status"] = "sending";
-    save_record(db, Table::attachments, post);
-    return std::pair{due.front().channel, std::move(post)};
+// How often a post couldn't even leave this computer, because its network was out of reach, and when last. It
+// is tried again ever more rarely, for about a day.
+struct Tries {
+    explicit Tries(const Json& post)
+        : count(base::integer(base::member(post, "unreached"), "tries")),
+          last(base::integer(base::member(post, "unreached"), "last")) {}
+
+    bool must_rest() const {
+        const std::int64_t since = base::now_seconds() - last;
+        return since >= 0 && since < std::min<std::int64_t>(20 * count, 900);
+    }
+    bool are_too_many() const { return count >= 100; }
+
+    std::int64_t count;
+    std::int64_t last;
+};
+
+// It is still approved, and goes out as soon as that is possible.
+void set_waiting(Json& post, std::string_view why) {
+    post["status"] = "approved";
+    post["error"] = why;
+    post["unreached"] = {{"tries", Tries{post}.count + 1}, {"last", base::now_seconds()}};
+}
+
+void set_sent(Json& post, std::string url) {
+    post["url"] = std::move(url);
+    post["status"] = "sent";
+    post["sentAt"] = base::now_seconds();
+    if (post.erase("unreached") > 0) post.erase("error");
+}
+
+// The channel's next post, marked as on its way. Whoever changes it from now on comes too late.
+std::optional<std::pair<Record, Json>> claim_next(Connection& db, std::string_view channel) {
+    for (const Due& due : find_due_posts(db, base::now_seconds())) {
+        if (!base::is_text(*due.channel, "id", channel)) continue;
+        Json post = *due.post;
+        post["status"] = "sending";
+        save_record(db, Table::attachments, post);
+        return std::pair{due.channel, std::move(post)};
+    }
+    return std::nullopt;
 }
 
 }  // namespace
 
+// Everything that is due now. Each channel is served by a thread of its own.
+class Publisher::Round {
+  public:
+    Round(Publisher& publisher, const std::stop_token& stop) : publisher_(publisher), stop_(stop) {}
+
+    Json send(std::optional<std::int64_t> minutes_from_utc) {
+        constexpr std::chrono::seconds between_looks{10};  // while somebody is served
+        attempt([&] { publisher_.prepare(minutes_from_utc); });
+        std::unique_lock held{publisher_.mutex_};
+        while (std::exchange(publisher_.look_again_, false) || !served_.empty()) {
+            held.unlock();
+            attempt([&] { serve_others(); });
+            held.lock();
+            publisher_.changed_.wait_for(held, between_looks,
+                                         [&] { return publisher_.look_again_ || served_.empty(); });
+        }
+        publisher_.is_sending_ = false;
+        if (failure_) std::rethrow_exception(failure_);
+        return std::move(outcomes_);
+    }
+
+  private:
+    // What fails here is the workspace. Then nobody else is served.
+    void attempt(const std::function<void()>& work) {
+        try {
+            work();
+        } catch (...) {
+            const std::lock_guard held{publisher_.mutex_};
+            failure_ = std::current_exception();
+        }
+    }
+
+    void serve_others() {
+        for (const std::string& channel : publisher_.channels_with_posts()) {
+            const std::lock_guard held{publisher_.mutex_};
+            if (stop_.stop_requested() || failure_) return;
+            if (served_.insert(channel).second) threads_.emplace_back([=, this] { serve(channel); });
+        }
+    }
+
+    void serve(const std::string& channel) {
+        attempt([&] {
+            while (const auto post = publisher_.send_next(channel, stop_)) {
+                const std::lock_guard held{publisher_.mutex_};
+                outcomes_.push_back({{"id", (*post)["id"]}, {"status", (*post)["status"]}});
+            }
+        });
+        const std::lock_guard held{publisher_.mutex_};
+        served_.erase(channel);
+        publisher_.look_again_ = true;  // another post of it may have been approved just now
+        publisher_.changed_.notify_all();
+    }
+
+    Publisher& publisher_;
+    const std::stop_token& stop_;
+    std::set<std::string> served_;
+    Json outcomes_ = Json::array();
+    std::exception_ptr failure_;
+    std::vector<std::jthread> threads_;  // last: they work with what stands above
+};
+
 Json Publisher::send_due(std::optional<std::int64_t> minutes_from_utc, const std::stop_token& stop) {
-    const std::unique_lock alone{sending_, std::try_to_lock};
-    if (!alone) return Json::array();
+    {
+        const std::lock_guard held{mutex_};
+        look_again_ = true;
+        changed_.notify_all();
+        if (std::exchange(is_sending_, true)) return Json::array();
+    }
+    return Round{*this, stop}.send(minutes_from_utc);
+}
+
+void Publisher::prepare(std::optional<std::int64_t> minutes_from_utc) {
     if (minutes_from_utc) promotion::set_minutes_from_utc(*profile_.workspace.lock(), *minutes_from_utc);
     tell_cut_off();
-    Json outcomes = Json::array();
-    bool may_wait = true;  // for the network
-    while (!stop.stop_requested()) {
-        auto next = claim_next(*profile_.workspace.lock());
-        if (!next) break;
-        auto& [channel, post] = *next;
-        tell_of_posts(profile_);
-        try {
-            post["url"] = deliver_once_online(*channel, post, stop, may_wait);
-            post["status"] = "sent";
-            post["sentAt"] = base::now_seconds();
-        } catch (const std::exception& failure) {
-            if (stop.stop_requested()) break;  // the next start says that it was cut off
-            const auto* const known = dynamic_cast<const Failure*>(&failure);
-            set_failed(post, failure.what(), known && known->kind == may_be_out);
-        }
-        save(post);
-        notify(*channel, post);
-        outcomes.push_back({{"id", post["id"]}, {"status", post["status"]}});
+}
+
+// Those whose next post can go out now.
+std::vector<std::string> Publisher::channels_with_posts() {
+    const std::vector<Due> all = find_due_posts(*profile_.workspace.lock(), base::now_seconds());
+    std::vector<std::string> channels;
+    std::string_view last;
+    for (const Due& due : all) {
+        const std::string_view channel = base::text(*due.channel, "id");
+        if (std::exchange(last, channel) == channel) continue;
+        const Tries tries{*due.post};
+        if (tries.count == 0 || (!tries.must_rest() && is_online_())) channels.emplace_back(channel);
     }
-    return outcomes;
+    return channels;
+}
+
+// Sends the channel's next post and gives it with what became of it; none when nothing more can go out now.
+std::optional<Json> Publisher::send_next(const std::string& channel, const std::stop_token& stop) {
+    if (stop.stop_requested()) return std::nullopt;
+    auto next = claim_next(*profile_.workspace.lock(), channel);
+    if (!next) return std::nullopt;
+    auto& [record, post] = *next;
+    tell_of_posts(profile_);
+    try {
+        set_sent(post, open_and_deliver(*record, post, stop));
+    } catch (const std::exception& failure) {
+        const auto* const known = dynamic_cast<const Failure*>(&failure);
+        if (known && known->kind == reached_nobody && !Tries{post}.are_too_many()) {
+            set_waiting(post, failure.what());
+            save(post);
+            return std::nullopt;
+        }
+        if (stop.stop_requested()) return std::nullopt;  // the next start says that it was cut off
+        set_failed(post, failure.what(), known && known->kind == may_be_out);
+    }
+    save(post);
+    notify(*record, post);
+    return std::move(post);
 }
 
 std::string Publisher::check(std::string_view channel, const std::stop_token& stop) {
@@ -89,18 +210,6 @@ const Network& Publisher::network_of(const Json& channel) const {
     const auto network = std::ranges::find(networks_, base::text(channel, "platform"), &Network::platform);
     if (network == networks_.end()) throw Failure{"Unknown platform"};
     return *network;
-}
-
-// A computer that has just woken up isn't online yet: what reached nobody goes again once it is.
-std::string Publisher::deliver_once_online(const Json& channel, const Json& post, const std::stop_token& stop,
-                                           bool& may_wait) const {
-    try {
-        return open_and_deliver(channel, post, stop);
-    } catch (const Failure& failure) {
-        if (failure.kind != reached_nobody || !std::exchange(may_wait, false) || !wait_for_network_(stop))
-            throw;
-    }
-    return open_and_deliver(channel, post, stop);
 }
 
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -13,33 +14,38 @@ namespace publishing {
 // again by itself: it may be out.
 class Publisher {
   public:
-    using Wait = bool (*)(const std::stop_token& stop);
     Publisher(store::Profile& profile, std::span<const Network> networks,
-              Wait wait_for_network = net::wait_for_network)
-        : profile_(profile), networks_(networks), wait_for_network_(wait_for_network) {}
+              bool (*is_online)() = net::is_online)
+        : profile_(profile), networks_(networks), is_online_(is_online) {}
 
-    // One post after the other, until nothing is due any more; at once nothing while somebody else does so.
-    // Takes the minutes that the person's clock is from UTC, where they are known. Gives {id, status} of each
-    // post.
+    // Sends until nothing is due any more: the posts of a channel one after the other, beside those of all
+    // others, as a network may stay silent for minutes. Gives {id, status} of each post. While somebody does
+    // so already, that one looks at once what else is due, and this gives nothing. Takes the minutes that the
+    // person's clock is from UTC, where they are known.
     Json send_due(std::optional<std::int64_t> minutes_from_utc, const std::stop_token& stop = {});
 
     // Signs in to a channel's network and gives the account's name.
     std::string check(std::string_view channel, const std::stop_token& stop = {});
 
   private:
+    class Round;
     const Network& network_of(const Json& channel) const;
     std::string deliver(const Posting& posting) const;
-    std::string deliver_once_online(const Json& channel, const Json& post, const std::stop_token& stop,
-                                    bool& may_wait) const;
     std::string open_and_deliver(const Json& channel, const Json& post, const std::stop_token& stop) const;
+    void prepare(std::optional<std::int64_t> minutes_from_utc);
+    std::vector<std::string> channels_with_posts();
+    std::optional<Json> send_next(const std::string& channel, const std::stop_token& stop);
     void tell_cut_off();
     void save(const Json& post);
     void notify(const Json& channel, const Json& post);
 
     store::Profile& profile_;
     const std::span<const Network> networks_;
-    const Wait wait_for_network_;
-    std::mutex sending_;
+    bool (*const is_online_)();
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    bool is_sending_ = false;
+    bool look_again_ = false;
 };
 
 }  // namespace publishing

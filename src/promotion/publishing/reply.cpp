@@ -28,6 +28,8 @@ const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
             return uncertain;
         case net::HttpFailure::not_found:
         case net::HttpFailure::unreachable:
+        case net::HttpFailure::untrusted:  // such as the sign-in page of a hotel, which stands in everybody's
+                                           // way
             return reached_nobody;
         default:
             return "";

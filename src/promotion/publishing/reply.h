@@ -12,8 +12,9 @@ namespace publishing {
 // became of it. The person looks before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
-// The kind of a failure when the request has reached nobody, as before the computer is online.
-inline constexpr const char* reached_nobody = "reached-nobody";
+// The kind of a failure when the request has reached nobody, as while the computer isn't online. The post
+// goes out later.
+inline constexpr const char* reached_nobody = mail::reached_nobody;
 
 // What there is to know about a request without an answer: `uncertain` when it may have been carried out.
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain);

@@ -59,7 +59,8 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
             ? t("waits for you", "čeká na vás")
             : isOnItsWay
               ? t("on its way", "právě odchází")
-              : (obstacle ?? t("goes out", "vyjde"))}
+              : (obstacle ??
+                (post.unreached ? t("waits for a connection", "čeká na spojení") : t("goes out", "vyjde")))}
         </small>
       </button>
       {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}
