@@ -89,4 +89,28 @@ Json check_account(store::Workspace& workspace, Accounts& accounts, const std::s
     return now.account;
 }
 
+void note_expired_sign_in(store::Connection& db, std::string_view id) {
+    const store::Record stored = load_record(db, Table::accounts, id);
+    if (!stored || !base::is_text(*stored, "status", "connected")) return;
+    Json account = *stored;
+    const store::Record earlier = load_record(db, Table::settings, observation_id(account));
+    Json observation = earlier ? keep_current_observation(*earlier, account) : Json();
+    if (observation.is_null()) observation = Json::object();
+    observation.update({{"id", observation_id(account)},
+                        {"kind", "account-observation"},
+                        {"accountId", account["id"]},
+                        {"binding", connection_fingerprint(account)},
+                        {"configuration", configuration_of(account)},
+                        {"authStatus", "expired"},
+                        {"signInExpiredAt", base::now_seconds()}});
+    account["status"] = "disconnected";
+    account["diagnostics"] = method_of(account).service
+                                 ? "The service refused this key"
+                                 : "Sign-in expired: renew the sign-in, then check the connection.";
+    store::Savepoint savepoint{db, "sign_in_expired"};
+    save_record(db, Table::settings, observation);
+    save_record(db, Table::accounts, account);
+    savepoint.release();
+}
+
 }  // namespace accounts

@@ -39,4 +39,7 @@ struct Accounts {
 // meanwhile is left as the change made it.
 Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id);
 
+// What a run has found out. The person sees it at the account and can sign in again.
+void note_expired_sign_in(store::Connection& db, std::string_view id);
+
 }  // namespace accounts

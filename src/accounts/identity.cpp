@@ -109,9 +109,7 @@ void save_observed_identity_email(Json& account, const Json& email) {
         if (base::is_control(base::next_character(rest))) return;
     account["identityEmail"] = address;
     account["identityEmailObservedAt"] = base::now_seconds();
-    Json& configuration = account["identityEmailConfiguration"] = Json::object();
-    for (const char* name : {"method", "profile", "executable"})
-        configuration[name] = base::member(account, name);
+    account["identityEmailConfiguration"] = configuration_of(account);
 }
 
 }  // namespace accounts

@@ -117,10 +117,7 @@ Json limit_record(const Json& account, const Json& told) {
             {"utilization", finite_number(base::member(told, "utilization"))},
             {"limits", limits_in(told)},
             {"at", base::now_seconds()},
-            {"configuration",
-             {{"method", base::member(account, "method")},
-              {"profile", base::member(account, "profile")},
-              {"executable", base::member(account, "executable")}}}};
+            {"configuration", configuration_of(account)}};
 }
 
 Json collect_model_efforts(const Json& models) {

@@ -18,6 +18,13 @@ std::string id_of(const Json& account) {
 
 }  // namespace
 
+Json configuration_of(const Json& account) {
+    Json configuration = Json::object();
+    for (const char* const name : {"method", "profile", "executable"})
+        configuration[name] = base::member(account, name);
+    return configuration;
+}
+
 std::string connection_fingerprint(const Json& account) {
     Json members = Json::array();
     for (const char* name : {"method", "profile", "executable"})

@@ -16,6 +16,9 @@ inline constexpr const char* connection_members[] = {"method",   "profile",    "
                                                      "provider", "execution",  "acpAgent",   "command",
                                                      "args",     "homeAccount"};
 
+// Those of them that each observation and limit keeps beside itself: {method, profile, executable}.
+Json configuration_of(const Json& account);
+
 // Equal for two readings of an account exactly when they connect the same way. Everything that was observed
 // under another fingerprint is out of date.
 std::string connection_fingerprint(const Json& account);
@@ -25,6 +28,9 @@ std::string connection_fingerprint(const Json& account);
 Json identity_group(std::string_view kind, const Json& values);
 Json claude_identity_group(const Json& status);  // of what Claude Code says about its sign-in
 Json api_key_identity_group(std::string_view service, const std::optional<std::string>& key);
+
+// The kind of a failure: the owner of the account has to sign in again, whatever the words are.
+inline constexpr const char* signed_out = "signin";
 
 std::string observation_id(const Json& account);  // of the settings row
 std::string limit_id(const Json& account);        // of the row that a run leaves when it meets a usage limit

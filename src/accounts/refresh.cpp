@@ -67,13 +67,14 @@ Told ask(const Reporter* reporter, const Known& known, const std::stop_token& st
         return {reporter->ask(known.account, known.key, ending.get_token()), ""};
     } catch (const Failure& failure) {
         if (stop.stop_requested()) throw;
-        return {nullptr, is_late ? "Official metadata request timed out" : failure.what()};
+        if (is_late) return {nullptr, "Official metadata request timed out"};
+        return {nullptr, failure.what(), failure.kind == signed_out};
     }
 }
 
-bool has_expired(const Told& told) {
-    return told.failure.find("not authenticated") != std::string::npos ||
-           base::text(told.answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
+// Some programs answer all the same, and only the limits are missing.
+bool lacks_sign_in(const Json& answer) {
+    return base::text(answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
 }
 
 Json observation_of(const Known& known, const Told& told) {
@@ -95,8 +96,7 @@ Json observation_of(const Known& known, const Told& told) {
     observation["accountId"] = base::member(known.account, "id");
     observation["binding"] = connection_fingerprint(known.account);
     observation["lastAttemptAt"] = now;
-    for (const char* const name : {"method", "profile", "executable"})
-        observation["configuration"][name] = base::member(known.account, name);
+    observation["configuration"] = configuration_of(known.account);
     return observation;
 }
 
@@ -121,7 +121,7 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
         return known.observation;
     const Reporter* const reporter = find_reporter(accounts, known.account);
     Told told = ask(reporter, known, stop);
-    told.has_expired = reporter && reporter->finds_expiry && has_expired(told);
+    told.has_expired = reporter && reporter->finds_expiry && (told.has_expired || lacks_sign_in(told.answer));
 
     const auto db = workspace.lock();
     const store::Record now = load_record(*db, Table::accounts, id);

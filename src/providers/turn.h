@@ -1,5 +1,6 @@
 #pragma once
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "providers/run.h"
 
@@ -13,7 +14,7 @@ struct Turn {
 // Kinds of failures that are certain, whatever the words of a program or service are: the account is used up,
 // or its owner has to sign in again.
 inline constexpr const char* limit_reached = "limit";
-inline constexpr const char* signed_out = "signin";
+using accounts::signed_out;
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent
 // program. What comes before the end is in the run's answer, activity and record. Fails with the sentence for

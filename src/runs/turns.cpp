@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-#include "accounts/methods.h"
-#include "accounts/record.h"
+#include "accounts/check.h"
 #include "base/background.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -126,35 +125,9 @@ void go_on_with_sonnet(Run& run) {
     begin_attempt(run, next);
 }
 
-// The person sees it at the account and can sign in again.
 void note_expired_sign_in(const Run& run) {
     try {
-        const auto db = run.profile().workspace.lock();
-        const store::Record stored =
-            store::load_record(*db, Table::accounts, base::text(run.task(), "accountId"));
-        if (!stored || !base::is_text(*stored, "status", "connected")) return;
-        Json account = *stored;
-        const std::string id = accounts::observation_id(account);
-        const store::Record earlier = store::load_record(*db, Table::settings, id);
-        Json observation = earlier && earlier->is_object() ? *earlier : Json::object();
-        observation.update({{"id", id},
-                            {"kind", "account-observation"},
-                            {"accountId", account["id"]},
-                            {"binding", accounts::connection_fingerprint(account)},
-                            {"configuration",
-                             {{"method", base::member(account, "method")},
-                              {"profile", base::member(account, "profile")},
-                              {"executable", base::member(account, "executable")}}},
-                            {"authStatus", "expired"},
-                            {"signInExpiredAt", base::now_seconds()}});
-        account["status"] = "disconnected";
-        account["diagnostics"] = accounts::method_of(account).service
-                                     ? "The service refused this key"
-                                     : "Sign-in expired: renew the sign-in, then check the connection.";
-        store::Savepoint savepoint{*db, "sign_in_expired"};
-        store::save_record(*db, Table::settings, observation);
-        store::save_record(*db, Table::accounts, account);
-        savepoint.release();
+        accounts::note_expired_sign_in(*run.profile().workspace.lock(), base::text(run.task(), "accountId"));
     } catch (const Failure&) {
         // The run's own failure says it too.
     }

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "accounts/api_key.h"
+#include "accounts/record.h"
 #include "accounts/services.h"
 #include "base/failure.h"
 #include "net/hosts.h"
@@ -189,4 +190,17 @@ TEST_F(AccountCheck, RefusesWhatIsNoKey) {
     EXPECT_EQ(failure_of([&] { save_api_key(*test.workspace, "two", "k"); }), "Account not found");
     save_api_key(*test.workspace, "one", std::string(1000, 'k'));
     EXPECT_EQ(load_api_key(*test.lock(), "one"), std::string(1000, 'k'));
+}
+
+TEST_F(AccountCheck, AnExpiredSignInBringsBackNothingOfAnEarlierOne) {
+    const std::string row = "account-observation:one";
+    const auto note = [&](const std::string& binding) {
+        save({{"id", "one"}, {"method", "claude-code"}, {"status", "connected"}});
+        save_record(*test.lock(), Table::settings, {{"id", row}, {"binding", binding}, {"plan", "max"}});
+        note_expired_sign_in(*test.lock(), "one");
+        EXPECT_EQ(stored()["status"], "disconnected");
+        return *load_record(*test.lock(), Table::settings, row);
+    };
+    EXPECT_EQ(note(connection_fingerprint({{"method", "claude-code"}}))["plan"], "max");
+    EXPECT_FALSE(note("of the program before").contains("plan"));
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/api_key.h"
+#include "accounts/record.h"
 #include "accounts/services.h"
 #include "base/failure.h"
 #include "base/time.h"
@@ -86,7 +87,7 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
     refresh();
     clock.advance(3600);
     answer = [](const auto&, const auto&) -> Json {
-        throw Failure{"The selected Claude profile is not authenticated"};
+        throw Failure{"The selected Claude profile is not authenticated", signed_out};
     };
     Json observation = refresh();
     EXPECT_EQ(observation["status"], "unavailable");

@@ -37,11 +37,9 @@ Json first_picture(const Json& post) {
 Json limits_of(Connection& db, const Json& account) {
     const auto load = [&](const std::string& id) {
         const Record row = store::load_if_readable(db, Table::settings, id);
-        const Json& then = row ? base::member(*row, "configuration") : Json();
-        const bool is_same = std::ranges::all_of(
-            std::array{"method", "profile", "executable"},
-            [&](const char* name) { return base::member(then, name) == base::member(account, name); });
-        return row && is_same ? *row : Json();
+        const bool is_of_today = row && accounts::configuration_of(base::member(*row, "configuration")) ==
+                                            accounts::configuration_of(account);
+        return is_of_today ? *row : Json();
     };
     const Json observed = load(accounts::observation_id(account));
     const Json told = load(accounts::limit_id(account));

@@ -43,10 +43,10 @@ class Claude {
     Json status() const {
         const Outcome outcome = ask_claude({"auth", "status"}, "Cannot query official Claude CLI");
         Json status = answer_of(outcome);
-        if (base::member(status, "loggedIn") == false) throw Failure{not_signed_in};
+        if (base::member(status, "loggedIn") == false) throw Failure{not_signed_in, accounts::signed_out};
         if (outcome.status != 0) throw Failure{"Official Claude CLI did not report an authenticated profile"};
         if (status.is_null()) throw Failure{"Claude auth status is not structured in this CLI version"};
-        if (!base::flag(status, "loggedIn")) throw Failure{not_signed_in};
+        if (!base::flag(status, "loggedIn")) throw Failure{not_signed_in, accounts::signed_out};
         return status;
     }
 

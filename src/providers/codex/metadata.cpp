@@ -62,7 +62,7 @@ class AppServer {
         if (error.is_null()) return base::member(answer, "result");
         // "… your refresh token has expired. Please log out and sign in again."
         if (base::text(error, "message").find("sign in again") != std::string_view::npos)
-            throw Failure{not_signed_in};
+            throw Failure{not_signed_in, accounts::signed_out};
         throw Failure{"Official CLI did not provide this metadata method"};
     }
     void refuse(const Json& id) {
@@ -206,7 +206,8 @@ Json observe_codex(const std::filesystem::path& profile_folder, const Json& acco
     const Json told = server.call(2, "account/read", {{"refreshToken", false}});
     const Json& person = base::member(told, "account");
     // Some people use it with a service of their own, for which nobody signs in.
-    if (person.is_null() && base::flag(told, "requiresOpenaiAuth", true)) throw Failure{not_signed_in};
+    if (person.is_null() && base::flag(told, "requiresOpenaiAuth", true))
+        throw Failure{not_signed_in, accounts::signed_out};
 
     const Json models = read_models(server);
     const auto limits =
