@@ -5,12 +5,12 @@
 
 #include "app/access.h"
 #include "app/command.h"
+#include "attachments/kinds.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "browser/browsers.h"
 #include "promotion/publishing/post_pictures.h"
 #include "promotion/small_pictures.h"
-#include "providers/generated_images.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
 #include "store/page/pictures.h"
@@ -98,7 +98,7 @@ assets::Response show_board_picture(Session& session, std::string_view name) {
     Services* const services = session.services();
     auto picture = services ? vision::read_board_picture(services->profile.folder, name) : std::nullopt;
     if (!picture) return {.status = 404, .type = "text/plain"};
-    return {.type = std::string{providers::image_type(name)}, .body = std::move(*picture)};
+    return {.type = std::string{attachments::picture_type(name)}, .body = std::move(*picture)};
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #include "attachments/kinds.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 
 namespace attachments {
@@ -12,9 +10,20 @@ std::string extension_of(const std::filesystem::path& path) {
     return base::lower(extension.substr(1));
 }
 
+std::string_view picture_type(const std::filesystem::path& path) {
+    constexpr std::pair<std::string_view, std::string_view> types[] = {{"png", "image/png"},
+                                                                       {"jpg", "image/jpeg"},
+                                                                       {"jpeg", "image/jpeg"},
+                                                                       {"gif", "image/gif"},
+                                                                       {"webp", "image/webp"}};
+    const std::string extension = extension_of(path);
+    for (const auto& [known, type] : types)
+        if (extension == known) return type;
+    return {};
+}
+
 bool is_picture(const std::filesystem::path& path) {
-    constexpr std::string_view pictures[] = {"png", "jpg", "gif", "jpeg", "webp"};
-    return std::ranges::count(pictures, extension_of(path)) > 0;
+    return !picture_type(path).empty();
 }
 
 }  // namespace attachments

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "attachments/kinds.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -15,15 +16,6 @@ namespace providers {
 namespace {
 
 constexpr std::size_t largest_picture = 50 << 20;
-
-const char* media_type(const std::filesystem::path& picture) {
-    const std::string extension = base::ascii_lower(picture.extension().string());
-    if (extension == ".png") return "image/png";
-    if (extension == ".jpg" || extension == ".jpeg") return "image/jpeg";
-    if (extension == ".webp") return "image/webp";
-    if (extension == ".gif") return "image/gif";
-    throw Failure{"Unsupported image"};
-}
 
 std::vector<std::string> pictures_of(const AgentRun& agent) {
     std::vector<std::string> paths;
@@ -120,7 +112,8 @@ void add_what_came_since(Json& messages, const Json& task) {
 }
 
 EncodedPicture encode_picture(const std::string& path) {
-    const char* const type = media_type(path);
+    const std::string_view type = attachments::picture_type(path);
+    if (type.empty()) throw Failure{"Unsupported image"};
     return {type, base::base64(base::or_say("Cannot read an attached image",
                                             [&] { return base::read_file(path, largest_picture); }))};
 }

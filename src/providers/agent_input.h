@@ -21,7 +21,7 @@ AgentInput prepare_input(AgentRun& agent, const std::string& additions);
 
 // A picture inside a message. Fails with "Unsupported image" or "Cannot read an attached image".
 struct EncodedPicture {
-    const char* type;
+    std::string_view type;
     std::string data;
 };
 EncodedPicture encode_picture(const std::string& path);

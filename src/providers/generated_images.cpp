@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/core.h>
 
+#include "attachments/kinds.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -25,7 +26,7 @@ std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type sinc
     for (const fs::path& file : base::entries_of(folder)) {
         std::error_code error;
         const auto at = fs::last_write_time(file, error);
-        if (!error && at >= since && !image_type(file).empty()) drawn.emplace_back(at, file);
+        if (!error && at >= since && attachments::is_picture(file)) drawn.emplace_back(at, file);
     }
     std::ranges::sort(drawn);
     if (drawn.size() > most_images) drawn.resize(most_images);
@@ -65,19 +66,11 @@ Json collect_generated_images(const fs::path& profile, const Json& account, std:
     return images;
 }
 
-std::string_view image_type(const fs::path& file) {
-    const std::string ending = base::ascii_lower(file.extension().string());
-    if (ending == ".png") return "image/png";
-    if (ending == ".jpg" || ending == ".jpeg") return "image/jpeg";
-    if (ending == ".gif") return "image/gif";
-    return ending == ".webp" ? "image/webp" : "";
-}
-
 std::string load_generated_image(const fs::path& profile, const Json& task, std::size_t index) {
     const Json& images = base::array(task, "generatedImages");
     const auto stored = index < images.size() ? base::optional_text(images[index], "path") : std::nullopt;
     if (!stored || !is_attached(*stored, profile / "attachments")) throw Failure{"Image not found"};
-    const std::string_view type = image_type(*stored);
+    const std::string_view type = attachments::picture_type(*stored);
     if (type.empty()) throw Failure{"Unsupported image"};
     const std::string bytes = base::or_say("Cannot read the generated image",
                                            [&] { return base::read_file(*stored, largest_image, false); });

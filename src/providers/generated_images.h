@@ -13,9 +13,6 @@ Json collect_generated_images(const std::filesystem::path& profile, const Json& 
                               std::string_view session, std::string_view task,
                               std::filesystem::file_time_type since);
 
-// Of a picture's file name, such as "image/png"; empty for other files.
-std::string_view image_type(const std::filesystem::path& file);
-
 // A generated picture of the task as a data URL. Only what lies among the attachments is handed out.
 std::string load_generated_image(const std::filesystem::path& profile, const Json& task, std::size_t index);
 
