@@ -30,7 +30,6 @@ using store::Table;
 
 constexpr std::int64_t most_depth = 3;
 constexpr std::ptrdiff_t most_active = 12;
-constexpr std::size_t longest_text = 15'000;  // bytes
 constexpr const char* exchanged_enough = "agents-enough";
 constexpr const char* too_many = "agents-busy";
 

@@ -11,6 +11,8 @@
 // What one agent says to another becomes a run of that agent.
 namespace agents {
 
+inline constexpr std::size_t longest_text = 15'000;  // in bytes; of a longer one the beginning
+
 struct Message {
     std::string to;            // the agent that gets it
     std::string conversation;  // empty, or gone: where it hears from its colleagues

@@ -169,7 +169,7 @@ void note_asked(Connection& db, Asking& asking, const Json& request, const Json&
                      {"conversationId", base::member(asked, "conversationId")},
                      {"agentId", base::member(asked, "agentId")},
                      {"agentName", base::text(request, "agent")},
-                     {"message", base::first_bytes(base::text(request, "message"), 15'000)},
+                     {"message", base::first_bytes(base::text(request, "message"), longest_text)},
                      {"file", base::member(request, "file")}};
     const auto add = [&](Json& task) {
         if (!base::member(task, "askedAgents").is_array()) task["askedAgents"] = Json::array();
@@ -235,11 +235,10 @@ void carry_out(Asking& asking) {
 }
 
 std::string answer_text(const Asking& asking) {
-    constexpr std::size_t most_sent = 15'000;
     if (base::is_text(asking.task, "status", "completed")) {
         std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
         const std::string answer = runs::behind_earlier_parts(asking.task, base::text(asking.task, "output"));
-        const bool fits = heading.size() + answer.size() <= most_sent;
+        const bool fits = heading.size() + answer.size() <= longest_text;
         return heading.append(fits ? answer : runs::shown_answer(asking.task));
     }
     const std::string why{base::text(asking.task, "error", asking.say("run-failed"))};
