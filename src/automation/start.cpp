@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/methods.h"
 #include "automation/context.h"
 #include "automation/reports.h"
 #include "automation/rights.h"
@@ -148,8 +149,8 @@ std::string choose_model(const Json& schedule, const Json& agent, const Json& ac
         if (auto model = chosen(agent); !model.empty()) return model;
     }
     const Json& models = base::array(account, "models");
-    const bool needs_one =
-        base::is_text(account, "method", "ollama") || base::is_text(account, "method", "api");
+    const std::string& wanted = accounts::method_of(account).model;
+    const bool needs_one = wanted == "listed" || wanted == "needed";
     return needs_one && !models.empty() && models[0].is_string() ? models[0].get<std::string>() : "";
 }
 
