@@ -17,7 +17,6 @@ namespace runs {
 
 namespace {
 
-constexpr std::size_t most_messages = 20;
 constexpr std::size_t most_ancestors = 10'000;
 
 using Nodes = std::unordered_set<std::string_view>;
@@ -98,15 +97,15 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
     const Nodes nodes = current ? nodes_up_to(*current, messages) : Nodes{};
 
     std::vector<Json> newest;
-    for (auto message = messages.rbegin(); message != messages.rend() && newest.size() < most_messages;
+    for (auto message = messages.rbegin(); message != messages.rend() && newest.size() < store::recent_turns;
          ++message) {
-        const std::string_view role = base::text(*message, "role");
-        if (role != "user" && role != "assistant") continue;
+        if (!store::is_turn(*message)) continue;
         if (current && !nodes.contains(base::text(*message, "sourceId"))) continue;
         // Imported chats keep what was never shown, and services refuse a message without words.
         const std::string_view text = base::text(*message, "text");
         if (base::trim(text).empty()) continue;
-        newest.push_back({{"role", role}, {"content", base::first_characters(text, longest_message)}});
+        newest.push_back({{"role", base::member(*message, "role")},
+                          {"content", base::first_characters(text, longest_message)}});
     }
     std::ranges::reverse(newest);
     return newest;
@@ -119,11 +118,11 @@ Json said_before(store::Connection& db, const Json& conversation, const std::opt
                         : context_snapshot(conversation, branch);
     const Json& followed = base::member(header, "follows");
     const std::string_view id = base::text(followed, "conversationId");
-    if (messages.size() >= most_messages || id.empty() || !store::conversation_exists(db, id))
+    if (messages.size() >= store::recent_turns || id.empty() || !store::conversation_exists(db, id))
         return messages;
     Json earlier =
         context_snapshot(store::load_recent_messages(db, id), base::optional_text(followed, "branch"));
-    const std::size_t room = most_messages - messages.size();
+    const std::size_t room = store::recent_turns - messages.size();
     if (earlier.size() > room)
         earlier.erase(earlier.begin(), earlier.end() - static_cast<std::ptrdiff_t>(room));
     earlier.insert(earlier.end(), messages.begin(), messages.end());

@@ -10,7 +10,7 @@ namespace runs {
 // In characters. Of a longer message agents get the beginning.
 inline constexpr std::size_t longest_message = 8000;
 
-// The last 20 messages of a loaded conversation as an agent gets them, oldest first. Imported conversations
+// The recent messages of a loaded conversation as an agent gets them, oldest first. Imported conversations
 // can branch: then those that lead to the message `branch`, or to the one where the conversation stands.
 Json context_snapshot(const Json& conversation, const std::optional<std::string>& branch);
 

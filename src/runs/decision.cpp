@@ -56,6 +56,12 @@ Json cancel_waiting(Connection& db, const std::filesystem::path& profile, Json t
 
 }  // namespace
 
+const char* right_to_start(const Json& agent) {
+    if (store::rights_of_agent(agent) == store::Rights::everything)
+        return "Full auto agent: started without a separate approval";
+    return base::flag(agent, "autoApprove") ? "Agent set to start without approval" : nullptr;
+}
+
 std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
     const auto by_setting = [](const char* reason) {
         return Approval{reason, {{"permission", "agent-setting"}}};
@@ -66,11 +72,8 @@ std::optional<Approval> approval_by_rights(Connection& db, const Json& task) {
         return by_setting("A message without an agent: an answer only, started without a separate approval");
     }
     const Record agent = store::load_record(db, Table::agents, agent_id);
-    if (!agent) return std::nullopt;
-    if (store::rights_of_agent(*agent) == store::Rights::everything)
-        return by_setting("Full auto agent: started without a separate approval");
-    if (!base::flag(*agent, "autoApprove")) return std::nullopt;
-    return by_setting("Agent set to start without approval");
+    const char* const right = agent ? right_to_start(*agent) : nullptr;
+    return right ? std::optional{by_setting(right)} : std::nullopt;
 }
 
 Json approve(Json& task, const Approval& approval) {

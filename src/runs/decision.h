@@ -8,7 +8,9 @@
 
 namespace runs {
 
-// Why the task may start by itself; nothing when the person has to be asked.
+// What in the agent's settings lets it start without the person being asked; null when nothing does.
+const char* right_to_start(const Json& agent);
+// The same for the task, also for one without an agent; nothing when the person has to be asked.
 std::optional<Approval> approval_by_rights(store::Connection& db, const Json& task);
 
 // Lets the task start. Gives the record of its approval, which is to be stored with it.

@@ -8,6 +8,7 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/agent_programs.h"
 #include "runs/after_run.h"
 #include "runs/new_status.h"
 #include "runs/queue.h"
@@ -71,6 +72,9 @@ void append_answer(Connection& db, const Json& task) {
 std::string answer_of(const Json& task, const std::string& answer) {
     if (base::integer(task, "browserStopped") == 0) return answer;
     constexpr std::size_t most_steps = 15, longest_step = 200;
+    const Json& account = base::member(task, store::task::account);
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    const int most_in_browser = program ? program->most_browser_steps : 0;
     const std::string_view language = language_code(task);
     std::vector<std::string> steps;
     for (const Json& step : base::array(task, "activity")) {
@@ -80,7 +84,7 @@ std::string answer_of(const Json& task, const std::string& answer) {
     if (steps.size() > most_steps) steps.erase(steps.begin(), steps.end() - most_steps);
     const std::string_view said = base::trim(answer);
     return fmt::format("{}{}{}\n\n{}\n- {}\n\n[[tavrel:continue]]", said, said.empty() ? "" : "\n\n",
-                       base::localize_text(language, "browser-stopped", {"35"}),
+                       base::localize_text(language, "browser-stopped", {std::to_string(most_in_browser)}),
                        base::localize_text(language, "browser-last-steps"), base::join(steps, "\n- "));
 }
 

@@ -10,6 +10,7 @@
 #include "runs/request_text.h"
 #include "runs/work_settings.h"
 #include "runs_texts.h"
+#include "store/chats/messages.h"
 #include "store/rights.h"
 #include "store/task_members.h"
 
@@ -194,8 +195,7 @@ Json user_message(const Json& request) {
 Json summary_request(const Json& request) {
     Json messages = Json::array({{{"role", "system"}, {"content", texts::summary}}});
     for (const Json& message : base::array(request, store::task::earlier_messages)) {
-        if (is_text(message, "role", "user") || is_text(message, "role", "assistant"))
-            messages.push_back(message);
+        if (store::is_turn(message)) messages.push_back(message);
     }
     messages.push_back({{"role", "user"}, {"content", base::member(request, "prompt")}});
     return messages;

@@ -67,11 +67,6 @@ void note_for_next_time(Connection& db, const NewRun& run) {
     }
 }
 
-bool may_act_alone(const Record& agent) {
-    return agent &&
-           (store::rights_of_agent(*agent) == store::Rights::everything || base::flag(*agent, "autoApprove"));
-}
-
 Record find_running_chat(Connection& db, const Request& request) {
     const std::vector<Record> running = store::find_records(
         db, Table::tasks,
@@ -96,9 +91,10 @@ bool has_waiting_message(Connection& db, const Request& request) {
 Json steer(Connection& db, const Request& request) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
         request.continued || !request.depends_on.empty() || request.conversation.empty() ||
-        base::trim(request.prompt).empty() ||
-        !may_act_alone(store::load_record(db, Table::agents, request.agent)))
+        base::trim(request.prompt).empty())
         return nullptr;
+    const Record agent = store::load_record(db, Table::agents, request.agent);
+    if (!agent || !right_to_start(*agent)) return nullptr;
     const Record running = find_running_chat(db, request);
     if (!running || has_waiting_message(db, request)) return nullptr;
     // The agent acts on nothing that the conversation could not take.

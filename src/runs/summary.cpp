@@ -26,7 +26,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::int64_t window = 20;  // messages: what a prompt carries, and what one summary run reads
+constexpr std::int64_t window = store::recent_turns;  // one summary run reads as many messages
 constexpr std::size_t most_earlier = 4000;
 constexpr std::size_t most_in_prompt = 6000;
 constexpr std::int64_t pause_after_failure = 900;
@@ -72,10 +72,6 @@ bool has_failed_lately(Connection& db, std::string_view conversation, std::int64
         });
 }
 
-bool is_turn(const Json& message) {
-    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
-}
-
 struct Batch {
     Json messages = Json::array();
     std::int64_t end = 0;
@@ -89,7 +85,7 @@ Batch read_batch(Connection& db, std::string_view conversation, std::int64_t sta
             conversation, window, start);
         for (; rows.next(); ++batch.end) {
             const Json message = store::open_payload(rows.text(0));
-            if (!is_turn(message)) continue;
+            if (!store::is_turn(message)) continue;
             batch.messages.push_back(
                 {{"role", message["role"]},
                  {"content", base::first_characters(base::text(message, "text"), longest_message)}});

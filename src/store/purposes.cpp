@@ -41,8 +41,7 @@ constexpr Purpose purposes[] = {
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},
     // One step of a workflow, which tells the person itself how it goes. One that began by itself fills no
-    // list
-    // of chats.
+    // list of chats.
     {.mark = "workflowByItself", .is_announced = false, .chat = Purpose::reports},
     {.mark = "workflowRunId", .is_announced = false},
     // A regular check that found nothing new.

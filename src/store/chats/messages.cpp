@@ -12,17 +12,15 @@ namespace store {
 
 namespace {
 
-constexpr std::size_t recent_turns = 20;
-
-bool is_turn(const Json& message) {
-    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
-}
-
 Json task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
 }  // namespace
+
+bool is_turn(const Json& message) {
+    return base::is_text(message, "role", "user") || base::is_text(message, "role", "assistant");
+}
 
 bool is_plain_chat(const Json& header) {
     return base::is_text(header, "type", "native") && !base::member(header, "currentNode").is_string();

@@ -14,6 +14,11 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
                            std::string_view text, const Json& metadata,
                            const std::optional<std::string>& parent = std::nullopt);
 
+// What was said, by the person or an agent.
+bool is_turn(const Json& message);
+// So many of them go along with a request. What was before stands in a summary (runs/summary.h).
+inline constexpr std::size_t recent_turns = 20;
+
 std::size_t count_messages(Connection& db, std::string_view conversation);
 
 // {header, organization, messages}, the messages in order. The conversation must exist. With `pass_over` an
@@ -23,7 +28,7 @@ Json load_messages(Connection& db, std::string_view conversation, bool pass_over
 // A chat that began in the app. Others were imported and have a current node.
 bool is_plain_chat(const Json& header);
 
-// The same with the last 20 turns only that lead to the message `end`, or to the newest one, for a plain
+// The same with the recent turns only that lead to the message `end`, or to the newest one, for a plain
 // chat. Imported histories always come whole, with all their ways.
 Json load_recent_messages(Connection& db, std::string_view conversation,
                           const std::optional<std::string>& end = std::nullopt);
