@@ -222,6 +222,10 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     };
     send();
     EXPECT_EQ(stored("photo")["url"], "new");
+    post("kitchen", {{"media", {file("b.png", R"(<rdf:RDF exif:GPSLatitude="50"></rdf:RDF>)")}}});
+    send();
+    EXPECT_EQ(stored("kitchen")["url"], R"(<rdf:RDF exif:GPSLatitude="  "></rdf:RDF>)")
+        << "all but the place";
     EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
     EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
               "This file does not belong to the post");

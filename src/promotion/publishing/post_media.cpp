@@ -114,6 +114,19 @@ std::string MediaItem::name() const {
     return name.empty() || !base::is_utf8(name) ? "file" : name;
 }
 
+std::string MediaItem::bytes(std::uint64_t from, std::uint64_t length) const {
+    std::string bytes(length, '\0');
+    std::size_t read = 0;
+    while (read < length) {
+        const ssize_t count =
+            ::pread(file.get(), bytes.data() + read, length - read, static_cast<off_t>(from + read));
+        if (count < 0 && errno == EINTR) continue;
+        if (count <= 0) throw Failure{"Cannot read approved attachment"};
+        read += static_cast<std::size_t>(count);
+    }
+    return bytes;
+}
+
 net::Part MediaItem::range(std::uint64_t from, std::uint64_t length) const {
     if (from > size || length > size - from) throw Failure{"Invalid media upload range"};
     return {.file = file.get(), .from = from, .length = length};
@@ -147,16 +160,7 @@ MediaDigest digest_files(const std::vector<std::string>& paths) {
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget) {
     if (item.size > budget) throw Failure{"Mailbox attachments exceed the size limit"};
     budget -= item.size;
-    std::string bytes(item.size, '\0');
-    std::size_t length = 0;
-    while (length < bytes.size()) {
-        const ssize_t count = ::pread(item.file.get(), bytes.data() + length, bytes.size() - length,
-                                      static_cast<off_t>(length));
-        if (count < 0 && errno == EINTR) continue;
-        if (count <= 0) throw Failure{"Cannot read approved attachment"};
-        length += static_cast<std::size_t>(count);
-    }
-    return bytes;
+    return item.bytes(0, item.size);
 }
 
 }  // namespace publishing

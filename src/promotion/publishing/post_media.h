@@ -21,6 +21,8 @@ struct MediaItem {
     bool is_video() const { return type.starts_with("video/"); }
     std::string name() const;  // for forms and attachments
 
+    std::string bytes(std::uint64_t from, std::uint64_t length) const;
+
     // Bytes of it as a part of a request's body. Any number of them may be read at once.
     net::Part range(std::uint64_t from, std::uint64_t length) const;
     net::Part whole() const { return range(0, size); }

@@ -13,6 +13,7 @@
 #include "promotion/publishing/due.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/reply.h"
+#include "promotion/publishing/where_taken.h"
 #include "runs/notification.h"
 #include "store/settings.h"
 
@@ -216,6 +217,8 @@ std::string Publisher::open_and_deliver(const Json& channel, const Json& post,
                                         const std::stop_token& stop) const {
     const std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
     check_unchanged(post, media);
+    for (const MediaItem& item : media)
+        forget_where_taken(item);
     return deliver({profile_, channel, post, media, stop});
 }
 

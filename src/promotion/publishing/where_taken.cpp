@@ -1,0 +1,241 @@
+#include "promotion/publishing/where_taken.h"
+
+#include <algorithm>
+#include <boost/crc.hpp>
+#include <functional>
+#include <unistd.h>
+
+#include "base/failure.h"
+
+namespace publishing {
+
+namespace {
+
+using std::string_view_literals::operator""sv;
+
+std::uint64_t read_number(std::string_view bytes, std::size_t place, std::size_t length,
+                          bool big_endian = true) {
+    std::uint64_t number = 0;
+    for (std::size_t i = 0; i < length; ++i) {
+        const std::size_t next = place + (big_endian ? i : length - 1 - i);
+        number = number << 8 | (next < bytes.size() ? static_cast<unsigned char>(bytes[next]) : 0U);
+    }
+    return number;
+}
+
+void write_number(std::span<char> to, std::uint64_t number, bool big_endian = true) {
+    for (std::size_t i = 0; i < to.size(); ++i, number >>= 8)
+        to[big_endian ? to.size() - 1 - i : i] = static_cast<char>(number);
+}
+
+// The part that begins there, as far as there is one.
+std::span<char> part(std::string& bytes, std::size_t from, std::uint64_t length) {
+    from = std::min(from, bytes.size());
+    return std::span{bytes}.subspan(from, std::min<std::uint64_t>(length, bytes.size() - from));
+}
+
+// Calls `look` with each place of the sign; whether that has changed something.
+bool for_each(std::string& bytes, std::string_view sign, const std::function<bool(std::size_t place)>& look) {
+    bool has_changed = false;
+    for (std::size_t place = bytes.find(sign); place != std::string::npos;
+         place = bytes.find(sign, place + sign.size()))
+        has_changed = look(place) || has_changed;
+    return has_changed;
+}
+
+// What a camera notes: directories of entries, of which one leads to the directory about the place.
+class Exif {
+  public:
+    explicit Exif(std::span<char> block) : block_(block) {}
+
+    bool forget_place() {
+        const std::string_view begin = text().substr(0, 4);
+        if (begin != "II*\0"sv && begin != "MM\0*"sv) return false;
+        const std::uint64_t directory = number(4, 4);
+        const std::uint64_t count = number(directory, 2);
+        const std::uint64_t end = end_of(directory);
+        for (std::uint64_t entry = directory + 2; end <= block_.size() && entry + 4 < end;
+             entry += entry_size) {
+            if (number(entry, 2) != place_directory) continue;
+            clear(number(entry + 8, 4));
+            std::ranges::copy(block_.subspan(entry + entry_size, end - entry - entry_size), &block_[entry]);
+            std::ranges::fill(block_.subspan(end - entry_size, entry_size), '\0');
+            write_number(block_.subspan(directory, 2), count - 1, is_big_endian());
+            return true;
+        }
+        return false;
+    }
+
+  private:
+    static constexpr std::uint64_t entry_size = 12;
+    static constexpr std::uint64_t place_directory = 0x8825;
+
+    std::string_view text() const { return {block_.data(), block_.size()}; }
+    bool is_big_endian() const { return block_[0] == 'M'; }
+    std::uint64_t number(std::uint64_t place, std::size_t length) const {
+        return read_number(text(), place, length, is_big_endian());
+    }
+    // Behind the entries it says where the next directory lies.
+    std::uint64_t end_of(std::uint64_t directory) const {
+        return directory + 2 + entry_size * number(directory, 2) + 4;
+    }
+
+    void clear(std::uint64_t directory) {
+        constexpr std::uint64_t sizes[] = {0, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8};
+        const std::uint64_t end = end_of(directory);
+        if (end > block_.size()) return;
+        for (std::uint64_t entry = directory + 2; entry + 4 < end; entry += entry_size) {
+            const std::uint64_t type = number(entry + 2, 2);
+            const std::uint64_t length = type < std::size(sizes) ? sizes[type] * number(entry + 4, 4) : 0;
+            const std::uint64_t value = number(entry + 8, 4);  // shorter ones stand in its place
+            if (length > 4 && value + length <= block_.size())
+                std::ranges::fill(block_.subspan(value, length), '\0');
+        }
+        std::ranges::fill(block_.subspan(directory, end - directory), '\0');
+    }
+
+    const std::span<char> block_;
+};
+
+// Each kind of photo says in its own way where these notes lie and how long they are.
+bool forget_in_exif(std::string& bytes) {
+    const bool in_jpeg = for_each(bytes, "Exif\0\0"sv, [&](std::size_t place) {
+        const std::size_t length = place < 4 ? 0 : read_number(bytes, place - 2, 2);
+        return length > 8 && bytes.compare(place - 4, 2, "\xFF\xE1") == 0 &&
+               Exif{part(bytes, place + 6, length - 8)}.forget_place();
+    });
+    const bool in_png = for_each(bytes, "eXIf", [&](std::size_t place) {
+        return place >= 4 && Exif{part(bytes, place + 4, read_number(bytes, place - 4, 4))}.forget_place();
+    });
+    const bool in_webp = for_each(bytes, "EXIF", [&](std::size_t place) {
+        std::span<char> block = part(bytes, place + 8, read_number(bytes, place + 4, 4, false));
+        if (std::string_view{block.data(), block.size()}.starts_with("Exif\0\0"sv)) block = block.subspan(6);
+        return Exif{block}.forget_place();
+    });
+    return in_jpeg || in_png || in_webp;
+}
+
+bool blank(std::span<char> text) {
+    const std::string_view written{text.data(), text.size()};
+    const bool is_blank = written.find_first_not_of(" \r\n\t") == std::string_view::npos;
+    if (is_blank || written.find('\xFF') != std::string_view::npos) return false;  // that is no text
+    std::ranges::fill(text, ' ');
+    return true;
+}
+
+// Programs note the same as text: exif:GPSLatitude="50,5.1N" or <photoshop:City>Praha</photoshop:City>.
+bool forget_in_xmp(std::string& bytes) {
+    constexpr std::string_view names[] = {":GPS",   ":Gps",           ":Location", ":Sublocation", ":City",
+                                          ":State", ":ProvinceState", ":Country",  ":WorldRegion"};
+    return for_each(bytes, "<rdf:RDF", [&](std::size_t begin) {
+        std::string text = bytes.substr(begin, bytes.find("</rdf:RDF>", begin) - begin);
+        bool has_changed = false;
+        for (const std::string_view name : names) {
+            has_changed |= for_each(text, name, [&](std::size_t place) {
+                place = text.find_first_of("=/> ", place);
+                const bool is_attribute = place < text.size() && text[place] == '=';
+                const std::size_t from = text.find_first_of(is_attribute ? "\"'" : ">", place);
+                if (from >= text.size()) return false;
+                const std::size_t end = text.find(is_attribute ? text[from] : '<', from + 1);
+                return end < text.size() && blank(part(text, from + 1, end - from - 1));
+            });
+        }
+        if (has_changed) std::ranges::copy(text, &bytes[begin]);
+        return has_changed;
+    });
+}
+
+// So do press photographers: 1C 02, which it is, its length, and the text.
+bool forget_in_iptc(std::string& bytes) {
+    constexpr std::string_view about_places = "\x1A\x1B\x5A\x5C\x5F\x64\x65";
+    return for_each(bytes, "8BIM\x04\x04", [&](std::size_t place) {
+        place += 6;
+        place += (read_number(bytes, place, 1) + 2) / 2 * 2;  // its name
+        const std::size_t end = std::min(place + 4 + read_number(bytes, place, 4), bytes.size());
+        bool has_changed = false;
+        for (place += 4; place + 5 <= end && bytes[place] == '\x1C';) {
+            const std::size_t length = read_number(bytes, place + 3, 2);
+            if (place + 5 + length > end) break;
+            if (bytes[place + 1] == '\x02' && about_places.find(bytes[place + 2]) != std::string_view::npos)
+                has_changed |= blank(part(bytes, place + 5, length));
+            place += 5 + length;
+        }
+        return has_changed;
+    });
+}
+
+// In a video it is one of many boxes, which begin with their length and name. So it is in the short videos
+// that phones put behind a photo.
+bool forget_in_video(std::string& bytes) {
+    constexpr std::size_t longest = 1024;
+    const auto box = [&](std::size_t name) {
+        const std::size_t length = name < 4 ? 0 : read_number(bytes, name - 4, 4);
+        return length > 8 && length <= longest ? part(bytes, name + 4, length - 8) : std::span<char>{};
+    };
+    bool has_changed = false;
+    for (const std::string_view name : {"\xA9xyz"sv, "loci"sv}) {
+        has_changed |= for_each(bytes, name, [&](std::size_t place) {
+            const std::span<char> place_noted = box(place);
+            if (place_noted.empty()) return false;
+            std::ranges::fill(place_noted, '\0');
+            std::ranges::copy("free"sv, &bytes[place]);
+            return true;
+        });
+    }
+    // "+50.0755+014.4378+230.1/"
+    return for_each(bytes, "data\0\0\0\1"sv,
+                    [&](std::size_t place) {
+                        const std::span<char> value = box(place);
+                        if (value.size() < 16) return false;
+                        const std::string_view text{value.data() + 8, value.size() - 8};
+                        const bool is_place =
+                            text.find_first_not_of("+-0123456789./CRSWG_") == std::string_view::npos &&
+                            text.find_first_of("+-") == 0 &&
+                            text.find_first_of("+-", 1) != std::string_view::npos;
+                        return is_place && blank(value.subspan(8));
+                    }) ||
+           has_changed;
+}
+
+// Each part of a PNG ends with a sum of its bytes.
+void sum_up_png(std::string& bytes) {
+    std::uint64_t length = 0;
+    for (std::size_t place = 8; place + 12 <= bytes.size(); place += 12 + length) {
+        length = read_number(bytes, place, 4);
+        if (length > bytes.size() - place - 12) return;
+        boost::crc_32_type sum;
+        sum.process_bytes(&bytes[place + 4], 4 + length);
+        write_number(part(bytes, place + 8 + length, 4), sum.checksum());
+    }
+}
+
+void forget_in_part(const MediaItem& item, std::uint64_t from, std::uint64_t length) {
+    std::string bytes = item.bytes(from, length);
+    if (!forget_where_taken(bytes)) return;
+    const ssize_t written = ::pwrite(item.file.get(), bytes.data(), bytes.size(), static_cast<off_t>(from));
+    if (written != std::ssize(bytes)) throw Failure{"Cannot copy selected media"};
+}
+
+}  // namespace
+
+bool forget_where_taken(std::string& bytes) {
+    bool has_changed = false;
+    for (const auto forget : {forget_in_exif, forget_in_xmp, forget_in_iptc, forget_in_video})
+        has_changed |= forget(bytes);
+    if (has_changed && bytes.starts_with("\x89PNG")) sum_up_png(bytes);
+    return has_changed;
+}
+
+void forget_where_taken(const MediaItem& item) {
+    constexpr std::uint64_t longest_description = 64 << 20;
+    if (!item.is_video()) return forget_in_part(item, 0, item.size);
+    for (std::uint64_t place = 0, length = 0; place + 16 <= item.size; place += length) {
+        const std::string head = item.bytes(place, 16);
+        length = read_number(head, 0, 4);
+        if (length == 1) length = read_number(head, 8, 8);
+        if (length < 8 || length > item.size - place) return;
+        if (head.substr(4, 4) != "mdat" && length <= longest_description) forget_in_part(item, place, length);
+    }
+}
+
+}  // namespace publishing
