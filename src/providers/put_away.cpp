@@ -180,6 +180,7 @@ base::Background::Work put_away_left(const fs::path& profile_folder) {
     for (const fs::path& home : base::entries_of(profile_folder / "profiles")) {
         remove_codex_servers(home);  // of runs that were cut off
         for (const AgentProgram& program : agent_programs()) {
+            remove_half_sessions(home, program.method.name);
             for (std::string& id : readable_sessions(home, program.method.name)) {
                 left.push_back({home, program.method.name, std::move(id)});
                 begin_to_put_away(left.back());

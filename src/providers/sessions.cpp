@@ -116,6 +116,14 @@ void remove_session_files(const fs::path& profile, const Json& row) {
     }
 }
 
+void remove_half_sessions(const fs::path& home, std::string_view method) {
+    std::vector<fs::path> half;
+    visit_sessions(home, find_agent_program(method), [&](const fs::path& entry) {
+        if (entry.extension() == ".part") half.push_back(entry);
+    });
+    remove_quietly(half);
+}
+
 void remove_stale_sessions(const fs::path& home, std::string_view method) {
     std::vector<fs::path> stale;
     visit_sessions(home, find_agent_program(method), [&, now = base::now_seconds()](const fs::path& entry) {

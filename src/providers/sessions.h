@@ -30,6 +30,9 @@ std::vector<std::string> readable_sessions(const std::filesystem::path& home, st
 // Removes the files of the session in such a row. Never fails.
 void remove_session_files(const std::filesystem::path& profile, const Json& row);
 
+// What a kill has left of logs that were being sealed or opened. Not while any turn runs.
+void remove_half_sessions(const std::filesystem::path& home, std::string_view method);
+
 // Removes logs that nobody has written to for hours: such a session is never gone on with.
 void remove_stale_sessions(const std::filesystem::path& home, std::string_view method);
 

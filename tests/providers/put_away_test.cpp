@@ -54,11 +54,13 @@ TEST_F(PutAway, ATranscriptIsReadableOnlyWhileItIsNeeded) {
 TEST_F(PutAway, SoAreThoseOfRunsThatWereCutOff) {
     const std::string session = "0a1b2c3d-0000-0000-0000-000000000001";
     put("profiles/a/projects/work/" + session + ".jsonl", 0600, "said");
+    put("profiles/a/projects/work/half.jsonl.part", 0600, "sa");
     put("profiles/b/sessions/2027/01/01/rollout-2027-" + session + ".jsonl", 0600, "said");
     put("profiles/b/tavrel-run.config.toml", 0600, "a key");
     put_away_left(home_)({});
     EXPECT_TRUE(is_there(("profiles/a/projects/work/" + session + ".jsonl.sealed").c_str()));
     EXPECT_FALSE(is_there(("profiles/a/projects/work/" + session + ".jsonl").c_str()));
+    EXPECT_FALSE(is_there("profiles/a/projects/work/half.jsonl.part"));
     EXPECT_FALSE(is_there(("profiles/b/sessions/2027/01/01/rollout-2027-" + session + ".jsonl").c_str()));
     EXPECT_FALSE(is_there("profiles/b/tavrel-run.config.toml"));
 }
