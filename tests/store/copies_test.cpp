@@ -66,6 +66,12 @@ TEST(Copies, ForSafetyAreFew) {
     health::make_safety_copy(test.file(), {backups / "workspace-10-a.sqlite3"});
     EXPECT_THAT(names_in(backups),
                 testing::ElementsAre("workspace-10-", "workspace-60-", "workspace-70-", "workspace-man"));
+
+    const base::TestClock set_back{50};
+    health::make_safety_copy(test.file());
+    health::make_safety_copy(test.file());
+    EXPECT_THAT(names_in(backups),
+                testing::ElementsAre("workspace-70-", "workspace-71-", "workspace-72-", "workspace-man"));
 }
 
 TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {

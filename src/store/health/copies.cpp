@@ -44,6 +44,14 @@ void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>
     }
 }
 
+// The oldest copies go first. After a clock was set back, the newest must not look like one of them.
+std::int64_t time_of_next_copy(const fs::path& folder) {
+    std::int64_t time = base::now_seconds();
+    for (const FoundFile& copy : numbered_copies(folder))
+        time = std::max(time, copy.time + 1);
+    return time;
+}
+
 // It gets its name when it is whole, so that nobody ever finds half a copy.
 fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
                    const std::stop_token& stop = {}) {
@@ -63,7 +71,7 @@ fs::path make_copy(const fs::path& workspace, std::string beginning, const std::
     }
     const bool is_large = fs::file_size(unfinished->path()) > largest_backup;
     if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
-    fs::path copy = folder / (new_name(beginning, ".sqlite3"));
+    fs::path copy = folder / new_name(beginning, ".sqlite3", time_of_next_copy(folder));
     base::or_say(no_folder, [&] { unfinished->publish(copy); });
     if (beginning.starts_with(large_copy)) remove_other_large_copies(copy, needed);
     return copy;

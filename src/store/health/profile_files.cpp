@@ -6,7 +6,6 @@
 
 #include "base/files.h"
 #include "base/ids.h"
-#include "base/time.h"
 #include "restore_points/work_copies.h"
 #include "store/health/database_files.h"
 #include "store/health/temporary_file.h"
@@ -88,9 +87,8 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
     return newest_first(entries(backups, Kind::file, is_backup_name));
 }
 
-std::string new_name(std::string_view beginning, std::string_view ending) {
-    return std::string{beginning} + std::to_string(base::now_seconds()) + '-' + base::new_uuid() +
-           std::string{ending};
+std::string new_name(std::string_view beginning, std::string_view ending, std::int64_t time) {
+    return std::string{beginning} + std::to_string(time) + '-' + base::new_uuid() + std::string{ending};
 }
 
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {

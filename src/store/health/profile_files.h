@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <vector>
 
+#include "base/time.h"
+
 // What lies in a profile folder beside the workspace, told apart by name and kind. A folder that is not there
 // holds nothing, an entry that cannot be read is passed over, and links are never followed.
 namespace health {
@@ -30,7 +32,8 @@ bool is_backup_name(std::string_view name);
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
 
 // "workspace-manual-" and ".sqlite3" give the name of a copy that is made now, which no other has.
-std::string new_name(std::string_view beginning, std::string_view ending = {});
+std::string new_name(std::string_view beginning, std::string_view ending = {},
+                     std::int64_t time = base::now_seconds());
 
 // For databases that make room for better ones.
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile);

@@ -1,6 +1,7 @@
 #include "store/health/repair.h"
 
 #include "base/failure.h"
+#include "store/disk_room.h"
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
@@ -55,7 +56,9 @@ std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadabl
     try {
         report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
     } catch (const Failure&) {
+        const bool is_disk_full = !store::has_room(profile, 0);
         fs::remove(copy, ignored);
+        if (is_disk_full) throw FullDisk{};
         throw;
     }
     if (identity_of_files(profile, use) != source) return std::nullopt;
