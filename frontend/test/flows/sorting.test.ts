@@ -35,6 +35,10 @@ test("chats are marked by mouse however far apart they are, also out of view, an
 
   await page.getByRole("searchbox").fill("vienna");
   await list()
+    .getByRole("button", { name: /landlord/ })
+    .first()
+    .waitFor({ state: "detached" });
+  await list()
     .getByRole("button", { name: /^Trip/ })
     .first()
     .click({ modifiers: ["Control"] });
