@@ -15,10 +15,6 @@ bool is_space(char32_t c);         // Unicode white space
 bool is_letter(char32_t c);        // Unicode's Alphabetic property
 bool is_alphanumeric(char32_t c);  // a letter or any kind of number
 bool is_control(char32_t c);
-bool is_accent(char32_t c);  // a sign of its own, as some systems write them
-char32_t without_accent(char32_t c);
-// What many people type for a letter that is none with an accent: "ss" for "ß". Nothing: itself.
-std::string_view as_typed(char32_t c);
 
 bool is_utf8(std::string_view text);
 std::string valid_utf8(std::string_view text);  // what is invalid becomes U+FFFD
@@ -29,7 +25,6 @@ void append_character(std::string& text, char32_t c);
 
 std::string lower(std::string_view text);
 std::string ascii_lower(std::string_view text);
-std::string as_searched(std::string_view text);  // in lower case, without accents however they are written
 
 std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);

@@ -6,6 +6,7 @@
 
 #include "attachments/folder_scan.h"
 #include "attachments/store.h"
+#include "base/accents.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "base/accents.h"
+
 using namespace base;
 
 TEST(Text, CutsBetweenCharacters) {

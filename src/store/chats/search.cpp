@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "base/accents.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "store/chats/search_work.h"
