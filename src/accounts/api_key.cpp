@@ -42,7 +42,7 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
     const store::Record stored = load_record(*db, Table::accounts, id);
     if (!stored) throw Failure{"Account not found"};
     save_record(*db, Table::settings, row);
-    delete_record(*db, Table::settings, observation_id(*stored));  // the balance of an earlier key
+    forget_observation(*db, *stored);  // the balance of an earlier key
     Json account = *stored;
     for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
         account[member] = nullptr;

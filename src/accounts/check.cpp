@@ -41,8 +41,7 @@ void note_failure(Json& account, const char* sentence) {
 void forget_expiry(store::Connection& db, const Json& account) {
     if (method_of(account).reports) return;
     const store::Record known = load_record(db, Table::settings, observation_id(account));
-    if (known && base::is_text(*known, "authStatus", "expired"))
-        delete_record(db, Table::settings, observation_id(account));
+    if (known && base::is_text(*known, "authStatus", "expired")) forget_observation(db, account);
 }
 
 void note_answer(store::Connection& db, Json& account, const Json& answer) {

@@ -63,7 +63,7 @@ void forget_previous_identity(store::Connection& db, const Json& account, std::s
     const Record observation = load_record(db, Table::settings, observation_id(account));
     if (observation && !base::is_text(*observation, "identityGroup", group))
         base::or_say("Cannot invalidate previous identity reading",
-                     [&] { delete_record(db, Table::settings, observation_id(account)); });
+                     [&] { forget_observation(db, account); });
     base::or_say("Cannot invalidate previous identity limit",
                  [&] { delete_record(db, Table::settings, limit_id(account)); });
 }

@@ -75,6 +75,10 @@ Json read_account_observation(store::Connection& db, const Json& account) {
     return told;
 }
 
+void forget_observation(store::Connection& db, const Json& account) {
+    delete_record(db, store::Table::settings, observation_id(account));
+}
+
 bool read_logged_in_flag(const Json& status) {
     return base::flag(status, "loggedIn", true);
 }

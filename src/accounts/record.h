@@ -41,6 +41,9 @@ const Json& keep_current_observation(const Json& observation, const Json& accoun
 // `plan`, `identityGroup` and `observedAt` of the current observation; null when the program told nothing.
 Json read_account_observation(store::Connection& db, const Json& account);
 
+// For whoever finds that it no longer holds: the sign-in or key is another one, or works again.
+void forget_observation(store::Connection& db, const Json& account);
+
 bool read_logged_in_flag(const Json& status);  // true when nothing is said about it
 bool reads_projects(const Json& account);      // it was made to look into the folders of projects
 bool is_antigravity_account(const Json& account);

@@ -236,7 +236,7 @@ void SignIns::run(Session& session) {
 void SignIns::forget_last_one(const std::string& id) {
     try {
         const auto db = profile_.workspace.lock();
-        store::delete_record(*db, store::Table::settings, accounts::observation_id({{"id", id}}));
+        accounts::forget_observation(*db, {{"id", id}});
         const store::Record stored = store::load_record(*db, store::Table::accounts, id);
         if (!stored || base::member(*stored, "duplicateOf").is_null()) return;
         Json account = *stored;
