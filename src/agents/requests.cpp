@@ -11,6 +11,7 @@
 #include "base/localize.h"
 #include "base/one_line.h"
 #include "base/text.h"
+#include "runs/continuation.h"
 #include "runs/finish.h"
 #include "runs/notes.h"
 #include "runs/notification.h"
@@ -237,7 +238,9 @@ void carry_out(Asking& asking) {
 std::string answer_text(const Asking& asking) {
     if (base::is_text(asking.task, "status", "completed")) {
         std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
-        const std::string answer = runs::behind_earlier_parts(asking.task, base::text(asking.task, "output"));
+        const std::string answer =
+            runs::behind_earlier_parts(asking.task, base::text(asking.task, "output"),
+                                       runs::stored_in(*asking.profile.workspace.lock()));
         const bool fits = heading.size() + answer.size() <= longest_text;
         return heading.append(fits ? answer : runs::shown_answer(asking.task));
     }

@@ -10,6 +10,7 @@
 #include "runs/context_snapshot.h"
 #include "runs/request_text.h"
 #include "runs_texts.h"
+#include "store/records.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -76,6 +77,14 @@ std::vector<std::string> quoted_phrases(std::string_view text) {
     return phrases;
 }
 
+Json members_of(const Json& task, std::initializer_list<const char*> names) {
+    Json members = Json::object();
+    for (const char* const name : names) {
+        if (const Json& value = base::member(task, name); !value.is_null()) members[name] = value;
+    }
+    return members;
+}
+
 bool is_about(const Json& earlier, const Json& request) {
     const Json& conversation = base::member(request, "conversationId");
     return base::member(earlier, "conversationId") == conversation ||
@@ -103,18 +112,20 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
 }
 
 Json asked_between_agents(const Json& task) {
-    Json purpose = Json::object();
-    for (const char* const member : {"askDepth", "askedBy", "answeredBy"}) {
-        if (const Json& value = base::member(task, member); !value.is_null()) purpose[member] = value;
-    }
-    return purpose;
+    return members_of(task, {"askDepth", "askedBy", "answeredBy"});
 }
 
-Json said_before_next_part(const Json& task, const FollowUp& wish) {
-    const std::string said = wish.kind == FollowUp::go_on
-                                 ? without_marks(behind_earlier_parts(task, base::text(task, "output")))
-                                 : std::string{base::text(task, store::task::earlier_parts)};
-    return said.empty() ? Json::object() : Json{{store::task::earlier_parts, said}};
+Json parts_before(const Json& task) {
+    return members_of(task, {store::task::part_before, store::task::earlier_parts});
+}
+
+Json parts_before_next(const Json& task, const FollowUp& wish) {
+    if (wish.kind != FollowUp::go_on) return parts_before(task);
+    return {{store::task::part_before, base::member(task, "id")}};
+}
+
+FindTask stored_in(store::Connection& db) {
+    return [&db](std::string_view id) { return store::load_if_readable(db, store::Table::tasks, id); };
 }
 
 std::optional<Request> next_request(const Json& task) {
@@ -131,7 +142,7 @@ std::optional<Request> next_request(const Json& task) {
     Json purpose = asked_between_agents(task);
     if (const Json& schedule = base::member(task, "scheduleId"); !schedule.is_null())
         purpose["scheduleId"] = schedule;
-    purpose.update(said_before_next_part(task, *wish));
+    purpose.update(parts_before_next(task, *wish));
     const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
     return Request{
         .conversation = text("conversationId"),

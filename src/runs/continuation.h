@@ -20,8 +20,10 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 // its next part, and when it is tried again.
 Json asked_between_agents(const Json& task);
 
-// The member of the next task's record that keeps what the answer has said so far; none where it begins anew.
-Json said_before_next_part(const Json& task, const FollowUp& wish);
+// The members of a task that lead to what its answer has said before it, and those of the next one.
+Json parts_before(const Json& task);
+Json parts_before_next(const Json& task, const FollowUp& wish);
+FindTask stored_in(store::Connection& db);
 
 // What the agent asked for at the end of its answer: another part, or the same again with more tools. Nothing
 // where it asked for neither, or would only get as far as before.

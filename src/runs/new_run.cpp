@@ -147,7 +147,7 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     request.continued = true;
     request.prompt = base::text(earlier, "prompt");
     request.chat_prompt = original_request(earlier);
-    request.purpose[store::task::earlier_parts] = base::member(earlier, store::task::earlier_parts);
+    request.purpose.update(parts_before(earlier));
 }
 
 // What follows an imported conversation begins one of its own.

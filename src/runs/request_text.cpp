@@ -125,10 +125,20 @@ Answer split_answer(const Json& task) {
     return {last, before};
 }
 
-std::string behind_earlier_parts(const Json& task, std::string_view part) {
-    std::string answer{base::text(task, store::task::earlier_parts)};
-    if (!answer.empty()) answer += "\n\n";
-    return answer.append(part);
+std::string behind_earlier_parts(const Json& task, std::string_view part, const FindTask& find) {
+    std::string answer{part};
+    const auto put_before = [&](std::string earlier) {
+        if (!earlier.empty() && !answer.empty()) earlier += "\n\n";
+        answer.insert(0, earlier);
+    };
+    store::Record before;
+    for (const Json* run = &task; run; run = before.get()) {
+        put_before(std::string{base::text(*run, store::task::earlier_parts)});
+        const std::string_view id = base::text(*run, store::task::part_before);
+        before = id.empty() ? nullptr : find(id);
+        if (before) put_before(without_marks(base::text(*before, "output")));
+    }
+    return answer;
 }
 
 std::string spoken(std::string_view answer) {

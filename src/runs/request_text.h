@@ -1,10 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
-#include "base/json.h"
+#include "store/connection.h"
 
 // What the texts of a task say. Nothing here fails or reads anything but its arguments.
 namespace runs {
@@ -49,7 +50,8 @@ struct Answer {
 Answer split_answer(const Json& task);
 
 // An answer may come in several parts, each from a run of its own. Gives this run's behind those before it.
-std::string behind_earlier_parts(const Json& task, std::string_view part);
+using FindTask = std::function<store::Record(std::string_view id)>;
+std::string behind_earlier_parts(const Json& task, std::string_view part, const FindTask& find);
 
 // Some answers are data for the page that shows them: what they say in short. Others as they are.
 std::string spoken(std::string_view answer);

@@ -34,7 +34,8 @@ inline constexpr const char* attempts = "attempts";  // of other accounts or mod
 
 // Runs that follow another by themselves
 inline constexpr const char* continued = "continued";
-inline constexpr const char* earlier_parts = "earlierParts";  // what the answer said in the runs before
+inline constexpr const char* part_before = "partBefore";      // the run that gave the answer's part before
+inline constexpr const char* earlier_parts = "earlierParts";  // earlier versions kept all that was said there
 inline constexpr const char* for_task = "switchedForTask";    // with what the agent asked for
 
 }  // namespace store::task

@@ -141,7 +141,7 @@ TEST_F(Schedules, AreAtWorkUntilTheLastPartOfTheirReport) {
         return record(Table::tasks, finished.next);
     };
     const Json second = next_part();
-    EXPECT_EQ(second["earlierParts"], "Half of it.");
+    EXPECT_EQ(second["continued"], true);
     EXPECT_EQ(record(Table::approvals, second["id"])["permission"], "scheduled") << "nobody is there to ask";
     EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "one report after the other";
     change_agent({{"permission", "ask"}});

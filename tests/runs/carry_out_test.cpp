@@ -10,6 +10,7 @@
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
 #include "runs/changes.h"
+#include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/kept_runs.h"
 #include "runs/test_profile.h"
@@ -358,6 +359,19 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
     EXPECT_EQ((*tasks[1])["reviewOf"], "t");
     EXPECT_EQ((*tasks[2])["chatPrompt"], "## Plan a *trip*\nto Brno");
     EXPECT_EQ((*tasks[2])["attachments"], attachments);
+}
+
+TEST_F(CarriedOut, EachPartOfALongAnswerIsStoredOnce) {
+    save_agent({{"autoApprove", true}});
+    const auto part = [&](const char* said) { return answer(std::string{said} + "\n[[tavrel:continue]]"); };
+    const Json of_earlier_version = {{"id", "t"}, {"includeContext", false}, {"earlierParts", "Zero"}};
+    run(of_earlier_version, {part("One"), part("Two"), part("Three"), answer("Four")}, "completed");
+    wait_until([&] { return answers().size() == 4 && test.active.keys().empty(); }, "the last part");
+    const auto db = test.lock();
+    const store::Record last = store::load_records(*db, Table::tasks).back();
+    EXPECT_EQ(last->dump().find("One"), std::string::npos) << "ten very long parts would be too much";
+    EXPECT_EQ(behind_earlier_parts(*last, base::text(*last, "output"), stored_in(*db)),
+              "Zero\n\nOne\n\nTwo\n\nThree\n\nFour");
 }
 
 TEST_F(CarriedOut, WhatTheAdvisorSaysOfATeamsWorkIsFoundWithIt) {

@@ -4,7 +4,6 @@
 
 #include "agents/teams/record.h"
 #include "base/text.h"
-#include "runs/request_text.h"
 #include "store/task_members.h"
 
 namespace teams {
@@ -25,9 +24,9 @@ std::string_view cut(std::string_view text, const Json& snapshot) {
 }
 
 // What some programs say on the way comes before the result; where not all fits, the result counts.
-std::string output_of(const Json& task, const Json& snapshot) {
+std::string output_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks) {
     const auto in_parts = [&](const char* member) {
-        return runs::without_marks(runs::behind_earlier_parts(task, base::text(task, member)));
+        return runs::behind_earlier_parts(task, runs::without_marks(base::text(task, member)), among(tasks));
     };
     if (!base::is_text(task, "status", "completed")) return in_parts(store::task::partial_answer);
     std::string whole = in_parts("output");
@@ -49,7 +48,7 @@ Json name_of(const Json& snapshot, const Json& id) {
 }  // namespace
 
 Json result_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks) {
-    const std::string output = output_of(task, snapshot);
+    const std::string output = output_of(task, snapshot, tasks);
     const std::string_view kept = cut(output, snapshot);
     const bool failed = !base::is_text(task, "status", "completed");
     const Json& agent = base::member(task, "agentId");
@@ -80,6 +79,14 @@ Json result_of(const Json& task, const Json& snapshot, const std::vector<store::
             {"output", base::last_characters(base::text(checks, "output"), most_check_output)}};
     }
     return result;
+}
+
+runs::FindTask among(const std::vector<store::Record>& tasks) {
+    return [&tasks](std::string_view id) {
+        const auto found = std::ranges::find_if(
+            tasks, [&](const store::Record& task) { return base::is_text(*task, "id", id); });
+        return found == tasks.end() ? nullptr : *found;
+    };
 }
 
 void add_result(Json& run, Json result) {

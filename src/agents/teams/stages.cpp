@@ -81,7 +81,7 @@ std::optional<Step> same_again(const Json& current, const Json& task, std::strin
     }
     run["extraRuns"] = number(run, "extraRuns") + 1;
     return Step{std::move(run),
-                Turn{stage, std::move(member), std::move(prompt), runs::said_before_next_part(task, *wish)}};
+                Turn{stage, std::move(member), std::move(prompt), runs::parts_before_next(task, *wish)}};
 }
 
 Step plan_again(Json run, const Known& known, const char* reason) {
@@ -156,8 +156,8 @@ Step after_review(Json run, const Json& task, const Known& known) {
         auto returns = read_returns(base::text(task, "output"), workers_of(run));
         if (!returns.empty()) return hand_back(std::move(run), std::move(returns));
     }
-    std::string answer =
-        runs::behind_earlier_parts(task, runs::without_marks(without_returns(runs::split_answer(task).text)));
+    std::string answer = runs::behind_earlier_parts(
+        task, runs::without_marks(without_returns(runs::split_answer(task).text)), among(known.tasks));
     if (has_cut_result(run)) answer += "\n\n" + known.cut_results;
     return done(std::move(run), std::move(answer));
 }
