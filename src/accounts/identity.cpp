@@ -62,8 +62,7 @@ void forget_previous_identity(store::Connection& db, const Json& account, std::s
     if (!base::optional_text(account, "id")) throw Failure{"Missing account id"};
     const Record observation = load_record(db, Table::settings, observation_id(account));
     if (observation && !base::is_text(*observation, "identityGroup", group))
-        base::or_say("Cannot invalidate previous identity reading",
-                     [&] { forget_observation(db, account); });
+        base::or_say("Cannot invalidate previous identity reading", [&] { forget_observation(db, account); });
     base::or_say("Cannot invalidate previous identity limit",
                  [&] { delete_record(db, Table::settings, limit_id(account)); });
 }
