@@ -148,7 +148,7 @@ void build_collage(const std::vector<std::filesystem::path>& photos, const std::
             }
             return cuts;
         };
-        parts[photo] = module().read(read_photo_file(photos[photo]), choose, {});
+        parts[photo] = read_photo(photos[photo], choose);
     });
 
     for (std::size_t board = 0; board < boards.size(); ++board) {

@@ -103,7 +103,7 @@ void crop_picture(const fs::path& source, const std::vector<Output>& outputs, Fo
             cuts.push_back(fill(photo, output.size, focus));
         return cuts;
     };
-    const std::vector<Picture> pictures = module().read(read_photo_file(source), choose, {});
+    const std::vector<Picture> pictures = read_photo(source, choose);
     for (std::size_t i = 0; i < outputs.size(); ++i)
         save_cut(outputs[i].file, pictures[i]);
 }
@@ -112,7 +112,7 @@ void cut_carousel(const fs::path& source, const std::vector<fs::path>& slides, S
     const auto choose = [&](Size photo) {
         return std::vector{fill(photo, {slide.width * static_cast<int>(slides.size()), slide.height}, focus)};
     };
-    const Picture wide = std::move(module().read(read_photo_file(source), choose, {}).front());
+    const Picture wide = std::move(read_photo(source, choose).front());
     Picture part{slide};
     for (std::size_t i = 0; i < slides.size(); ++i) {
         for (int y = 0; y < slide.height; ++y)

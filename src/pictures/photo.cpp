@@ -46,6 +46,14 @@ std::string read_photo_file(const std::filesystem::path& path) {
     return base::or_say("Cannot open picture", [&] { return base::read_file(path, largest_file); });
 }
 
+std::vector<Picture> read_photo(const std::filesystem::path& path, const Choice& choice) {
+    try {
+        return module().read(read_photo_file(path), choice, {});
+    } catch (const Failure& failure) {
+        throw UnreadableFile{failure, path};
+    }
+}
+
 Picture open_picture(const std::filesystem::path& path, const std::function<Cut(Size photo)>& choice,
                      const Reading& reading) {
     const std::string file = read_photo_file(path);

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/failure.h"
 #include "pictures/picture.h"
 
 // How everything in this room gets at the pixels of a photo (JPEG, PNG, WebP, GIF). The libraries that read
@@ -59,6 +60,16 @@ struct Functions {
 inline constexpr const char* functions_symbol = "tavrel_pictures";
 
 const Functions& module();
+
+// Which of several files it is that can't be read.
+class UnreadableFile : public Failure {
+  public:
+    UnreadableFile(const Failure& why, std::filesystem::path file) : Failure(why), file(std::move(file)) {}
+    const std::filesystem::path file;
+};
+
+// All that was chosen of a photo. Fails as UnreadableFile.
+std::vector<Picture> read_photo(const std::filesystem::path& path, const Choice& choice);
 
 // Fails with "Cannot open picture".
 std::string read_photo_file(const std::filesystem::path& path);

@@ -20,7 +20,9 @@ constexpr const char* cancelled = "Media preparation cancelled";
 
 Json outcome_of(const std::function<Json()>& work) {
     try {
-        return {{"status", "ready"}, {"progress", 100}, {"outputs", work()}};
+        Json outcome = work();
+        outcome.update({{"status", "ready"}, {"progress", 100}});
+        return outcome;
     } catch (const Failure& failure) {
         return {{"status", "failed"}, {"error", failure.what()}};
     } catch (const std::exception&) {

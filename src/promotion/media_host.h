@@ -15,7 +15,8 @@ namespace promotion {
 // down in their tool servers. The front end hears "quarn:media-progress".
 class MediaHost {
   public:
-    // Makes the copies that a job asks for and gives their records. Ends early when it is told to stop.
+    // Makes the copies that a job asks for and gives their records as `outputs`, with an `error` that says
+    // what is missing. Ends early when it is told to stop.
     using Work =
         std::function<Json(const store::Profile& profile, const Json& job, const std::stop_token& stop)>;
 

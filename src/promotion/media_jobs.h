@@ -7,8 +7,9 @@
 
 // A media job makes new copies out of those of a project. Its record is the request (`projectId`, `sources`,
 // `formats`, `options`, and `runId` when an agent asked for it) with what has become of it: `status`
-// "working", then "ready" with `outputs`, "failed" or "cancelled" with `error`. The app does the work
-// (media_host.h). What was cut off with it says so, and is never begun again by itself.
+// "working", then "ready" with `outputs`, "failed" or "cancelled" with `error`. A ready one has that when
+// some photos were left out. The app does the work (media_host.h). What was cut off with it says so, and is
+// never begun again by itself.
 namespace promotion {
 
 inline constexpr std::string_view job_prefix = "media-job-";

@@ -73,10 +73,26 @@ class Preparation {
             media::install_engine(profile_.folder);
         }
         note({{"phase", "rendering"}});
+        try {
+            make();
+        } catch (const pictures::UnreadableFile& failure) {
+            if (left_out_.empty()) left_out_.push_back(name_of(failure.file));
+            throw Failure{fmt::format("Damaged or unreadable: {}", base::join(left_out_, ", "))};
+        }
+        Json made{{"outputs", outputs_}};
+        if (!left_out_.empty())
+            made["error"] = fmt::format("Left out, damaged or unreadable: {}", base::join(left_out_, ", "));
+        return made;
+    }
+
+  private:
+    using Sources = std::vector<const Source*>;
+
+    void make() {
         switch (request_.kind) {
             case MediaRequest::photos:
                 for (const Source& photo : request_.sources)
-                    make_photo(photo);
+                    make_photo_if_readable(photo);
                 break;
             case MediaRequest::slides:
                 for (const Format& format : request_.formats)
@@ -90,11 +106,23 @@ class Preparation {
                 for (const Format& format : request_.formats)
                     make_with_engine(format);
         }
-        return outputs_;
     }
 
-  private:
-    using Sources = std::vector<const Source*>;
+    std::string name_of(const fs::path& file) const {
+        const auto source = std::ranges::find(request_.sources, file, &Source::file);
+        return source == request_.sources.end() ? file.filename().string()
+                                                : std::string{base::text(source->copy, "name", "photo")};
+    }
+
+    // A damaged one keeps nobody from having the others.
+    void make_photo_if_readable(const Source& photo) {
+        try {
+            make_photo(photo);
+        } catch (const pictures::UnreadableFile&) {
+            left_out_.push_back(name_of(photo.file));
+            if (left_out_.size() == request_.sources.size()) throw;
+        }
+    }
 
     // One photo in all formats.
     void make_photo(const Source& photo) {
@@ -244,6 +272,7 @@ class Preparation {
     int files_ = 0;
     int told_ = 0;
     Json outputs_ = Json::array();
+    std::vector<std::string> left_out_;  // their names
 };
 
 }  // namespace

@@ -32,7 +32,7 @@ class MediaJobs : public testing::Test {
             if (stop.stop_requested() ||
                 promotion::media_job_should_stop(*bakery.lock(), base::text(job, "id")))
                 throw Failure{"Media preparation cancelled"};
-            return Json{{{"id", "media-made"}}};
+            return Json{{"outputs", {{{"id", "media-made"}}}}};
         });
         host->look();
     }

@@ -38,7 +38,8 @@ class Preparing : public testing::Test {
                           {"formats", formats},  {"options", options},
                           {"status", "working"}};
         bakery.save(Table::attachments, job);
-        return prepare_media_job(bakery.profile, job, {});
+        made = prepare_media_job(bakery.profile, job, {});
+        return made["outputs"];
     }
     fs::path file_of(const Json& copy) {
         return promotion::path_of_copy(bakery.profile, base::text(copy, "id"));
@@ -51,6 +52,7 @@ class Preparing : public testing::Test {
     }
 
     Bakery bakery;
+    Json made;
 };
 
 }  // namespace
@@ -104,6 +106,26 @@ TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
         EXPECT_EQ(made[0]["sources"], one.sources);
         EXPECT_GT(base::integer(made[0], "bytes"), 1000);
     }
+}
+
+TEST_F(Preparing, NamesWhatIsDamagedAndMakesTheOthers) {
+    const std::string bread = copy("bread.png", "red");
+    const std::string rolls = copy("rolls.png", "blue");
+    const std::string clip = copy("clip.mp4", "green", "1");
+    const std::string cut_off = copy("Housky.jpg", "white");
+    const std::string lost = copy("lost.mp4", "white", "1");
+    for (const std::string& id : {cut_off, lost})
+        fs::resize_file(file_of(bakery.load(Table::attachments, id)), 700);
+    EXPECT_THAT(make({bread, cut_off, rolls}, {}, {"square", "portrait"}), SizeIs(4));
+    EXPECT_EQ(made["error"], "Left out, damaged or unreadable: Housky.jpg");
+    const auto refusal = [&](const Json& sources, const Json& options) {
+        return failure_of([&] { make(sources, options); });
+    };
+    const std::string photo = "Damaged or unreadable: Housky.jpg";
+    EXPECT_EQ(refusal({cut_off}, {}), photo);
+    EXPECT_EQ(refusal({bread, cut_off}, {{"collage", Json::object()}}), photo);
+    EXPECT_EQ(refusal({clip, cut_off}, {{"slideshow", true}}), photo);
+    EXPECT_EQ(refusal({clip, lost}, {{"slideshow", true}}), "Damaged or unreadable: lost.mp4");
 }
 
 TEST_F(Preparing, SaysWhatIsWrongWithARequest) {

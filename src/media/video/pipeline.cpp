@@ -72,7 +72,7 @@ class Joining {
 
     void add_clip(const fs::path& clip, const std::string& number) {
         std::string copy = studio_.prepare_video_copy(clip, "clip-" + number);
-        const VideoProbe probe = studio_.probe_video(copy);
+        const VideoProbe probe = probe_clip(copy, clip);
         const double duration =
             std::floor(std::min(probe.duration_seconds, edit_.clip_seconds) * 1000) / 1000;
         const Arguments part{"-threads", "2", "-t", write_seconds(duration)};
@@ -94,6 +94,15 @@ class Joining {
         }
         pictures_ = joined({pictures_, part, {"-an"}, media_input_arguments(copy)});
         segments_.push_back(std::move(segment));
+    }
+
+    VideoProbe probe_clip(const std::string& copy, const fs::path& clip) {
+        try {
+            return studio_.probe_video(copy);
+        } catch (const Failure& failure) {
+            if (studio_.is_stopped()) throw;
+            throw pictures::UnreadableFile{failure, clip};
+        }
     }
 
     Studio& studio_;

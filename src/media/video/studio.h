@@ -32,6 +32,7 @@ class Studio {
     std::string read(const std::string& file, std::size_t most);
 
     VideoProbe probe_video(const std::string& file);
+    bool is_stopped() const { return work_.stop.stop_requested(); }
 
     // Runs the engine with these arguments behind those that every run has. Gives the beginning of its
     // report.

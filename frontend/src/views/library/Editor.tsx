@@ -12,7 +12,7 @@ import { type Draft, type Kind, areLongEnough, clock, hasEmoji, lengthOf, partOf
 import { LayoutChoice } from "./LayoutChoice";
 import { Making } from "./Making";
 import { useMaker } from "./makers";
-import { type Copy, type Library, saveCopy, stopJob } from "./media";
+import { type Copy, type Library, problemOf, saveCopy, stopJob } from "./media";
 import { Pieces } from "./Pieces";
 import { openAll } from "./places";
 import { RemoveCopies } from "./RemoveCopies";
@@ -188,7 +188,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
     return attempt(() => library.make(order));
   };
   const { icon, make: makeLabel } = kinds[kind];
-  const failure = problem ?? (job?.status === "failed" ? job.error : undefined);
+  const failure = problem ?? (job && problemOf(job));
   return (
     <div className={css.editor}>
       <PaneHead

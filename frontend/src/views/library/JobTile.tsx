@@ -8,11 +8,11 @@ import { explain } from "../../texts/problems";
 import { type Kind, draftOf, kindOf } from "./draft";
 import { Making } from "./Making";
 import { useMaker } from "./makers";
-import { type Job, type Library, isWorking, jobFor, smallPicture, stopJob } from "./media";
+import { type Job, type Library, isWorking, jobFor, problemOf, smallPicture, stopJob } from "./media";
 import { openEditor, remember, remembered } from "./places";
 import css from "./library.module.css";
 
-/** What is being made, and what failed until the person has put it away or made it again. */
+/** What is being made, and what failed or lacks a photo until the person has put it away or made it again. */
 export function useShownJobs(jobs: readonly Job[]): [shown: Job[], putAway: (id: string) => void] {
   const [gone, setGone] = useState(() => remembered("put-away").split(" "));
   const putAway = (id: string) => {
@@ -22,7 +22,7 @@ export function useShownJobs(jobs: readonly Job[]): [shown: Job[], putAway: (id:
     setGone(all);
   };
   const shown = jobs.filter(
-    (job) => isWorking(job) || (job.status === "failed" && !gone.includes(job.id) && jobFor(jobs, job) === job),
+    (job) => isWorking(job) || (problemOf(job) && !gone.includes(job.id) && jobFor(jobs, job) === job),
   );
   return [shown, putAway];
 }
@@ -78,9 +78,11 @@ export function JobTile({ job, library, onPutAway }: Props) {
             <span>
               <IconButton size="small" icon={X} label={t("Put away", "Odklidit")} onPress={onPutAway} />
             </span>
-            <Button size="small" onPress={again}>
-              {t("Make it again", "Vyrobit znovu")}
-            </Button>
+            {job.status === "failed" && (
+              <Button size="small" onPress={again}>
+                {t("Make it again", "Vyrobit znovu")}
+              </Button>
+            )}
           </>
         )}
       </div>

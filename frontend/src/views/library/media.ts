@@ -110,6 +110,9 @@ export const largePicture = (id: string) => `/bridge/media/large/${id}`;
 
 export const isWorking = ({ status }: Job) => status === "working";
 
+/** Why there is no result, or which photos had to be left out. */
+export const problemOf = ({ status, error }: Job) => (status === "cancelled" ? undefined : error);
+
 /** The lengths that the page had to find out by itself. */
 const lengths = new Map<string, Promise<number>>();
 
