@@ -87,12 +87,14 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     agent.play(
         opening +
         say({{"sessionUpdate", "plan"}, {"entries", {{{"content", "Greet"}, {"status", "completed"}}}}}) +
+        say({{"sessionUpdate", "tool_call"}, {"toolCallId", "c"}, {"title", "Look"}, {"status", "failed"}}) +
         text("[MODE_UPDATE] plan") + text("Hel") + text("lo") +
         result(3, {{"stopReason", "end_turn"}, {"usage", {{"inputTokens", 5}, {"totalTokens", 9}}}}));
     const providers::Turn turn = take_turn();
     EXPECT_EQ(turn.answer, "Hello");
     EXPECT_EQ(turn.usage["totalTokens"], 9);
     EXPECT_EQ(turn.usage["source"], "Agent over ACP");
+    EXPECT_EQ(done["activity"][0]["failed"], true);
     EXPECT_EQ(done["plan"], Json::parse(R"([{"text":"Greet","status":"completed"}])"));
     EXPECT_THAT(inputs().back()["params"]["prompt"][0]["text"].get<std::string>(), HasSubstr("Say hello"));
     const Json call = agent.calls().front();

@@ -38,6 +38,7 @@ struct Played {
     std::vector<Json> sent;
     std::vector<std::string> asked;
     std::vector<std::string> steps;
+    std::vector<std::string> failed;
     std::string text;
 
     std::string mode() const {
@@ -59,7 +60,7 @@ struct Played {
 
 Played play(const std::string& program, Rights rights) {
     Session session{request(rights)};
-    Played played{{session.begin()}, {}, {}, {}};
+    Played played{{session.begin()}, {}, {}, {}, {}};
     const auto file = platform::own_program().parent_path() / "standins" / "acp" / (program + ".jsonl");
     const std::string lines = base::read_file(file, 1 << 20);
     for (const std::string_view line : base::lines(lines)) {
@@ -69,6 +70,8 @@ Played play(const std::string& program, Rights rights) {
         for (const Json& step : heard.activity)
             played.steps.push_back(std::string{base::text(step, "kind")} + ": " +
                                    std::string{base::text(step, "text")});
+        if (heard.printed && heard.printed->failed)
+            played.failed.push_back(heard.printed->call + ": " + heard.printed->text);
         played.text += heard.text;
         if (!heard.question) continue;
         played.asked.emplace_back(base::text(heard.question->wish, "tool_name"));
@@ -119,6 +122,13 @@ TEST(AgentProtocol, StepsAreShownWithWhatTheyDo) {
                 ElementsAre("tool: tavrel_history · search_history", "terminal: id > shell-ran.txt",
                             "terminal: id > /home/ann/outside.txt"));
     EXPECT_THAT(play("claude", Rights::asks).text, HasSubstr("the file.\n\nI will write"));
+}
+
+TEST(AgentProtocol, StepsThatFailedSaySo) {
+    EXPECT_THAT(play("claude", Rights::asks).failed,
+                Contains("toolu_1: User refused permission to run tool"));
+    EXPECT_THAT(play("codex", Rights::asks).failed,
+                ElementsAre("call_0: user cancelled MCP tool call", "call_3: "));
 }
 
 TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {

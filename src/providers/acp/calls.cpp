@@ -39,6 +39,21 @@ Json shorten_changes(const Json& content) {
     return kept;
 }
 
+std::string answer_in(const Json& told) {
+    std::vector<std::string> parts;
+    for (const Json& part : base::array(told, "content")) {
+        const std::string_view text = base::trim(base::text(base::member(part, "content"), "text"));
+        // Some put it between fences.
+        const std::size_t start = text.starts_with("```") ? text.find('\n') : std::string_view::npos;
+        const bool is_fenced = start != std::string_view::npos && text.ends_with("\n```");
+        parts.emplace_back(is_fenced ? base::trim(text.substr(start, text.size() - start - 3)) : text);
+    }
+    if (!parts.empty()) return base::join(parts, "\n");
+    const Json& output = base::member(told, "rawOutput");
+    return output.is_string() ? output.get<std::string>()
+                              : std::string{base::text(base::member(output, "error"), "message")};
+}
+
 // So many lines further on, or back.
 std::size_t line_end(std::string_view text, std::size_t at, int lines) {
     for (; lines > 0 && at < text.size(); --lines) {
@@ -114,12 +129,18 @@ const Json& Calls::add(const Json& told) {
     return call;
 }
 
+std::optional<Printed> outcome_of(const Json& told) {
+    if (!is_over(told)) return std::nullopt;
+    return Printed{std::string{base::text(told, "toolCallId")}, answer_in(told),
+                   base::is_text(told, "status", "failed")};
+}
+
 std::vector<Json> Calls::steps(const Manner* manner, bool has_gone_on) {
     std::vector<Json> steps;
     for (auto at = open_.begin(); at != open_.end();) {
         auto& [told, is_shown] = at->second;
         if (!is_shown && (has_gone_on || !is_announced_only(told))) {
-            steps.push_back(show_call(told, tool_of(manner, told)));
+            steps.push_back(of_call(show_call(told, tool_of(manner, told)), at->first));
             is_shown = true;
         }
         at = is_over(told) ? open_.erase(at) : std::next(at);

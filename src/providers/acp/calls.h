@@ -4,6 +4,7 @@
 #include <string>
 
 #include "providers/acp/manners.h"
+#include "providers/agent_events.h"
 
 // The tool calls of an agent. What it wants to do comes in pieces: the call, what is added to it, the
 // question.
@@ -25,6 +26,9 @@ class Calls {
     };
     std::map<std::string, Call, std::less<>> open_;
 };
+
+// What came back, where this tells that the call has ended.
+std::optional<Printed> outcome_of(const Json& told);
 
 // How a call is shown among the steps of a run.
 Json show_call(const Json& call, const std::optional<Tool>& tool);

@@ -242,6 +242,7 @@ void Session::update(Heard& heard, const Json& told) {
         heard.background = background_of(call, told);
         for (Json& step : calls_.steps(manner_, false))
             heard.activity.push_back(std::move(step));
+        heard.printed = outcome_of(told);
         begins_part_ = true;
     } else if (kind == "usage_update") {
         const Json& origin = base::member(base::member(told, "_meta"), "_claude/origin");

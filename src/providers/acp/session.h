@@ -38,6 +38,7 @@ struct Heard {
     std::vector<Json> replies;  // messages for the agent
     std::string text;           // the answer grows
     std::vector<Json> activity;
+    std::optional<Printed> printed;  // by one of the calls
     std::optional<Json> plan;
     std::optional<Question> question;
     std::optional<Background> background;

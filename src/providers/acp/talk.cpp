@@ -254,6 +254,7 @@ class Talk {
         if (!heard.activity.empty() || heard.plan || heard.is_over) show_text(true);
         browser_.add(heard.activity);
         run_.add_activity(heard.activity);
+        if (heard.printed) run_.add_printed(*heard.printed);
         if (heard.plan) {
             run_.task()["plan"] = std::move(*heard.plan);
             run_.emit({{"plan", run_.task()["plan"]}});
