@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "runs/carry_out.h"
 #include "runs/decision.h"
+#include "runs/finish.h"
 #include "runs/new_run.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
@@ -345,7 +346,9 @@ TEST_F(Teams, EndWhenAnAnswerCannotBeSaved) {
     test.lock()->script("ALTER TABLE model_usage RENAME TO away;");
     answers({beds_for_ben});
     wait_for(start(), "blocked");
-    EXPECT_THAT(messages().back(), HasSubstr("local saving failed"));
+    const Json told = store::load_messages(*test.lock(), chat)["messages"].back();
+    EXPECT_EQ(told["metadata"]["failure"], runs::not_saved) << "the page puts it into the person's language";
+    EXPECT_EQ(told["text"], std::string{"The team stopped: "} + runs::not_saved);
 }
 
 TEST_F(Teams, HandInWhatIsThereWhenTheLeadSaysNothing) {

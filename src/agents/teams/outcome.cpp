@@ -22,20 +22,20 @@ std::string unchecked_results(const std::string& language, const Json& run) {
     return base::localize_text(language, "team-unchecked") + "\n\n" + results;
 }
 
-std::string why_stopped(const std::string& language, const Json& run, const Json& task) {
-    if (const auto error = base::optional_text(task, "error")) {
-        const std::string_view told = base::trim(*error);
-        const std::string_view kind = runs::why_failed(told).kind;
-        if (kind == "other") return std::string{told};
-        return fmt::format("{} ({})", runs::failure_text(language, kind), told);
-    }
-    if (const auto error = base::optional_text(run, "error")) return *error;
-    return base::localize_text(language, "step-failed");
+// In the words of whoever failed; empty when nobody said anything.
+std::string failure_of(const Json& run, const Json& task) {
+    const std::string_view error = base::trim(base::text(task, "error"));
+    return std::string{error.empty() ? base::text(run, "error") : error};
 }
 
-std::string stopped(const std::string& language, const Json& run, const Json& task) {
-    const std::string text =
-        base::localize_text(language, "team-stopped", {why_stopped(language, run, task)});
+std::string why_stopped(const std::string& language, const std::string& failure) {
+    if (failure.empty()) return base::localize_text(language, "step-failed");
+    const std::string_view kind = runs::why_failed(failure).kind;
+    return kind == "other" ? failure : fmt::format("{} ({})", runs::failure_text(language, kind), failure);
+}
+
+std::string stopped(const std::string& language, const Json& run, const std::string& failure) {
+    const std::string text = base::localize_text(language, "team-stopped", {why_stopped(language, failure)});
     const std::string results = unchecked_results(language, run);
     return results.empty() ? text : text + "\n\n" + results;
 }
@@ -61,7 +61,9 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
     std::string text;
     std::string unchecked;
     if (status == "blocked") {
-        text = stopped(language, run, task);
+        const std::string failure = failure_of(run, task);
+        text = stopped(language, run, failure);
+        if (!failure.empty()) metadata["failure"] = failure;  // the page has it in the person's language
     } else {
         text = base::text(run, "finalOutput");
         if (is_blank(language, text)) unchecked = unchecked_results(language, run);

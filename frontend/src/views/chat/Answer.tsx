@@ -25,6 +25,7 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { explain } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
 import { WrittenPosts } from "../posts/Waiting";
@@ -191,7 +192,14 @@ interface Told {
   attachments?: StoredFile[];
   teamCheck?: { by: string | null };
   reportConversation?: string;
+  /** A sentence of the back end within the text. */
+  failure?: string;
 }
+
+const textOf = ({ text, metadata }: Message) => {
+  const { failure } = (metadata ?? {}) as Told;
+  return failure ? text.replace(failure, () => explain(failure)) : text;
+};
 
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { message, agent, latest, unanswered, versions, onRetry } = props;
@@ -208,7 +216,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const { notes, teamCheck } = told;
   const lost =
     (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
-  const text = lost || (message?.text ?? grown);
+  const text = lost || (message ? textOf(message) : grown);
   const name = props.by ?? answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
