@@ -4,6 +4,7 @@
 #include <variant>
 
 #include "automation/schedule.h"
+#include "automation/workflow.h"
 #include "automation/workflow_run.h"
 #include "base/background.h"
 #include "base/failure.h"
@@ -22,7 +23,6 @@ using store::Table;
 namespace {
 
 const Json place_of_schedules = {{"screen", "library"}};
-const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
 
 LastTasks load_last_tasks(store::Connection& db, const Moment& moment) {
     constexpr std::int64_t two_days = 2 * 86'400;

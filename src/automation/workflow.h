@@ -11,6 +11,7 @@
 namespace automation {
 
 inline constexpr std::string_view workflow_prefix = "workflow:";
+inline const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};  // in the window
 
 bool is_approval(const Json& step);
 std::vector<Json> steps_of(const Json& workflow);              // with nothing in them but what counts

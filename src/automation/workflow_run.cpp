@@ -38,7 +38,6 @@ constexpr std::size_t most_input = 8000;
 constexpr std::size_t most_files = 20;
 constexpr std::size_t kept_runs = 19;  // beside the new one
 constexpr const char* invalid_run = "Invalid workflow run";
-const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
 
 runs::Approval approval_of(const Json& run) {
     return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started", place_of(run) + 1,
@@ -327,24 +326,28 @@ Json approve_workflow_step(store::Profile& profile, runs::Queue& queue, std::str
     return run;
 }
 
-Json stop_workflow(store::Profile& profile, std::string_view id) {
-    const auto db = profile.workspace.lock();
-    Json run = load_run(*db, id);
-    if (!base::is_text(run, "status", "running") && !base::is_text(run, "status", "waiting"))
-        throw Failure{"This workflow is no longer running"};
-    const std::string_view active = base::text(run, "activeTaskId");
-    const Record task = store::load_record(*db, Table::tasks, active);
-    const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
-    store::Savepoint savepoint{*db, "stop_workflow"};
-    if (status == "queued" || status == "waiting-approval" || status == "preparing-attachments") {
-        Json cancelled = *task;
-        cancelled["status"] = "cancelled";
-        runs::save_new_status(*db, cancelled);
+Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view id) {
+    Json run;
+    {
+        const auto db = profile.workspace.lock();
+        run = load_run(*db, id);
+        if (!base::is_text(run, "status", "running") && !base::is_text(run, "status", "waiting"))
+            throw Failure{"This workflow is no longer running"};
+        const std::string_view active = base::text(run, "activeTaskId");
+        const Record task = store::load_record(*db, Table::tasks, active);
+        const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
+        store::Savepoint savepoint{*db, "stop_workflow"};
+        if (status == "queued" || status == "waiting-approval" || status == "preparing-attachments") {
+            Json cancelled = *task;
+            cancelled["status"] = "cancelled";
+            runs::save_new_status(*db, cancelled);
+        }
+        profile.active.stop(runs::run_key(active), "workflow");
+        end_run(run, "cancelled");
+        store::save_record(*db, Table::settings, run);
+        savepoint.release();
     }
-    profile.active.stop(runs::run_key(active), "workflow");
-    end_run(run, "cancelled");
-    store::save_record(*db, Table::settings, run);
-    savepoint.release();
+    queue.start_next();  // others may have waited behind its step
     return run;
 }
 

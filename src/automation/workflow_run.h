@@ -13,11 +13,11 @@ namespace automation {
 bool is_at_work(store::Connection& db, std::string_view workflow);
 std::vector<store::Record> runs_of_workflow(store::Connection& db, std::string_view workflow);
 
-// What the person does with it. Each gives the run's record as it is then; the queue is to be asked to go on.
+// What the person does with it. Each gives the run's record as it is then.
 Json start_workflow(store::Profile& profile, runs::Queue& queue, std::string_view id, const Json& input);
 Json approve_workflow_step(store::Profile& profile, runs::Queue& queue, std::string_view run,
                            std::string_view note);
-Json stop_workflow(store::Profile& profile, std::string_view run);
+Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view run);
 
 // Those that start by themselves: the day is noted with the start, and one that fails counts as well. Gives
 // the run's record; null where it is no longer due.

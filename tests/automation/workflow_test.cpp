@@ -197,8 +197,9 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
     start(workflow);
     const std::string run = run_of(workflow)["id"];
     Json late = active_task(workflow);
-    EXPECT_EQ(stop_workflow(test.profile, run)["status"], "cancelled");
-    EXPECT_EQ(failure_of([&] { stop_workflow(test.profile, run); }), "This workflow is no longer running");
+    EXPECT_EQ(stop_workflow(test.profile, queue, run)["status"], "cancelled");
+    EXPECT_EQ(failure_of([&] { stop_workflow(test.profile, queue, run); }),
+              "This workflow is no longer running");
     late["status"] = "completed";
     runs::take_after_run_steps({test.profile, queue, late});
     EXPECT_EQ(run_of(workflow)["status"], "cancelled");

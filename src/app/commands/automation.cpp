@@ -102,7 +102,7 @@ Json approve_step(Services& services, const Json& payload) {
 }
 
 Json stop_workflow(Services& services, const Json& payload) {
-    return tell_change(services, automation::stop_workflow(services.profile, id_of(payload)));
+    return tell_change(services, automation::stop_workflow(services.profile, services.queue, id_of(payload)));
 }
 
 platform::FileDialog workflow_dialog(platform::FileDialog::Kind kind, std::string file_name = {}) {
