@@ -1,7 +1,8 @@
 // What the rooms have to do with a run, from its request to what follows from its end. Each brings its own
-// functions; the order stands here alone. A comment keeps the place of a room that is not built yet.
+// functions; the order stands here alone.
 #include "app/life_of_a_run.h"
 
+#include "agents/copied_project.h"
 #include "agents/requests.h"
 #include "agents/teams/advance.h"
 #include "agents/tools_of_a_run.h"
@@ -101,7 +102,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {runs::give_title},
     {automation::note_report},
     {publishing::queue_posts_of_answer, "Příspěvky z této odpovědi se nepodařilo uložit do Propagace: {0}"},
-    // folders: where its project came from
+    {agents::note_copied_project},
     {.take = agents::carry_out_requests, .also_after_kill = true},
     {vision::take_board_requests},
     {runs::tell_what_was_ended},

@@ -1,6 +1,7 @@
 #include "agents/requests.h"
 
 #include "agents/colleagues.h"
+#include "agents/copied_project.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "runs/finish.h"
@@ -217,3 +218,18 @@ TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
 }
 
 }  // namespace
+
+TEST_F(Requests, TellWhereAProjectWasCopiedFrom) {
+    const std::filesystem::path folder = test.profile.folder / "work";
+    const auto source_after = [&](const char* note) {
+        base::make_private_folder(folder);
+        base::write_file(folder / ".tavrel-source", note);
+        Json task{{"id", "t"}, {"projectId", "garden"}, {"workingFolderCanonical", folder.string()}};
+        runs::Finished run{test.profile, queue, task};
+        agents::note_copied_project(run);
+        return base::text(load(Table::projects, "garden"), "sourceFolder", "none") == "/home/ann/garden";
+    };
+    EXPECT_FALSE(source_after("not a folder"));
+    EXPECT_TRUE(source_after("/home/ann/garden\n"));
+    EXPECT_TRUE(source_after("x"));  // what is known stays
+}

@@ -194,4 +194,15 @@ std::string copy_project(const OpenedFolders& opened, const Json& arguments) {
         copy.copied, base::text(arguments, "project"), target.path.native(), copy.kept);
 }
 
+std::string copied_from(const fs::path& folder) {
+    constexpr std::size_t longest = 4096;
+    try {
+        const std::string note = base::read_file(folder / note_name, longest, false);
+        const std::string_view project = base::trim(note);
+        return fs::path{project}.is_absolute() && base::is_utf8(project) ? std::string{project} : "";
+    } catch (const Failure&) {
+        return "";
+    }
+}
+
 }  // namespace source

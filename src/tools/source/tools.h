@@ -17,6 +17,9 @@ std::string search_files(const OpenedFolders& opened, const Json& arguments);  /
 // project never takes in another.
 std::string copy_project(const OpenedFolders& opened, const Json& arguments);  // project
 
+// The project that such a folder is a copy of, as its note says; empty for any other folder.
+std::string copied_from(const std::filesystem::path& folder);
+
 // A text that the agent has to give; fails with `missing`.
 std::string_view asked(const Json& arguments, std::string_view name, const char* missing);
 Project asked_project(const OpenedFolders& opened, const Json& arguments);
