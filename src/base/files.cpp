@@ -119,9 +119,13 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, int m
         ::unlink(aside.c_str());
         throw;
     }
-    const Descriptor folder{::open(aside.parent_path().empty() ? "." : aside.parent_path().c_str(),
-                                   O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (folder) ::fsync(folder.get());
+    sync_folder(aside.parent_path());
+}
+
+void sync_folder(const std::filesystem::path& folder) {
+    const Descriptor opened{
+        ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (opened) ::fsync(opened.get());
 }
 
 void write_all(int file, std::string_view bytes) {

@@ -17,6 +17,9 @@ std::string read_file(const std::filesystem::path& path, std::size_t most, bool 
 // Replaces the file whole or leaves it as it was: written aside, synced, renamed.
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode = 0600);
 
+// Whether a name in the folder outlives a power cut is settled only with this. Not every file system can.
+void sync_folder(const std::filesystem::path& folder);
+
 // Copies a regular file of at most `most` bytes with its time of change. Replaces nothing and leaves nothing
 // behind when it fails. Links are not followed.
 void copy_file(const std::filesystem::path& source, const std::filesystem::path& target, std::uint64_t most);

@@ -65,8 +65,7 @@ void make_key() {
     base::write_file(aside, base::random_bytes(key_size));
     ::link(aside.c_str(), file.c_str());
     ::unlink(aside.c_str());
-    const base::Descriptor folder{::open(file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (folder) ::fsync(folder.get());
+    base::sync_folder(file.parent_path());
 }
 
 std::string seal(std::string_view text) {

@@ -71,11 +71,6 @@ dev_t disk_of(const fs::path& folder) {
     return ::stat(folder.c_str(), &info) == 0 ? info.st_dev : 0;
 }
 
-void sync_folder(const fs::path& folder) {
-    const base::Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (opened) ::fsync(opened.get());
-}
-
 // Moves the database's files and brings them back when it does not end well.
 class Replacement {
   public:
@@ -98,7 +93,7 @@ class Replacement {
             base::or_say(cannot_move, [&] { move_file(profile_ / name, aside_ / name); });
             moved_.push_back(name);
         }
-        sync_folder(aside_);
+        base::sync_folder(aside_);
     }
 
     void install() {
@@ -109,7 +104,7 @@ class Replacement {
                 "Cannot put the repaired database in place; original files were restored where possible"};
         }
         moved_.clear();
-        sync_folder(profile_);
+        base::sync_folder(profile_);
     }
 
   private:

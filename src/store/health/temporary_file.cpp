@@ -43,8 +43,7 @@ void TemporaryFile::publish(const std::filesystem::path& target) {
     if (renamed != 0 && (errno != EINVAL || ::link(path_.c_str(), target.c_str()) != 0)) fail();
     if (renamed != 0) ::unlink(path_.c_str());
     path_.clear();
-    const base::Descriptor folder{::open(target.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (folder) ::fsync(folder.get());
+    base::sync_folder(target.parent_path());
 }
 
 void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
