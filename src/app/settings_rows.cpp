@@ -28,7 +28,7 @@ namespace app {
 
 namespace {
 
-constexpr store::SettingsRow own[] = {{.id = "startup-times", .kept = store::nothing}};
+constexpr store::SettingsRow own[] = {{.id = "startup-times", .kept = store::nothing, .is_unasked = true}};
 
 }  // namespace
 

@@ -5,6 +5,7 @@
 namespace promotion {
 
 inline constexpr store::SettingsRow settings_rows[] = {
+    {.id = "local-time", .is_unasked = true},
     {.id = "promotion-media:", .refusal = "Use the media library permission setting"},
 };
 

@@ -13,12 +13,13 @@ namespace store {
 namespace {
 
 constexpr SettingsRow own[] = {
-    {.id = "local-preferences", .shown = nothing},
-    {.id = "seed-complete", .kept = nothing},
-    {.id = "placeholder-accounts-dropped", .kept = nothing},
-    {.id = "runs-trimmed", .kept = nothing},
-    {.id = "restored-copy", .refusal = by_the_app, .kept = nothing},
-    {.id = "migration:", .kind = "migration", .kept = nothing},
+    {.id = "local-preferences", .shown = nothing, .is_unasked = true},
+    {.id = "seed-complete", .kept = nothing, .is_unasked = true},
+    {.id = "placeholder-accounts-dropped", .kept = nothing, .is_unasked = true},
+    {.id = "runs-trimmed", .kept = nothing, .is_unasked = true},
+    {.id = "restored-copy", .refusal = by_the_app, .kept = nothing, .is_unasked = true},
+    {.id = "migration:", .kind = "migration", .kept = nothing, .is_unasked = true},
+    {.id = "ui-language", .is_unasked = true},
 };
 
 std::vector<SettingsRow> all{std::begin(own), std::end(own)};
@@ -150,6 +151,13 @@ void keep_todays_settings(Connection* today, Connection& copy) {
             delete_record(copy, Table::settings, entry.id);
         }
     }
+}
+
+bool is_written_unasked(std::string_view id) {
+    const Json row{{"id", id}};
+    return std::ranges::any_of(all, [&](const SettingsRow& entry) {
+        return (entry.is_unasked || entry.is_todays) && fits(entry, row);
+    });
 }
 
 void forget_account_in_settings(Connection& db, std::string_view account) {

@@ -44,6 +44,7 @@ struct SettingsRow {
     void (*interrupted)(Json& row) = nullptr;  // what a running one says after the app ended
     void (*restored)(Json& row) = nullptr;     // what becomes of it in a copy that is restored
     bool is_todays = false;                    // no copy brings it back: it stays as it is now
+    bool is_unasked = false;                   // the app writes it while the person only looks around
     WithoutAccount without_account = WithoutAccount::stays;
 };
 
@@ -80,6 +81,9 @@ void settle_restored_settings(Connection& db);
 // What no copy may bring back is as in the workspace that the copy replaces. Where nobody knows that any
 // more, it goes.
 void keep_todays_settings(Connection* today, Connection& copy);
+
+// Whether a change of that row tells nothing of what the person did.
+bool is_written_unasked(std::string_view id);
 
 void forget_account_in_settings(Connection& db, std::string_view account);
 

@@ -142,7 +142,7 @@ TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
         test.open_again();
         // What each start writes, and pages that are only looked at.
         save_record(*test.lock(), Table::attachments, {{"id", "promotion-media-runtime-host"}});
-        for (const char* const row : {"local-time", "files-folders"})
+        for (const char* const row : {"local-time", "files-folders", "migration:of-a-later-version"})
             save_record(*test.lock(), Table::settings, {{"id", row}});
         restore(*test.workspace, name);
     }

@@ -1,6 +1,7 @@
 #include "store/health/unchanged.h"
 
 #include "store/records.h"
+#include "store/settings_rows.h"
 
 namespace health {
 
@@ -8,18 +9,14 @@ namespace {
 
 constexpr const char* note = "restored-copy";
 
-// All that a person's work is in, without what the app writes by itself while they look around.
-constexpr const char* own_payloads[] = {
-    "agents",
-    "projects",
-    "memory",
-    "conversations",
-    "messages",
-    "organization",
-    "attachments WHERE id<>'promotion-media-runtime-host'",
-    "settings WHERE id NOT IN("
-    "'restored-copy','local-preferences','startup-times','runs-trimmed','ui-language','local-time',"
-    "'files-folders') AND id NOT LIKE 'account-%'"};
+// All that a person's work is in, beside settings.
+constexpr const char* own_payloads[] = {"agents",
+                                        "projects",
+                                        "memory",
+                                        "conversations",
+                                        "messages",
+                                        "organization",
+                                        "attachments WHERE id<>'promotion-media-runtime-host'"};
 
 // Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
 std::string contents_of(store::Connection& db) {
@@ -28,6 +25,10 @@ std::string contents_of(store::Connection& db) {
         store::Rows rows = db.query("SELECT substr(payload,1,8) FROM main." + std::string{payloads});
         while (rows.next())
             sum += store::payload_digest(rows.text(0));
+    }
+    store::Rows settings = db.query("SELECT substr(payload,1,8),id FROM main.settings");
+    while (settings.next()) {
+        if (!store::is_written_unasked(settings.text(1))) sum += store::payload_digest(settings.text(0));
     }
     return std::to_string(sum);
 }
