@@ -24,14 +24,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view sealed_ending = ".sealed";
-
 std::mutex mutex;
 std::condition_variable changed;
 std::multiset<std::string> under_way;
 
 bool is_sealed(const fs::path& file) {
-    return file.native().ends_with(sealed_ending);
+    return file.native().ends_with(store::put_away_ending);
 }
 
 // Links are none.
@@ -51,7 +49,7 @@ std::vector<fs::path> files_of(const KeptSession& session) {
 }
 
 void seal_away(const fs::path& file) {
-    const fs::path sealed = file.string() + std::string{sealed_ending};
+    const fs::path sealed = file.string() + std::string{store::put_away_ending};
     std::error_code error;
     try {
         platform::seal_file(file, sealed);
@@ -84,10 +82,6 @@ std::unordered_set<std::string> readable_threads(const fs::path& home) {
     return threads;
 }
 
-std::string as_name(std::string_view name) {
-    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
-}
-
 std::vector<std::string> texts(store::Connection& db, const std::string& question) {
     std::vector<std::string> all;
     store::Rows rows = db.query(question);
@@ -103,9 +97,10 @@ bool has_column(store::Connection& db, const std::string& table, const char* col
 void forget_history(store::Connection& db, const std::unordered_set<std::string>& kept) {
     for (const std::string& table : texts(db, "SELECT name FROM sqlite_master WHERE type='table'")) {
         if (!has_column(db, table, "thread_id")) continue;
-        for (const std::string& thread : texts(db, "SELECT DISTINCT thread_id FROM " + as_name(table)))
+        for (const std::string& thread :
+             texts(db, "SELECT DISTINCT thread_id FROM " + store::in_quotes(table)))
             if (!kept.contains(thread))
-                db.run("DELETE FROM " + as_name(table) + " WHERE thread_id=?1", thread);
+                db.run("DELETE FROM " + store::in_quotes(table) + " WHERE thread_id=?1", thread);
     }
 }
 

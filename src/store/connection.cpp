@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/text.h"
 #include "store/damage.h"
 #include "store/disk_room.h"
 #include "store/outside_writes.h"
@@ -38,6 +39,10 @@ void make_private_file(const std::filesystem::path& file) {
 }
 
 }  // namespace
+
+std::string in_quotes(std::string_view name) {
+    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
+}
 
 bool came_upon_damage(const std::filesystem::path& file) {
     return std::exchange(damaged_file, {}) == file;

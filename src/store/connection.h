@@ -20,6 +20,9 @@ namespace store {
 // What the user reads for every failure of the database itself.
 inline constexpr const char* database_failure = "Local database operation failed; data was not reset";
 
+// The name of a table, column or index in a statement, whatever signs it has.
+std::string in_quotes(std::string_view name);
+
 struct Blob {
     std::string_view bytes;
 };

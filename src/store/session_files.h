@@ -10,6 +10,8 @@ namespace store {
 
 // Agent programs log each session in a file that is named after it: "ID.jsonl", and "ID.jsonl.sealed" once it
 // was put away. Codex writes more before the id.
+inline constexpr std::string_view put_away_ending = ".sealed";
+
 enum class SessionKind { codex, other };
 bool is_file_of_session(std::string_view file_name, std::string_view session, SessionKind kind);
 

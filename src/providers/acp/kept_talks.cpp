@@ -60,10 +60,6 @@ std::vector<fs::path> files_of(const fs::path& folder, std::string_view session)
     return found;
 }
 
-std::string as_name(std::string_view name) {
-    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
-}
-
 // Rows that name the session belong to it alone.
 void forget_in(const fs::path& file, const std::string& session) {
     store::Connection db{file, store::Connection::read_write};
@@ -76,8 +72,8 @@ void forget_in(const fs::path& file, const std::string& session) {
             "SELECT m.name,c.name FROM sqlite_master m,pragma_table_info(m.name) c WHERE m.type='table' AND "
             "c.name IN ('id','thread_id','session_id','aggregate_id')");
         while (rows.next())
-            deletions.push_back("DELETE FROM " + as_name(rows.text(0)) + " WHERE " + as_name(rows.text(1)) +
-                                "=?1");
+            deletions.push_back("DELETE FROM " + store::in_quotes(rows.text(0)) + " WHERE " +
+                                store::in_quotes(rows.text(1)) + "=?1");
     }
     store::Savepoint savepoint{db, "forget"};
     for (const std::string& deletion : deletions)

@@ -10,6 +10,8 @@ namespace health {
 
 namespace {
 
+using store::in_quotes;
+
 std::string_view text_of(sqlite3_stmt* row, int column) {
     const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, column));
     return {bytes, static_cast<std::size_t>(sqlite3_column_bytes(row, column))};
@@ -39,10 +41,6 @@ Statement prepare(store::Connection& db, const std::string& sql) {
     sqlite3_stmt* statement = nullptr;
     sqlite3_prepare_v2(db.handle(), sql.c_str(), -1, &statement, nullptr);
     return {statement, &sqlite3_finalize};
-}
-
-std::string in_quotes(std::string_view name) {
-    return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
 }
 
 DamagedTable::DamagedTable(store::Connection& db, const std::string& name)

@@ -14,8 +14,6 @@ namespace health {
 using Statement = std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)>;
 Statement prepare(store::Connection& db, const std::string& sql);  // null when it cannot be had
 
-std::string in_quotes(std::string_view name);  // a table's, column's or index's name in a statement
-
 class DamagedTable {
   public:
     // Fails when its columns cannot be had.

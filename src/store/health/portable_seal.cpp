@@ -15,6 +15,7 @@ namespace health {
 namespace {
 
 using store::Connection;
+using store::in_quotes;
 
 constexpr std::string_view mark = "TVP1";
 constexpr std::size_t nonce_size = 12;

@@ -16,6 +16,7 @@ namespace health {
 namespace {
 
 using store::Connection;
+using store::in_quotes;
 
 struct Entry {
     std::string type;
