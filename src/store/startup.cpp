@@ -6,6 +6,7 @@
 #include "base/time.h"
 #include "store/chats/titles.h"
 #include "store/deletion.h"
+#include "store/imports/imports.h"
 #include "store/imports/steps.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
@@ -107,7 +108,7 @@ struct Unfinished {
 std::vector<Unfinished> unfinished_work() {
     return {
         {Table::tasks, {.statuses = abandoned_task_states}, {{"error", interrupted_run}}},
-        {Table::import_jobs, {.statuses = {"ready", "committing", "analyzing"}}, Json::object()},
+        {Table::import_jobs, {.statuses = unfinished_import_states}, Json::object()},
     };
 }
 

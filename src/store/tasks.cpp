@@ -7,15 +7,15 @@
 #include "base/ids.h"
 #include "base/parallel.h"
 #include "store/quick_record.h"
+#include "store/task_members.h"
 
 namespace store {
 
 namespace {
 
 constexpr std::array<std::string_view, 10> left_out = {
-    "requestMessages",    "nativeSkills",    "logs",           "diff",
-    "accountSnapshot",    "contextSnapshot", "projectContext", "environmentBindings",
-    "connectionBindings", "earlierParts"};
+    task::messages,   task::earlier_messages, task::earlier_parts,  task::packages, task::account,
+    "projectContext", "environmentBindings",  "connectionBindings", "logs",         "diff"};
 
 struct TaskList {
     std::shared_ptr<const RowList<KnownTask>> tasks = std::make_shared<const RowList<KnownTask>>();

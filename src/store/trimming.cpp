@@ -8,6 +8,7 @@
 #include "store/chats/search.h"
 #include "store/quick_record.h"
 #include "store/records.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 
 namespace store {
@@ -17,7 +18,7 @@ namespace {
 constexpr std::int64_t month = 2'592'000;
 constexpr auto longest_step = std::chrono::milliseconds{4};
 constexpr const char* progress_row = "runs-trimmed";
-constexpr std::string_view sent[] = {"requestMessages", "contextSnapshot", "projectContext"};
+constexpr std::string_view sent[] = {task::messages, task::earlier_messages, "projectContext"};
 
 bool is_filled(const Json& value) {
     const bool can_be_empty = value.is_string() || value.is_array();

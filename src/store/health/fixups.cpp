@@ -6,10 +6,12 @@
 #include "platform/seal.h"
 #include "store/chats/search.h"
 #include "store/health/unchanged.h"
+#include "store/imports/imports.h"
 #include "store/record_index.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
 #include "store/startup.h"
+#include "store/task_states.h"
 #include "store/unreadable.h"
 
 namespace health {
@@ -38,11 +40,11 @@ const std::vector<Rule>& rules() {
                  {"diagnostics",
                   "Restored from backup. Check connection before use; CLI credentials were not restored."}}},
         {.table = Table::tasks,
-         .statuses = {"queued", "running", "cancelling", "preparing-attachments"},
+         .statuses = store::abandoned_task_states,
          .now = {{"status", "interrupted"},
                  {"error", "Recovered from backup. Review before requesting a new run."}}},
         {.table = Table::import_jobs,
-         .statuses = {"ready", "analyzing", "committing"},
+         .statuses = store::unfinished_import_states,
          .now = {{"status", "interrupted"}}},
         {.table = Table::attachments,
          .kinds = {"post"},

@@ -13,6 +13,9 @@ namespace store {
 
 class Workspace;
 
+// Of a job that nothing more comes of when the app ends.
+inline const std::vector<std::string_view> unfinished_import_states = {"analyzing", "ready", "committing"};
+
 // A message and a conversation as an import reads them from its source. Times and source data are carried
 // along as the source wrote them.
 struct ImportedMessage {
