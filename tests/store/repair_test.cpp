@@ -1,5 +1,6 @@
 #include "store/health/repair.h"
 
+#include <fmt/format.h>
 #include <fstream>
 #include <gmock/gmock.h>
 
@@ -8,6 +9,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/damage.h"
+#include "store/deletion.h"
 #include "store/health/backup_preview.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
@@ -167,16 +169,38 @@ TEST(Repair, GivesMessagesWithoutAConversationANewOne) {
     EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());
 }
 
+std::int64_t first_page_of(const fs::path& file, const std::string& name) {
+    Connection db{file, Connection::read_only};
+    Rows rows = db.query("SELECT rootpage FROM sqlite_schema WHERE name=?1", name);
+    return rows.next() ? rows.integer(0) : 0;
+}
+
+TEST(Repair, LeavesAwayWhatWasDeletedWithItsChat) {
+    DamagedProfile profile{false};
+    profile.test.open_again();
+    const std::string deleted = profile.create_chat("a secret");
+    save_record(*profile.test.lock(), Table::tasks, {{"id", "run"}, {"conversationId", deleted}});
+    health::make_manual_copy(profile.file);
+    std::ignore = delete_conversation(*profile.test.lock(), deleted);
+    profile.test.workspace.reset();
+    for (const char* const table : {"messages", "tasks"}) {
+        for (const std::string& part : {std::string{table}, fmt::format("sqlite_autoindex_{}_1", table)}) {
+            const std::int64_t page = first_page_of(profile.file, part);
+            write_at(profile.file, static_cast<std::uintmax_t>(page - 1) * 4096, std::string(4096, 'x'));
+        }
+    }
+    const Json report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+    EXPECT_EQ(report["missing"], 0);
+    EXPECT_EQ(profile.start(), std::to_string(tasks));
+    Connection db{profile.file, Connection::read_only};
+    EXPECT_FALSE(conversation_exists(db, deleted));
+    EXPECT_EQ(load_messages(db, profile.conversation)["messages"][0]["text"], "first words");
+}
+
 // Changes rows of a table behind the back of the index over its ids.
 void change_unnoticed(const fs::path& file, const std::string& table, const std::string& sql) {
     const std::string index = "'sqlite_autoindex_" + table + "_1'";
-    std::int64_t root = 0;
-    {
-        Connection db{file, Connection::read_write};
-        Rows rows = db.query("SELECT rootpage FROM sqlite_schema WHERE name=" + index);
-        rows.next();
-        root = rows.integer(0);
-    }
+    const std::int64_t root = first_page_of(file, "sqlite_autoindex_" + table + "_1");
     const std::string of_table = " WHERE name='" + table + "';";
     run_sql(file, ("PRAGMA writable_schema=ON; UPDATE sqlite_schema SET sql=replace(sql,' PRIMARY KEY','')" +
                    of_table + "DELETE FROM sqlite_schema WHERE name=" + index)

@@ -9,6 +9,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/damaged_table.h"
 #include "store/health/lost_conversations.h"
+#include "store/quick_record.h"
 #include "store/schema.h"
 
 namespace health {
@@ -148,12 +149,13 @@ class Writer {
     throw Failure{"Cannot fully read " + table.name() + "; automatic repair stopped to avoid losing records"};
 }
 
-std::string key_in(const DamagedTable& table, sqlite3_stmt* row) {
-    if (table.key().empty()) return "";
-    const auto place = std::ranges::find(table.columns(), table.key()) - table.columns().begin();
-    const auto* const bytes =
-        reinterpret_cast<const char*>(sqlite3_column_text(row, static_cast<int>(place) + 1));
-    return bytes ? bytes : "";
+// The columns of `row` begin at `first`. Empty where the table has no such column.
+std::string text_in(const DamagedTable& table, sqlite3_stmt* row, int first, std::string_view column) {
+    const auto found = std::ranges::find(table.columns(), column);
+    if (found == table.columns().end()) return "";
+    const auto place = static_cast<int>(found - table.columns().begin()) + first;
+    const auto* const bytes = static_cast<const char*>(sqlite3_column_blob(row, place));
+    return {bytes, bytes + sqlite3_column_bytes(row, place)};
 }
 
 std::int64_t count_rows(Connection& copy, const std::string& table) {
@@ -167,7 +169,7 @@ void copy_table(Connection& copy, Table& table, Unreadable unreadable) {
     table.is_whole = table.source.read(breaks, [&](sqlite3_stmt* row) {
         const std::int64_t place = sqlite3_column_int64(row, 0);
         if (writer.write(row, 1, place)) return;
-        table.missing.push_back({key_in(table.source, row), place, true});
+        table.missing.push_back({text_in(table.source, row, 1, table.source.key()), place, true});
     });
     if (!table.is_whole && unreadable == Unreadable::refuse) refuse(table.source);
 
@@ -251,7 +253,36 @@ void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
     }
 }
 
-void fetch_from(Connection& backup, Connection& copy, Table& table) {
+// What went with a chat that was deleted is missing too, and does not come back either.
+class DeletedChats {
+  public:
+    DeletedChats(Connection& copy, const Table& chats) : chats_(chats), writer_(copy, chats.source) {}
+
+    // The columns of `row` begin at `first`.
+    bool had(const DamagedTable& table, sqlite3_stmt* row, int first) {
+        if (may_lack_more(chats_)) return false;  // nobody knows which were deleted
+        const std::string chat = chat_of(table, row, first);
+        return !chat.empty() && !writer_.has(chat) &&
+               std::ranges::none_of(chats_.missing, [&](const Missing& known) { return known.id == chat; });
+    }
+
+  private:
+    static std::string chat_of(const DamagedTable& table, sqlite3_stmt* row, int first) {
+        if (table.name() != "tasks" && table.name() != "agent_runs")
+            return text_in(table, row, first, "conversation_id");
+        try {
+            const store::QuickRecord run{text_in(table, row, first, "payload")};
+            return std::string{run.text("conversationId")};
+        } catch (const Failure&) {
+            return "";
+        }
+    }
+
+    const Table& chats_;
+    Writer writer_;
+};
+
+void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     if (table.missing.empty() || table.source.key().empty()) return;
     std::string sql = "SELECT ";
     for (const std::string& column : table.source.columns())
@@ -265,17 +296,20 @@ void fetch_from(Connection& backup, Connection& copy, Table& table) {
         sqlite3_bind_text(row.get(), 1, missing.id.data(), static_cast<int>(missing.id.size()),
                           SQLITE_TRANSIENT);
         const std::int64_t place = writer.is_taken(missing.row) ? anywhere : missing.row;
-        const bool is_back = sqlite3_step(row.get()) == SQLITE_ROW && writer.write(row.get(), 0, place);
+        const bool is_there = sqlite3_step(row.get()) == SQLITE_ROW;
+        const bool was_deleted = is_there && deleted.had(table.source, row.get(), 0);
+        const bool is_back = is_there && !was_deleted && writer.write(row.get(), 0, place);
         sqlite3_reset(row.get());
         table.from_backup += is_back ? 1 : 0;
-        return is_back;
+        return is_back || was_deleted;
     });
 }
 
 // A table that is gone from the layout has nothing that could tell what was in it.
-void fetch_table(Connection& backup, Connection& copy, Table& table) {
+void fetch_table(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     Writer writer{copy, table.source};
     DamagedTable{backup, table.source.name()}.read(DamagedTable::read_on, [&](sqlite3_stmt* row) {
+        if (deleted.had(table.source, row, 1)) return;
         if (writer.write(row, 1, sqlite3_column_int64(row, 0))) ++table.from_backup;
     });
     table.is_lost = false;
@@ -284,6 +318,9 @@ void fetch_table(Connection& backup, Connection& copy, Table& table) {
 // Whether one of them was sound.
 bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection& copy,
                    std::vector<Table>& tables) {
+    DeletedChats deleted{copy, *std::ranges::find(tables, "conversations", [](const Table& table) {
+                             return std::string_view{table.source.name()};
+                         })};
     bool found = false;
     for (const std::filesystem::path& path : backups) {
         const auto lacks = [](const Table& table) { return table.is_lost || !table.missing.empty(); };
@@ -292,9 +329,9 @@ bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection
             const BackupReader backup{path};
             verify_backup(*backup);
             for (Table& table : tables) {
-                if (table.is_lost) fetch_table(*backup, copy, table);
+                if (table.is_lost) fetch_table(*backup, copy, table, deleted);
                 if (!found) note_unknown_losses(*backup, copy, table);
-                fetch_from(*backup, copy, table);
+                fetch_from(*backup, copy, table, deleted);
             }
             found = true;
         } catch (const Failure&) {
