@@ -25,6 +25,7 @@ namespace {
 constexpr std::size_t key_size = crypto_aead_xchacha20poly1305_ietf_KEYBYTES;
 constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
+static_assert(seal_size == nonce_size + tag_size);
 
 void read_key(std::string& key) {
     if (::sodium_init() < 0) throw Failure{sealing_failure};

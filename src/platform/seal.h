@@ -22,6 +22,7 @@ void make_key();
 // Both fail with this, also when there is no key.
 inline constexpr const char* sealing_failure = "Windows data protection failed; local data was not reset";
 std::string seal(std::string_view text);
+inline constexpr std::size_t seal_size = 40;  // by which it makes a text longer
 std::string open_sealed(std::string_view sealed);
 
 // Hides what is of use to this process alone: its key is nowhere else.

@@ -1,25 +1,27 @@
 #include "store/temporary_files.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <new>
+#include <optional>
 #include <sqlite3.h>
 #include <unordered_map>
 
 #include "platform/seal.h"
+#include "store/sealed_blocks.h"
 
 namespace store {
 
 namespace {
 
-constexpr std::size_t block_size = 4096;
-using Block = std::array<char, block_size>;
+constexpr std::size_t block_size = std::tuple_size_v<Block>;
 
-// A file of whole blocks. Each is hidden anew whenever it is written.
+// A file of whole blocks. Each is hidden anew whenever it is written. Where there is a saved file, it begins
+// with what that holds; what a new one gets goes into it.
 class Blocks {
   public:
-    explicit Blocks(sqlite3_file* file) : file_(file) {}
+    Blocks(sqlite3_file* file, std::optional<SealedBlocks> saved)
+        : file_(file), saved_(std::move(saved)), size_(saved_ ? saved_->count() * block_size : 0) {}
 
     int read(char* bytes, std::size_t count, std::size_t offset) {
         const std::size_t end = std::min(offset + count, size_);
@@ -46,7 +48,7 @@ class Blocks {
                 if (const int problem = load(place / block_size, block)) return problem;
             }
             std::memcpy(block.data() + place % block_size, bytes + done, part);
-            save(place / block_size, block);
+            if (const int problem = save(place / block_size, block)) return problem;
             done += part;
         }
         size_ = std::max(size_, offset + count);
@@ -66,6 +68,8 @@ class Blocks {
   private:
     int load(std::size_t number, Block& block) {
         if (number >= times_written_.size() || times_written_[number] == 0) {
+            if (saved_ && number < saved_->count())
+                return saved_->read(number, block) ? SQLITE_OK : SQLITE_IOERR_READ;
             block.fill(0);
             return SQLITE_OK;
         }
@@ -82,7 +86,8 @@ class Blocks {
     }
 
     // A full disk must not refuse what a person saves: what finds no room there stays in memory.
-    void save(std::size_t number, Block& block) {
+    int save(std::size_t number, Block& block) {
+        if (saved_ && saved_->is_new()) return saved_->write(number, block) ? SQLITE_OK : SQLITE_FULL;
         if (number >= times_written_.size()) times_written_.resize(number + 1);
         ++times_written_[number];
         Block hidden = block;
@@ -93,13 +98,15 @@ class Blocks {
         } else {
             kept_[number] = block;
         }
+        return SQLITE_OK;
     }
 
     sqlite3_file* file_;
+    std::optional<SealedBlocks> saved_;
     platform::PassingSeal seal_;
     std::vector<std::uint32_t> times_written_;  // by block
     std::unordered_map<std::size_t, Block> kept_;
-    std::size_t size_ = 0;
+    std::size_t size_;
 };
 
 // SQLite gives the room for it, and for the file that it uses, right behind it.
@@ -170,13 +177,19 @@ sqlite3_vfs* system_files() {
 }
 
 int open_file(sqlite3_vfs*, const char* name, sqlite3_file* file, int flags, int* opened) {
+    constexpr int without_name = SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_EXCLUSIVE |
+                                 SQLITE_OPEN_DELETEONCLOSE | SQLITE_OPEN_TEMP_DB;
     sqlite3_vfs* const files = system_files();
-    if (name) return files->xOpen(files, name, file, flags, opened);
+    const bool is_saved = name && std::string_view{name}.ends_with(sealed_ending);
+    if (name && !is_saved) return files->xOpen(files, name, file, flags, opened);
     file->pMethods = nullptr;
     auto* const used = reinterpret_cast<sqlite3_file*>(reinterpret_cast<char*>(file) + room);
-    if (const int problem = files->xOpen(files, nullptr, used, flags, opened)) return problem;
+    if (const int problem = files->xOpen(files, nullptr, used, is_saved ? without_name : flags, opened))
+        return problem;
     return without_exceptions([&] {
-        static_cast<HiddenFile*>(file)->blocks = new Blocks{used};
+        std::optional<SealedBlocks> saved;
+        if (is_saved) saved.emplace(name);
+        static_cast<HiddenFile*>(file)->blocks = new Blocks{used, std::move(saved)};
         file->pMethods = &methods;
         return SQLITE_OK;
     });

@@ -49,6 +49,7 @@ class Workspace {
     std::mutex& importing() { return importing_; }
 
     const std::filesystem::path& file() const { return file_; }
+    bool was_first() const { return first_.has_value(); }  // to open the file for writing
 
   private:
     void clear_left_imports(const std::stop_token& stop);

@@ -62,7 +62,7 @@ TEST(Search, IndexStaysInFewPartsWithLongTexts) {
             text += std::to_string((i * 7 + word * word) % 30'011) + "th ";
         index_text(*db, "tasks", std::to_string(i), text);
     }
-    Rows parts = db->query("SELECT count(DISTINCT segid) FROM temp.search_words_idx");
+    Rows parts = db->query("SELECT count(DISTINCT segid) FROM search.words_idx");
     ASSERT_TRUE(parts.next());
     EXPECT_LT(parts.integer(0), 50);
 }

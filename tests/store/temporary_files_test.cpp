@@ -20,7 +20,7 @@ std::string text(int number) {
 
 // More than SQLite keeps in memory.
 void index_much(store::Connection& db) {
-    db.script("PRAGMA temp.cache_size=-500");
+    db.script("PRAGMA search.cache_size=-500");
     for (int i = first_text; i <= last_text; ++i)
         index_text(db, "conversation", "chat-" + std::to_string(i), text(i));
 }

@@ -15,15 +15,6 @@ namespace {
 constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
                                                  "text", "prompt",      "output"};
 
-// Which entry a row of words belongs to. Numbers are never used twice: words stay in the index when their
-// entry goes or changes, and lead to no entry then.
-struct WordRows {
-    std::vector<std::uint32_t> entry_of_row{0};
-    std::vector<std::uint32_t> message_of_row{0};  // its row in the table; 0 for other texts
-    std::uint32_t last_entry = 0;
-    std::size_t untidied = 0;  // bytes of text since the index was last tidied
-};
-
 // Scripts that leave no gaps between words. Each of their letters counts as a word, so that what is looked
 // for is found anywhere in a sentence.
 bool is_written_without_gaps(char32_t c) {
@@ -41,7 +32,7 @@ bool is_written_without_gaps(char32_t c) {
 }
 
 std::optional<std::uint32_t> entry_of(Connection& db, std::string_view kind, std::string_view id) {
-    Rows rows = db.query("SELECT number FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
+    Rows rows = db.query("SELECT number FROM search.entries WHERE id=?1 AND kind=?2", id, kind);
     if (!rows.next()) return std::nullopt;
     return static_cast<std::uint32_t>(rows.integer(0));
 }
@@ -51,7 +42,8 @@ void add_words(Connection& db, std::uint32_t entry, std::string_view text, std::
     const auto row = static_cast<std::int64_t>(rows.entry_of_row.size());
     rows.entry_of_row.push_back(entry);
     rows.message_of_row.push_back(static_cast<std::uint32_t>(message));
-    db.run("INSERT INTO temp.search_words(rowid,text) VALUES(?1,?2)", row, text);
+    db.run("INSERT INTO search.words(rowid,text) VALUES(?1,?2)", row, text);
+    if (rows.is_made_at_once) return;
     // Each transaction makes a part of the index, a long text a large one. SQLite takes 2000 parts; with more
     // nothing could be written any more.
     constexpr std::size_t between_tidying = 16'000;
@@ -68,7 +60,7 @@ std::int64_t hash_of(std::string_view text) {
 void add_entry(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
     const std::uint32_t entry = ++db.derived<WordRows>().last_entry;
     add_words(db, entry, as_indexed(text));
-    db.run("INSERT INTO temp.search_entries VALUES(?1,?2,?3,?4)", static_cast<std::int64_t>(entry), id, kind,
+    db.run("INSERT INTO search.entries VALUES(?1,?2,?3,?4)", static_cast<std::int64_t>(entry), id, kind,
            hash_of(text));
 }
 
@@ -127,34 +119,50 @@ std::string match_expression(std::string_view query, std::string_view between) {
     return expression;
 }
 
+void attach_words(Connection& db, std::string_view file) {
+    db.run("ATTACH ?1 AS search", file);
+    set_up_words(db);
+}
+
+// A journal in a file would show the words.
+void set_up_words(Connection& db) {
+    db.script(
+        "PRAGMA search.journal_mode=MEMORY; PRAGMA search.synchronous=OFF; PRAGMA search.cache_size=-24000;"
+        "PRAGMA search.locking_mode=EXCLUSIVE");
+}
+
 // The index keeps no copy of the texts. An entry knows by its hash whether the text is still the same; all
 // messages of a conversation share one entry.
 //
 // SQLite would merge the parts of the index whenever it has many, for a tenth of a second at a time. Instead
 // it is told to merge a little with every few texts. The index of two letters makes short beginnings as fast
 // as whole words.
-void open_search_index(Connection& db) {
+void make_word_tables(Connection& db) {
     db.script(
-        "PRAGMA temp.cache_size=-24000; PRAGMA temp.journal_mode=MEMORY;"
-        "CREATE VIRTUAL TABLE temp.search_words USING fts5(text,content='',prefix='2',"
+        "CREATE VIRTUAL TABLE search.words USING fts5(text,content='',prefix='2',"
         "tokenize='unicode61 remove_diacritics 2');"
-        "INSERT INTO temp.search_words(search_words,rank) VALUES('automerge',0);"
-        "INSERT INTO temp.search_words(search_words,rank) VALUES('crisismerge',200);"
-        "CREATE TABLE temp.search_entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,hash INTEGER);"
-        "CREATE INDEX temp.search_entry_ids ON search_entries(id);");
+        "INSERT INTO search.words(words,rank) VALUES('automerge',0);"
+        "INSERT INTO search.words(words,rank) VALUES('crisismerge',200);"
+        "CREATE TABLE search.entries(number INTEGER PRIMARY KEY,id TEXT,kind TEXT,hash INTEGER);"
+        "CREATE INDEX search.entry_ids ON entries(id);");
+}
+
+void open_search_index(Connection& db) {
+    attach_words(db, "");
+    make_word_tables(db);
 }
 
 bool tidy_index(Connection& db) {
     constexpr int pages = 16;
     const sqlite3_int64 before = sqlite3_total_changes64(db.handle());
-    db.run("INSERT INTO temp.search_words(search_words,rank) VALUES('merge',?1)", pages);
+    db.run("INSERT INTO search.words(words,rank) VALUES('merge',?1)", pages);
     return sqlite3_total_changes64(db.handle()) - before >= 2;  // one is the command itself
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {
     {
-        Rows same = db.query("SELECT 1 FROM temp.search_entries WHERE id=?1 AND kind=?2 AND hash=?3", id,
-                             kind, hash_of(text));
+        Rows same = db.query("SELECT 1 FROM search.entries WHERE id=?1 AND kind=?2 AND hash=?3", id, kind,
+                             hash_of(text));
         if (same.next()) return;
     }
     forget_text(db, kind, id);
@@ -166,15 +174,19 @@ void index_text_if_missing(Connection& db, std::string_view kind, std::string_vi
     if (!entry_of(db, kind, id)) add_entry(db, kind, id, text);
 }
 
+void forget_entry(Connection& db, std::uint32_t number) {
+    db.run("DELETE FROM search.entries WHERE number=?1", std::int64_t{number});
+}
+
 void forget_text(Connection& db, std::string_view kind, std::string_view id) {
-    db.run("DELETE FROM temp.search_entries WHERE id=?1 AND kind=?2", id, kind);
+    db.run("DELETE FROM search.entries WHERE id=?1 AND kind=?2", id, kind);
 }
 
 void index_message(Connection& db, std::string_view conversation, std::string_view text, std::int64_t row) {
     std::optional<std::uint32_t> entry = entry_of(db, "message", conversation);
     if (!entry) {
         entry = ++db.derived<WordRows>().last_entry;
-        db.run("INSERT INTO temp.search_entries(number,id,kind) VALUES(?1,?2,'message')",
+        db.run("INSERT INTO search.entries(number,id,kind) VALUES(?1,?2,'message')",
                static_cast<std::int64_t>(*entry), conversation);
     }
     add_words(db, *entry, as_indexed(text), row);
@@ -182,7 +194,7 @@ void index_message(Connection& db, std::string_view conversation, std::string_vi
 
 void forget_conversation_text(Connection& db, std::string_view conversation) {
     forget_text(db, "conversation", conversation);
-    db.run("DELETE FROM temp.search_entries WHERE id=?1 AND kind='message'", conversation);
+    db.run("DELETE FROM search.entries WHERE id=?1 AND kind='message'", conversation);
 }
 
 bool is_searched(Table table) {
@@ -215,12 +227,12 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
     const WordRows& known = db.derived<WordRows>();
     std::vector<bool> is_found(known.last_entry + 1);
     std::unordered_set<std::string> ids;
-    Rows rows = db.query("SELECT rowid FROM temp.search_words WHERE search_words MATCH ?1", expression);
+    Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1", expression);
     while (ids.size() < most && rows.next()) {
         const std::uint32_t entry = known.entry_of_row[static_cast<std::size_t>(rows.integer(0))];
         if (is_found[entry]) continue;
         is_found[entry] = true;
-        Rows id = db.query("SELECT id FROM temp.search_entries WHERE number=?1 AND (?2='' OR kind=?2)",
+        Rows id = db.query("SELECT id FROM search.entries WHERE number=?1 AND (?2='' OR kind=?2)",
                            static_cast<std::int64_t>(entry), kind);
         if (id.next()) ids.insert(id.text_copy(0));
     }
@@ -231,13 +243,12 @@ std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::s
     constexpr int most = 3000;
     std::vector<FoundMessage> found;
     const WordRows& known = db.derived<WordRows>();
-    Rows rows =
-        db.query("SELECT rowid FROM temp.search_words WHERE search_words MATCH ?1 ORDER BY rank LIMIT ?2",
-                 match_expression(base::join(words, " "), " OR "), most);
+    Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1 ORDER BY rank LIMIT ?2",
+                         match_expression(base::join(words, " "), " OR "), most);
     while (rows.next()) {
         const auto row = static_cast<std::size_t>(rows.integer(0));
         if (known.message_of_row[row] == 0) continue;
-        Rows id = db.query("SELECT id FROM temp.search_entries WHERE number=?1",
+        Rows id = db.query("SELECT id FROM search.entries WHERE number=?1",
                            static_cast<std::int64_t>(known.entry_of_row[row]));
         if (id.next()) found.push_back({id.text_copy(0), std::int64_t{known.message_of_row[row]}});
     }
@@ -246,9 +257,8 @@ std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::s
 
 bool is_common_word(Connection& db, std::string_view word) {
     constexpr int many = 20'000;
-    Rows rows = db.query(
-        "SELECT count(*) FROM (SELECT 1 FROM temp.search_words WHERE search_words MATCH ?1 LIMIT ?2)",
-        match_expression(word), many + 1);
+    Rows rows = db.query("SELECT count(*) FROM (SELECT 1 FROM search.words WHERE words MATCH ?1 LIMIT ?2)",
+                         match_expression(word), many + 1);
     return rows.next() && rows.integer(0) > many;
 }
 
@@ -268,7 +278,7 @@ void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t l
 }
 
 void index_all_later(Connection& db) {
-    db.script("DROP TABLE IF EXISTS temp.search_words; DROP TABLE IF EXISTS temp.search_entries;");
+    db.script("DETACH search");
     open_search_index(db);
     db.derived<IndexWork>() = {};
     db.derived<WordRows>() = {};

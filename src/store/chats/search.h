@@ -6,7 +6,7 @@
 
 namespace store {
 
-// The words of conversations, messages, agents, projects, memory notes and tasks, in the connection's memory.
+// The words of conversations, messages, agents, projects, memory notes and tasks, for this connection alone.
 // A background thread fills it after the start (search_indexer.h); the writers keep it in step.
 void open_search_index(Connection& db);  // once, for the writing connection
 bool tidy_index(Connection& db);         // a little, now and then; false when nothing is left to do

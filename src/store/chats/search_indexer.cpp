@@ -3,96 +3,36 @@
 #include <chrono>
 
 #include "base/failure.h"
-#include "store/chats/conversations.h"
-#include "store/chats/organization.h"
-#include "store/chats/search_work.h"
-#include "store/quick_record.h"
+#include "platform/behind_others.h"
+#include "store/chats/saved_words.h"
+#include "store/chats/searched_texts.h"
+#include "store/disk_room.h"
 
 namespace store {
 
 namespace {
 
+namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
 // The lock is held a little longer: SQLite writes the words of a step at its end.
 constexpr auto longest_step = std::chrono::milliseconds{2};
 
-struct Entry {
-    std::string kind;
-    std::string id;
-    std::string text;
-    std::int64_t row = 0;  // of a message
-};
-
-struct Batch {
-    std::vector<Entry> entries;
-    std::int64_t last_row = 0;
-    bool is_end = false;
-    bool has_unreadable = false;
-};
-
-struct Source {
-    const char* select;  // rowid, id, payload and whatever the reader needs
-    Entry (*read)(const Rows& row);
-};
-
-Entry read_conversation(const Rows& row) {
-    const Json organization = row.is_null(3) ? *no_organization() : open_payload(row.text(3));
-    return {"conversation", row.text_copy(1), searchable_text(open_payload(row.text(2)), organization)};
+std::uintmax_t size_of(const fs::path& file) {
+    std::error_code missing;
+    const std::uintmax_t size = fs::file_size(file, missing);
+    return missing ? 0 : size;
 }
 
-Entry read_message(const Rows& row) {
-    return {"message", row.text_copy(1), std::string{QuickRecord{row.text(2)}.text("text")}, row.integer(0)};
+// A small one is indexed within a second or two.
+bool is_worth_saving(const fs::path& workspace) {
+    return size_of(workspace) >= 16 << 20 && has_room(workspace, size_of(workspace));
 }
 
-template <Table table>
-Entry read_record(const Rows& row) {
-    const QuickRecord record{row.text(2)};
-    return {name_of(table), name_of(table) + (":" + row.text_copy(1)),
-            searchable_text([&](std::string_view member) { return record.text(member); })};
-}
-
-const Source& source_of(IndexPart::Source source) {
-    static constexpr Source sources[] = {
-        {"SELECT c.rowid,c.id,c.payload,o.payload FROM conversations c LEFT JOIN organization o ON "
-         "o.conversation_id=c.id WHERE c.rowid<?1 AND c.rowid>=?2 ORDER BY c.rowid DESC",
-         read_conversation},
-        // An import writes messages before their conversations.
-        {"SELECT rowid,conversation_id,payload FROM messages WHERE rowid<?1 AND rowid>=?2 AND "
-         "EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid DESC",
-         read_message},
-        {"SELECT rowid,id,payload FROM agents WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
-         read_record<Table::agents>},
-        {"SELECT rowid,id,payload FROM projects WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
-         read_record<Table::projects>},
-        {"SELECT rowid,id,payload FROM memory WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
-         read_record<Table::memory>},
-        {"SELECT rowid,id,payload FROM tasks WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid DESC",
-         read_record<Table::tasks>},
-    };
-    return sources[source];
-}
-
-Batch read_batch(Connection& reader, const IndexPart& part) {
-    constexpr std::size_t most_rows = 1000;
-    constexpr std::size_t most_bytes = 4 << 20;
-    const Source& source = source_of(part.source);
-    Batch batch;
-    std::size_t bytes = 0;
-    Rows rows = reader.query(source.select, part.before, part.first);
-    for (std::size_t count = 0; count < most_rows && bytes < most_bytes; ++count) {
-        if (!rows.next()) {
-            batch.is_end = true;
-            break;
-        }
-        batch.last_row = rows.integer(0);
-        bytes += rows.text(2).size();
-        try {
-            batch.entries.push_back(source.read(rows));
-        } catch (const Failure&) {
-            batch.has_unreadable = true;  // the others can still be found
-        }
-    }
-    return batch;
+// What was deleted leaves the file within a week.
+bool is_old(const fs::path& file) {
+    std::error_code missing;
+    const fs::file_time_type time = fs::last_write_time(file, missing);
+    return missing || fs::file_time_type::clock::now() - time > std::chrono::days{7};
 }
 
 }  // namespace
@@ -109,9 +49,69 @@ void SearchIndexer::work(const std::stop_token& stop) {
         }
         while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
         }
+        if (!stop.stop_requested() && std::exchange(is_outdated_, false))
+            platform::behind_others([&] { return save(stop); });
     } catch (const Failure&) {
         note_stop();
     }
+}
+
+// False when it could not be done: then all is indexed in short steps.
+bool SearchIndexer::save(const std::stop_token& stop) {
+    if (!is_worth_saving(workspace_.file())) {
+        std::error_code ignored;
+        fs::remove(saved_words(workspace_.file()), ignored);
+        return false;
+    }
+    try {
+        save_words(workspace_.file(), stop);
+        return !stop.stop_requested();
+    } catch (const std::exception&) {
+        return false;  // a full disk, above all
+    }
+}
+
+void SearchIndexer::begin(const std::stop_token& stop, Connection& reader) {
+    if (!workspace_.was_first()) return;  // the other process sees to the file
+    const fs::path saved = saved_words(workspace_.file());
+    try {
+        if (are_words_sound(saved, stop) && take_up(saved, stop, reader, false)) return;
+        if (stop.stop_requested()) return;
+        if (save(stop) && take_up(saved, stop, reader, true)) return;
+    } catch (const Failure&) {
+        // What is not in the file is in the tables.
+    }
+    const auto db = workspace_.lock();
+    index_all_later(*db);
+    db->derived<IndexWork>().has_begun = true;
+}
+
+// False when too little of it is still true.
+bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, Connection& reader,
+                            bool is_new) {
+    std::uint64_t number = 0;
+    {
+        const auto db = workspace_.lock();
+        take_up_words(*db, saved);
+        number = db->derived<IndexWork>().number;
+    }
+    ComparedWords compared = compare_words(reader, saved, stop);
+    if (stop.stop_requested()) return true;
+    if (!is_new && compared.different > compared.same / 2) return false;
+    is_outdated_ = compared.different > compared.same / 32 || (compared.has_gone && is_old(saved));
+    for (auto entry = compared.gone.begin(); entry != compared.gone.end();) {
+        const auto db = workspace_.lock();
+        if (db->derived<IndexWork>().number != number) return true;  // the contents were replaced
+        const auto end = Clock::now() + longest_step;
+        Savepoint savepoint{*db, "forget_step", Savepoint::memory};
+        do
+            forget_entry(*db, *entry++);
+        while (entry != compared.gone.end() && Clock::now() < end);
+        savepoint.release();
+    }
+    const auto db = workspace_.lock();
+    if (db->derived<IndexWork>().number == number) note_compared(*db, std::move(compared));
+    return true;
 }
 
 void SearchIndexer::note_stop() {
@@ -125,39 +125,40 @@ void SearchIndexer::note_stop() {
 bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) {
     IndexPart part;
     std::uint64_t number = 0;
+    bool has_begun = true;
     {
         auto db = workspace_.lock();
-        const IndexWork& work = db->derived<IndexWork>();
+        IndexWork& work = db->derived<IndexWork>();
         if (work.parts.empty()) return false;
         part = work.parts.front();
         number = work.number;
+        has_begun = std::exchange(work.has_begun, true);
     }
-    const Batch batch = read_batch(reader, part);
-    for (std::size_t next = 0; next < batch.entries.size();) {
+    if (!has_begun) {
+        begin(stop, reader);
+        return !stop.stop_requested();
+    }
+    const SearchedTexts found = read_texts(reader, part);
+    for (std::size_t next = 0; next < found.texts.size();) {
         if (stop.stop_requested()) return false;
         auto db = workspace_.lock();
         if (db->derived<IndexWork>().number != number) return true;  // the contents were replaced
         const auto end = Clock::now() + longest_step;
         Savepoint savepoint{*db, "index_step", Savepoint::memory};
-        do {
-            const Entry& entry = batch.entries[next++];
-            if (part.source == IndexPart::messages) {
-                index_message(*db, entry.id, entry.text, entry.row);
-            } else {
-                index_text_if_missing(*db, entry.kind, entry.id, entry.text);
-            }
-        } while (next < batch.entries.size() && Clock::now() < end);
+        do
+            index(*db, found.texts[next++]);
+        while (next < found.texts.size() && Clock::now() < end);
         savepoint.release();
     }
     auto db = workspace_.lock();
     IndexWork& work = db->derived<IndexWork>();
     if (work.number != number) return true;
     work.has_stopped = false;
-    work.is_incomplete |= batch.has_unreadable;
-    if (batch.is_end) {
+    work.is_incomplete |= found.has_unreadable;
+    if (found.is_end) {
         work.parts.pop_front();
     } else {
-        work.parts.front().before = batch.last_row;
+        work.parts.front().before = found.last_row;
     }
     return !stop.stop_requested();
 }

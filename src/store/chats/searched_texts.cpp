@@ -1,0 +1,117 @@
+#include "store/chats/searched_texts.h"
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/chats/search.h"
+#include "store/quick_record.h"
+
+namespace store {
+
+namespace {
+
+struct Source {
+    const char* select;  // rowid, id, payload and a second one, each up to so many bytes
+    void (*read)(const Rows& row, SearchedText& text);
+};
+
+void read_conversation(const Rows& row, SearchedText& text) {
+    const Json organization = row.is_null(3) ? *no_organization() : open_payload(row.text(3));
+    text.kind = "conversation";
+    text.id = row.text(1);
+    text.text = searchable_text(open_payload(row.text(2)), organization);
+}
+
+void read_message(const Rows& row, SearchedText& text) {
+    text.kind = "message";
+    text.id = row.text(1);
+    text.text = QuickRecord{row.text(2)}.text("text");
+}
+
+template <Table table>
+void read_record(const Rows& row, SearchedText& text) {
+    const QuickRecord record{row.text(2)};
+    text.kind = name_of(table);
+    text.id = text.kind + ':' + row.text_copy(1);
+    text.text = searchable_text([&](std::string_view member) { return record.text(member); });
+}
+
+const Source& source_of(IndexPart::Source source) {
+    static constexpr Source sources[] = {
+        {"SELECT c.rowid,c.id,substr(c.payload,1,?3),substr(o.payload,1,?3) FROM conversations c LEFT JOIN "
+         "organization o ON o.conversation_id=c.id WHERE c.rowid<?1 AND c.rowid>=?2 ORDER BY c.rowid DESC",
+         read_conversation},
+        {"SELECT rowid,id,substr(payload,1,?3),NULL FROM agents WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid "
+         "DESC",
+         read_record<Table::agents>},
+        {"SELECT rowid,id,substr(payload,1,?3),NULL FROM projects WHERE rowid<?1 AND rowid>=?2 ORDER BY "
+         "rowid DESC",
+         read_record<Table::projects>},
+        {"SELECT rowid,id,substr(payload,1,?3),NULL FROM memory WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid "
+         "DESC",
+         read_record<Table::memory>},
+        // An import writes messages before their conversations.
+        {"SELECT rowid,conversation_id,substr(payload,1,?3),NULL FROM messages WHERE rowid<?1 AND rowid>=?2 "
+         "AND EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid DESC",
+         read_message},
+        {"SELECT rowid,id,substr(payload,1,?3),NULL FROM tasks WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid "
+         "DESC",
+         read_record<Table::tasks>},
+    };
+    return sources[source];
+}
+
+std::int64_t seal_of(const Rows& row) {
+    const std::string_view id = row.text(1);
+    const std::uint64_t seals[] = {base::quick_hash(id), payload_digest(row.text(2)),
+                                   row.is_null(3) ? 0 : payload_digest(row.text(3))};
+    return static_cast<std::int64_t>(base::quick_hash({reinterpret_cast<const char*>(seals), sizeof seals}));
+}
+
+}  // namespace
+
+SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
+    constexpr std::size_t most_rows = 1000;
+    constexpr std::size_t most_bytes = 4 << 20;
+    constexpr std::int64_t whole = std::numeric_limits<int>::max();
+    const Source& source = source_of(part.source);
+    SearchedTexts found;
+    std::size_t bytes = 0;
+    Rows rows = reader.query(source.select, part.before, part.first, whole);
+    for (std::size_t count = 0; count < most_rows && bytes < most_bytes; ++count) {
+        if (!rows.next()) {
+            found.is_end = true;
+            break;
+        }
+        found.last_row = rows.integer(0);
+        bytes += rows.text(2).size();
+        try {
+            SearchedText text{.source = part.source, .row = rows.integer(0), .seal = seal_of(rows)};
+            source.read(rows, text);
+            found.texts.push_back(std::move(text));
+        } catch (const Failure&) {
+            found.has_unreadable = true;  // the others can still be found
+        }
+    }
+    return found;
+}
+
+void index(Connection& db, const SearchedText& text) {
+    if (text.source == IndexPart::messages) {
+        index_message(db, text.id, text.text, text.row);
+    } else {
+        index_text_if_missing(db, text.kind, text.id, text.text);
+    }
+}
+
+void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
+                  const std::function<void(std::int64_t row, std::int64_t seal)>& look) {
+    constexpr std::int64_t beginning = sizeof(std::uint64_t);  // see payload_digest()
+    const IndexPart all{source};
+    Rows rows = reader.query(source_of(source).select, all.before, all.first, beginning);
+    while (!stop.stop_requested() && rows.next())
+        look(rows.integer(0), seal_of(rows));
+}
+
+}  // namespace store
