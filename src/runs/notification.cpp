@@ -31,27 +31,8 @@ std::string name_in(store::Connection& db, Table table, std::string_view id, std
     return std::string{record ? base::text(*record, "name", fallback) : fallback};
 }
 
-// "[text](target)" is read as its text.
-std::string without_link_targets(std::string_view text) {
-    std::string plain;
-    while (true) {
-        const std::size_t start = text.find('[');
-        const std::size_t middle = text.find("](", start);
-        const std::size_t end = text.find(')', middle);
-        if (start == std::string_view::npos || middle == std::string_view::npos ||
-            end == std::string_view::npos)
-            return plain.append(text);
-        const std::size_t last_start = text.rfind('[', middle);
-        plain.append(text.substr(0, last_start));
-        plain.append(text.substr(last_start + 1, middle - last_start - 1));
-        text.remove_prefix(end + 1);
-    }
-}
-
 // As many whole words as fit.
-std::string plain_beginning(std::string_view markdown) {
-    std::string text = without_link_targets(markdown);
-    std::erase_if(text, [](char c) { return c == '*' || c == '#' || c == '`'; });
+std::string beginning_of(std::string_view text) {
     std::string beginning;
     std::size_t length = 0;
     for (const std::string_view word : base::words(text)) {
@@ -79,7 +60,7 @@ std::string body_of(std::string_view language, const Json& task) {
     std::string_view answer = base::text(task, store::task::last_answer);
     if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");
     const std::string body = base::is_text(task, "status", "completed")
-                                 ? plain_beginning(without_marks(spoken(answer)))
+                                 ? beginning_of(read_aloud(answer))
                                  : failure_text(language, base::text(task, "failureKind", "other"));
     return body.empty() ? short_title(original_request(task)) : body;
 }

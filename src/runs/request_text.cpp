@@ -49,6 +49,23 @@ void cut_citations(std::string& line) {
     }
 }
 
+// "[text](target)" is read as its text.
+std::string without_link_targets(std::string_view text) {
+    std::string plain;
+    while (true) {
+        const std::size_t start = text.find('[');
+        const std::size_t middle = text.find("](", start);
+        const std::size_t end = text.find(')', middle);
+        if (start == std::string_view::npos || middle == std::string_view::npos ||
+            end == std::string_view::npos)
+            return plain.append(text);
+        const std::size_t last_start = text.rfind('[', middle);
+        plain.append(text.substr(0, last_start));
+        plain.append(text.substr(last_start + 1, middle - last_start - 1));
+        text.remove_prefix(end + 1);
+    }
+}
+
 }  // namespace
 
 std::string original_request(const Json& task) {
@@ -178,6 +195,12 @@ std::string without_marks(std::string_view answer) {
         kept.append(line).append("\n");
     }
     return std::string{base::trim_end(kept)};
+}
+
+std::string read_aloud(std::string_view answer) {
+    std::string text = without_link_targets(without_marks(spoken(answer)));
+    std::erase_if(text, [](char c) { return c == '*' || c == '#' || c == '`'; });
+    return text;
 }
 
 }  // namespace runs

@@ -59,4 +59,7 @@ std::string spoken(std::string_view answer);
 // An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
 std::string without_marks(std::string_view answer);
 
+// An answer in words alone, for lines that format nothing.
+std::string read_aloud(std::string_view answer);
+
 }  // namespace runs

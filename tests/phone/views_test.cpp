@@ -68,7 +68,7 @@ TEST_F(PhoneViews, HaveAllParts) {
 TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     save_run("old", "failed", now - 90'000);
     save_run("news", "completed", now * 1000,  // some write milliseconds
-             {{"output", "Look:\n```tavrel-news\n{\"summary\": \"Tea is cheap\"}\n```"},
+             {{"output", "Look:\n```tavrel-news\n{\"summary\": \"**Tea** is cheap\"}\n```"},
               {"generatedImages", {{{"path", "/tmp/a b.png"}}}}});
     save_run("summary", "running", now, {{"memorySummary", "chat"}});
     EXPECT_EQ(state()["agents"][0]["status"], "free");

@@ -9,6 +9,7 @@ import { Face } from "./Pictures";
 import { Choice } from "./Preferences";
 import css from "./phone.module.css";
 import { openInstead } from "./place";
+import { nameWishes } from "./talk/computer";
 import { createAgent, createProject, homeNow, useHome } from "./talk/home";
 
 /** A face that none of the agents wears yet. */
@@ -28,14 +29,17 @@ export function NewAgent({ project }: { project?: string }) {
   const [role, setRole] = useState("");
   const [chosen, setChosen] = useState(project);
   const [permission, setPermission] = useState<Permission>("ask");
+  const [nameOf] = useState(nameWishes);
   const [problem, setProblem] = useState<unknown>();
   const projectId = chosen ?? projects[0]?.id;
   const create = async () => {
     setProblem(undefined);
     try {
       // An agent works in a project. Whoever has none gets the first one with it.
-      const home = projectId ?? (await createProject(t("My project", "Můj projekt"), "")).id;
-      const { id } = await createAgent({ name, role, projectId: home, permission, avatar: face });
+      const first = { name: t("My project", "Můj projekt"), description: "" };
+      const home = projectId ?? (await createProject(first, nameOf(first))).id;
+      const agent = { name, role, projectId: home, permission, avatar: face };
+      const { id } = await createAgent(agent, nameOf(agent));
       openInstead({ kind: "chat", agent: id });
     } catch (failure) {
       setProblem(failure);

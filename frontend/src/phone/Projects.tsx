@@ -11,16 +11,19 @@ import { ProjectIcon } from "./Pictures";
 import { Sheet } from "./Sheet";
 import css from "./phone.module.css";
 import { open, usePlace } from "./place";
+import { nameWishes } from "./talk/computer";
 import { type Home, type Project, createProject, useHome } from "./talk/home";
 
 function NewProject({ onClose }: { onClose: () => void }) {
   const [name, setName] = useState("");
   const [about, setAbout] = useState("");
+  const [nameOf] = useState(nameWishes);
   const [problem, setProblem] = useState<unknown>();
   const create = async () => {
     setProblem(undefined);
     try {
-      const { id } = await createProject(name, about);
+      const project = { name, description: about };
+      const { id } = await createProject(project, nameOf(project));
       onClose();
       open({ kind: "project", id });
     } catch (failure) {

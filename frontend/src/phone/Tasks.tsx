@@ -98,7 +98,7 @@ export function Tasks() {
     { name: t("Agents do", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
   ];
   const coming = home ? comingToday(home) : [];
-  const add = (text: string) => saveTodo(readTask(text));
+  const add = (text: string, _: string[], request: string) => saveTodo(readTask(text), request);
   return (
     <>
       <div className={css.scroll}>

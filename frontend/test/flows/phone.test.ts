@@ -67,7 +67,13 @@ walk("a person answers an agent from a phone on another network, and its work go
   play("read", "sleep 60");
   await field.fill("Count the cups");
   await tap("Send");
+  // A phone on its side has room for the question and for those who work.
+  const upright = phone.viewportSize()!;
+  await phone.setViewportSize({ width: 840, height: 340 });
+  await tap("Back");
+  await phone.getByRole("button", { name: /^Ben / }).tap();
   await tap("Let it start");
+  await phone.setViewportSize(upright);
   await tap("Stop");
   await phone.getByText("You stopped this answer.").waitFor();
 

@@ -23,16 +23,15 @@ ShownRun read_run(const std::string& sealed) {
     const store::QuickRecord task{sealed};
     const Json request{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}};
     const Json activity = task.value("activity");
-    ShownRun shown{
-        .id = task.value("id"),
-        .conversation = task.value("conversationId"),
-        .request = base::collapse(runs::original_request(request), longest_request),
-        .answer = base::collapse(runs::without_marks(runs::spoken(task.text("output"))), longest_answer),
-        .last = activity.is_array() && !activity.empty()
-                    ? base::collapse(base::text(activity.back(), "text"), longest_activity)
-                    : "",
-        .image = first_image(task.value("generatedImages")),
-        .approval = nullptr};
+    ShownRun shown{.id = task.value("id"),
+                   .conversation = task.value("conversationId"),
+                   .request = base::collapse(runs::original_request(request), longest_request),
+                   .answer = base::collapse(runs::read_aloud(task.text("output")), longest_answer),
+                   .last = activity.is_array() && !activity.empty()
+                               ? base::collapse(base::text(activity.back(), "text"), longest_activity)
+                               : "",
+                   .image = first_image(task.value("generatedImages")),
+                   .approval = nullptr};
     if (task.text("status") == "waiting-approval") shown.approval = run_to_approve(task.tree());
     return shown;
 }

@@ -43,6 +43,16 @@ export const newRequest = () =>
     .join("")
     .replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
 
+/** For a form: as long as it is open, the same wish has the same name, so that another try does nothing twice. */
+export function nameWishes(): (...wish: unknown[]) => string {
+  const names = new Map<string, string>();
+  return (...wish) => {
+    const text = JSON.stringify(wish);
+    names.set(text, names.get(text) ?? newRequest());
+    return names.get(text)!;
+  };
+}
+
 /** Whoever gives the same `request` once more, because no answer came, has it done once. */
 export const post = async <Value>(path: string, body: object, request = newRequest()): Promise<Value> =>
   readJson(

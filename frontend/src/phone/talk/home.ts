@@ -4,6 +4,7 @@ import { t } from "../../texts";
 import { askAgain, keepAsking } from "./asking";
 import { post } from "./computer";
 import { device, keep, ownName, read } from "./device";
+import { Away } from "./road";
 
 /** What the computer says of the person's workspace. Words in it are Czech: the page says them anew. */
 
@@ -174,7 +175,7 @@ async function decide(id: string, path: string, body: object) {
   try {
     await change(path, body);
   } catch (problem) {
-    answered.delete(id);
+    if (!(problem instanceof Away)) answered.delete(id);
     throw problem;
   }
 }
@@ -185,20 +186,18 @@ export const decideRun = (run: { id: string; approval: RunApproval }, approve: b
 export const decidePost = (waiting: WaitingPost, approve: boolean) =>
   decide(waiting.id, "/api/post", { postId: waiting.id, approve, shown: waiting.approval.shown });
 
-export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>) => change("/api/todo", todo);
+export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>, request?: string) =>
+  change("/api/todo", todo, request);
 
 export const cancelRun = (taskId: string) => change("/api/cancel", { taskId });
 
-export const createProject = (name: string, description: string) =>
-  change<{ id: string }>("/api/project", { name, description });
+export const createProject = (project: { name: string; description: string }, request: string) =>
+  change<{ id: string }>("/api/project", project, request);
 
-export const createAgent = (agent: {
-  name: string;
-  role: string;
-  projectId: string;
-  permission: string;
-  avatar: string;
-}) => change<{ id: string }>("/api/agent", agent);
+export const createAgent = (
+  agent: { name: string; role: string; projectId: string; permission: string; avatar: string },
+  request: string,
+) => change<{ id: string }>("/api/agent", agent, request);
 
 export const newChat = (agentId: string, projectId = "") =>
   change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });

@@ -29,6 +29,9 @@ export interface Answer {
 
 const patience = 12_000;
 
+/** What stands in front of the computer answers like that when nobody is behind it. */
+const isFromBetween = (status: number) => 502 <= status && status <= 504;
+
 /** The plain way, to where the page came from. */
 export const straight = ({ method, path, headers, body, time = patience, signal, onSent }: Request): Promise<Answer> =>
   new Promise((take, fail) => {
@@ -48,11 +51,13 @@ export const straight = ({ method, path, headers, body, time = patience, signal,
       onSent?.(loaded / total);
     };
     request.onerror = request.ontimeout = request.onabort = away;
-    request.onload = () =>
+    request.onload = () => {
+      if (isFromBetween(request.status)) return away();
       take({
         status: request.status,
         type: request.getResponseHeader("Content-Type") ?? "",
         bytes: new Uint8Array(request.response),
       });
+    };
     request.send(body);
   });
