@@ -93,11 +93,25 @@ export async function removeChannel(id: string): Promise<void> {
 export const writesFor = ({ publishChannels = [] }: Agent, channels: readonly Channel[]) =>
   channels.some(({ id }) => publishChannels.includes(id));
 
+/** Mailboxes that agents read take no posts. */
+export const takesPosts = ({ platform }: Pick<Channel, "platform">) => platform !== "email";
+
+const findWriter = (agents: readonly Agent[], channels: readonly Channel[]) =>
+  agents.find((agent) => writesFor(agent, channels));
+
+/** Where posts about a project can go, and who writes them. */
+export function useProjectChannels(project: string) {
+  const channels = useChannels().filter(
+    (channel) => takesPosts(channel) && (!channel.projectId || channel.projectId === project),
+  );
+  return { channels, writer: useWorkspace(({ agents }) => findWriter(agents, channels)) };
+}
+
 /** Who is asked about posts: whoever writes for a channel, else whoever works with photos and videos. */
 export const usePromoter = (): Agent | undefined =>
   useWorkspace(
     ({ agents, settings }) =>
-      agents.find((agent) => writesFor(agent, settings.filter(isChannel))) ??
+      findWriter(agents, settings.filter(isChannel).filter(takesPosts)) ??
       agents.find((agent) => doesPromotion(agent, settings)) ??
       agents[0],
   );

@@ -144,3 +144,14 @@ test("photos come out of a folder in the cloud, and an agent writes a post with 
   expect(await message.inputValue()).toContain("rolls.jpg (cloud-rolls.jpg)");
   expect(faults).toEqual([]);
 });
+
+test("whoever wants a post and has no channel is led to connecting one", async () => {
+  const records = sample(5);
+  records.settings = records.settings!.filter(({ kind }) => kind !== "publish-channel");
+  await open(records);
+  await library();
+  await page.getByRole("checkbox").first().press(" ");
+  await page.getByRole("button", { name: "Ask Cleo for a post" }).press("Enter");
+  await page.getByRole("heading", { name: "Where should your posts go?" }).waitFor();
+  expect(faults).toEqual([]);
+});

@@ -1,5 +1,12 @@
 import { useEffect } from "react";
-import { type Channel, type ServiceAccount, useAccounts, useChannels, usePromoter } from "../../bridge/channels";
+import {
+  type Channel,
+  type ServiceAccount,
+  takesPosts,
+  useAccounts,
+  useChannels,
+  usePromoter,
+} from "../../bridge/channels";
 import type { ViewProps } from "../../frame/pages";
 import { go } from "../../frame/place";
 import { Card, Page, Section } from "../../parts/Page";
@@ -30,7 +37,7 @@ function useBefore(way: Way | undefined, id: string | undefined): Channel | Serv
 /** Where posts go: what is connected, and what else could be. `#/promotion/channels/WAY/CHANNEL` connects one. */
 export default function Channels({ rest: [wanted, id] }: ViewProps) {
   useMinute();
-  const channels = useChannels().filter(({ platform }) => platform !== "email");
+  const channels = useChannels().filter(takesPosts);
   const helper = usePromoter();
   const ways = allWays();
   const way = ways.find((one) => one.id === wanted);

@@ -63,7 +63,7 @@ export function Bar({ marked, library, onClear }: Props) {
         ))}
         {asking && (
           <Button tone="main" icon={PenLine} onPress={() => asking.forPost(marked, library.copies ?? [])}>
-            {t("Ask {0} for a post", "Příspěvek napíše {0}", asking.agent.name)}
+            {t("Ask {0} for a post", "Příspěvek napíše {0}", asking.writer.name)}
           </Button>
         )}
         <IconButton icon={Trash2} label={t("Remove", "Odebrat")} onPress={() => setRemoving(true)} />

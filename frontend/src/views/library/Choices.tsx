@@ -171,7 +171,7 @@ export function Choices({ kind, draft, pieces, piece, all, change }: Props & { a
           }))}
           onChange={(slices) => change({ slices: Number(slices) })}
         />
-        {asking && (
+        {asking?.agent && (
           <Button size="small" onPress={() => asking.forPlainBackground(piece, all)}>
             {t("Ask {0} for a plain background", "Čisté pozadí udělá {0}", asking.agent.name)}
           </Button>

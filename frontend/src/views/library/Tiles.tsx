@@ -119,7 +119,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
             <Menu
               placement="bottom-end"
               items={[
-                ...(asking
+                ...(asking?.agent
                   ? [
                       {
                         label: t("Find poor and duplicate photos", "Najít nepovedené a duplicitní fotky"),

@@ -1,7 +1,9 @@
-import { usePromoter } from "../../bridge/channels";
+import { useProjectChannels, usePromoter } from "../../bridge/channels";
+import { doesPromotion } from "../../bridge/promotion";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
+import { go } from "../../frame/place";
 import { formatList, t } from "../../texts";
 import type { Copy } from "./media";
 
@@ -15,29 +17,38 @@ export const useIsOpenToAgents = (project: string) =>
   useWorkspace(({ settings }) => settings.find(({ id }) => id === `promotion-media:${project}`)?.enabled !== false);
 
 interface Asking {
-  agent: Agent;
+  /** Who writes a post. While none could go out anywhere, being asked leads to what is missing for that. */
+  writer: Agent;
   forPost: (copies: readonly Copy[], all: readonly Copy[]) => void;
+  /** Who works with photos; missing where nobody does. */
+  agent?: Agent;
   forPlainBackground: (copy: Copy, all: readonly Copy[]) => void;
   forCheck: () => void;
 }
 
 /** What an agent can be asked about the photos of a project; nothing where it may not see them. */
 export function useAsking(project: string): Asking | undefined {
-  const agent = usePromoter();
+  const promoter = usePromoter();
+  const { channels, writer } = useProjectChannels(project);
+  const worksWithPhotos = useWorkspace(({ settings }) => promoter && doesPromotion(promoter, settings));
   const isOpen = useIsOpenToAgents(project);
   const beginMessage = useNewMessage();
-  if (!agent || !isOpen) return undefined;
-  const ask = (text: string) => beginMessage(text, agent.id, project);
+  if (!promoter || !isOpen) return undefined;
+  const ask = (text: string, agent = promoter) => beginMessage(text, agent.id, project);
   return {
-    agent,
-    forPost: (copies, all) =>
+    writer: writer ?? promoter,
+    forPost: (copies, all) => {
+      if (!writer) return go("promotion", channels.length > 0 ? "posts" : "channels");
       ask(
         t(
           "Write a post with this from our library: {0}",
           "Napiš příspěvek, z knihovny použij: {0}",
           namesOf(copies, all),
         ),
-      ),
+        writer,
+      );
+    },
+    agent: worksWithPhotos ? promoter : undefined,
     forPlainBackground: (copy, all) =>
       ask(
         t(

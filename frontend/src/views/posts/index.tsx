@@ -16,42 +16,48 @@ import { Hire } from "../gallery/Hire";
 import { useWaiting } from "./Waiting";
 import { Week } from "./Week";
 import { WentOut } from "./WentOut";
+import css from "./posts.module.css";
 import { useView } from "./useView";
 
-/** Nothing can be written yet: what is missing comes with one press. */
-function Beginning({ channels }: { channels: readonly Channel[] }) {
+const ConnectChannel = () => (
+  <Button tone="main" onPress={() => go("promotion", "channels")}>
+    {t("Connect a channel", "Připojit kanál")}
+  </Button>
+);
+
+/** Channels for which nobody writes get somebody with one press. */
+function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
   const agents = useWorkspace(({ agents }) => agents);
-  const hasChannel = channels.length > 0;
   const giveChannels = async (id: string) => {
     for (const channel of channels) await setWriter(channel, id);
   };
   return (
+    <>
+      <Hire
+        why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
+        fitting={["Mila"]}
+        onHired={giveChannels}
+      />
+      {agents.length > 0 && (
+        <Select
+          showLabel
+          label={t("Posts are written by", "Příspěvky píše")}
+          value=""
+          options={agents.map(agentOption)}
+          onChange={giveChannels}
+        />
+      )}
+    </>
+  );
+}
+
+/** Nothing can be written yet: what is missing comes with one press. */
+function Beginning({ channels }: { channels: readonly Channel[] }) {
+  const hasChannel = channels.length > 0;
+  return (
     <Empty
       title={t("Posts that write themselves", "Příspěvky, které se píšou samy")}
-      action={
-        hasChannel ? (
-          <>
-            <Hire
-              why={t("Nobody writes for your channels yet.", "Pro vaše kanály ještě nikdo nepíše.")}
-              fitting={["Mila"]}
-              onHired={giveChannels}
-            />
-            {agents.length > 0 && (
-              <Select
-                showLabel
-                label={t("Posts are written by", "Příspěvky píše")}
-                value=""
-                options={agents.map(agentOption)}
-                onChange={giveChannels}
-              />
-            )}
-          </>
-        ) : (
-          <Button tone="main" onPress={() => go("promotion", "channels")}>
-            {t("Connect a channel", "Připojit kanál")}
-          </Button>
-        )
-      }
+      action={hasChannel ? <ChooseWriter channels={channels} /> : <ConnectChannel />}
     >
       {t(
         "An agent writes your posts. You approve them, and they go out on time.",
@@ -81,8 +87,7 @@ export default function Posts() {
         <Problem problem={problem} onRetry={loadPosts} />
       </Page>
     );
-  const networks = channels.filter(({ platform }) => platform !== "email");
-  if (all.length === 0 && !(networks.length > 0 && writer)) return <Beginning channels={networks} />;
+  if (all.length === 0 && !writer) return <Beginning channels={channels} />;
 
   return (
     <Page
@@ -99,6 +104,7 @@ export default function Posts() {
       actions={
         <>
           {choice}
+          {channels.length === 0 && <ConnectChannel />}
           {writer && (
             <Button
               icon={PenLine}
@@ -120,6 +126,11 @@ export default function Posts() {
     >
       {problem !== undefined && <Problem problem={problem} onRetry={loadPosts} />}
       {cards}
+      {!writer && channels.length > 0 && (
+        <div className={css.writer}>
+          <ChooseWriter channels={channels} />
+        </div>
+      )}
       <Week posts={posts} channelOf={channelOf} slots={slots} writer={writer} projectId={projectId} />
       <WentOut posts={posts} channelOf={channelOf} writer={writer} projectId={projectId} />
     </Page>

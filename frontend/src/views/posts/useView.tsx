@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { type Channel, useChannels, writesFor } from "../../bridge/channels";
+import { type Channel, takesPosts, useChannels, writesFor } from "../../bridge/channels";
 import type { Post } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
 import { Select } from "../../parts/Menu";
@@ -30,7 +30,7 @@ export function useView() {
   const all = useChannels();
   const { chosen, choice, projectId } = useProject(all);
   const belongs = (id?: string | null) => !chosen || !id || id === chosen;
-  const channels = all.filter((channel) => belongs(channel.projectId));
+  const channels = all.filter((channel) => takesPosts(channel) && belongs(channel.projectId));
   const channelOf = (post: Post) => all.find(({ id }) => id === post.channelId);
   const plan = useWorkspace(
     ({ settings }) => settings.find(({ id }) => id === `promo-rhythm-${projectId}`)?.slots as Slot[] | undefined,
