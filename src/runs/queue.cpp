@@ -165,43 +165,53 @@ void clear_the_way(store::ActiveWork& active, const std::vector<Json>& yielding,
     }
 }
 
-// What it has done is in `pass` even when a later step fails.
+void start_if_ready(Connection& db, store::ActiveWork& active, const std::vector<Json>& yielding,
+                    const Json& task, Claims& claims, Pass& pass) {
+    switch (dependencies_of(db, task)) {
+        case Dependencies::waiting:
+            return;
+        case Dependencies::gone:  // it may never come, so nobody waits behind this one
+            return claims.give_back(task);
+        case Dependencies::failed:
+            pass.blocked.push_back(block(db, task));
+            return claims.give_back(task);
+        case Dependencies::done:
+            break;
+    }
+    Json now_running = mark_running(db, task);
+    claims.take_folder(now_running);
+    clear_the_way(active, yielding, now_running);
+    pass.started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
+}
+
+// What it has done is in `pass` even when it fails. A task that can't be started keeps no other agent
+// waiting.
 void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass) {
     std::vector<Json> running;
     std::vector<Json> yielding;
     for (const std::string& id : active.keys(run_key(""))) {
-        const Record task = store::load_record(db, Table::tasks, id);
+        const Record task = store::load_if_readable(db, Table::tasks, id);
         if (!task || !base::is_text(*task, "status", "running")) continue;
         (store::purpose_of(*task).gives_way ? yielding : running).push_back(*task);
     }
     Claims claims{running};
+    std::exception_ptr failure;
     for (const Record& waiting : in_order_of_creation(
              find_records(db, Table::tasks, {.statuses = {"queued", "preparing-attachments"}}))) {
-        if (running.size() + yielding.size() + pass.started.size() >= most_at_once) return;
+        if (running.size() + yielding.size() + pass.started.size() >= most_at_once) break;
         const Json& task = *waiting;
         if (!base::is_text(task, "status", "queued")) {
             claims.hold_conversation(task);  // its files take a moment; what was written later comes later
             continue;
         }
         if (!claims.take(task) || !claims.is_folder_free(task)) continue;
-        switch (dependencies_of(db, task)) {
-            case Dependencies::waiting:
-                continue;
-            case Dependencies::gone:  // it may never come, so nobody waits behind this one
-                claims.give_back(task);
-                continue;
-            case Dependencies::failed:
-                pass.blocked.push_back(block(db, task));
-                claims.give_back(task);
-                continue;
-            case Dependencies::done:
-                break;
+        try {
+            start_if_ready(db, active, yielding, task, claims, pass);
+        } catch (const std::exception&) {
+            failure = std::current_exception();
         }
-        Json now_running = mark_running(db, task);
-        claims.take_folder(now_running);
-        clear_the_way(active, yielding, now_running);
-        pass.started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
     }
+    if (failure) std::rethrow_exception(failure);
 }
 
 }  // namespace

@@ -105,8 +105,10 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
 }
 
 TEST_F(Queues, TellWhatStopsThem) {
-    add({{"id", "a"}, {"logs", "none"}});
+    add({{"id", "a"}, {"logs", "none"}, {"agentId", "ada"}});
+    add({{"id", "b"}, {"agentId", "ben"}});
     queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("b"));
     EXPECT_THAT(test.events(), ElementsAre(Json{{"status", "queue-error"}, {"error", "Invalid task log"}}));
 }
 
