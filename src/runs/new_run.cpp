@@ -90,8 +90,8 @@ bool has_waiting_message(Connection& db, const Request& request) {
 // The task that took the message; null when it has to run by itself.
 Json steer(Connection& db, const Request& request) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
-        request.continued || !request.depends_on.empty() || request.conversation.empty() ||
-        base::trim(request.prompt).empty())
+        request.continued || request.earlier || !request.purpose.empty() || !request.plugins.empty() ||
+        !request.depends_on.empty() || request.conversation.empty() || base::trim(request.prompt).empty())
         return nullptr;
     const Record agent = store::load_record(db, Table::agents, request.agent);
     if (!agent || !right_to_start(*agent)) return nullptr;

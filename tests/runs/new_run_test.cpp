@@ -263,9 +263,18 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     const Json messages = store::load_messages(*test.lock(), chat)["messages"];
     EXPECT_EQ(messages.back()["metadata"]["followUpOf"], id);
 
+    const auto runs_by_itself = [&](const NewRun& run) {
+        const Json task = create(run);
+        if (task.contains("steered")) return false;
+        cancel(test.profile, queue, base::text(task, "id"), "user");
+        return true;
+    };
     NewRun with_file = more;
     with_file.request.attached = {{{"path", "/notes.txt"}}};
-    EXPECT_FALSE(create(with_file).contains("steered"));
+    EXPECT_TRUE(runs_by_itself(with_file));
+    NewRun goes_on = more;
+    goes_on.continue_from = id;
+    EXPECT_TRUE(runs_by_itself(goes_on)) << "the agent has to be told what was done";
 
     more.request.branch = "m";
     const Json waiting = create(more);
