@@ -99,9 +99,7 @@ void add_what_came_since(Json& messages, const Json& task) {
     std::string added;
     for (const std::string& text : base::texts(task, store::task::follow_ups))
         added.append("\n\nThe user added while the work was running:\n").append(text);
-    if (!base::array(task, store::task::tried_accounts).empty()) {
-        if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
-    }
+    if (const auto handoff = base::optional_text(task, "handoff")) added.append("\n\n").append(*handoff);
     if (added.empty()) return;
     if (!messages.empty() && base::is_text(messages.back(), "role", "user") &&
         base::member(messages.back(), "content").is_string()) {

@@ -12,8 +12,7 @@ struct AgentInput {
     std::filesystem::path system_prompt;  // a file with the part that stays the same; empty: none
 };
 
-// Adds to a request that is tried again what the person wrote meanwhile, and on another account also what the
-// last one did.
+// Adds to a request that is tried again what the person wrote meanwhile, and what was done before.
 void add_what_came_since(Json& messages, const Json& task);
 
 // Puts the approved messages and this run's additions together. Notes in the session what it will know.

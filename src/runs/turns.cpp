@@ -90,6 +90,20 @@ void hand_over(Run& run, HandOver describe) {
     task["handoff"] = describe(task, changed_files(run.profile().folder, task));
 }
 
+// The same account begins anew after a wait. What it has done it must not do again; what it wrote is no
+// longer shown.
+void remind_of_work(Json& task) {
+    const bool has_worked = std::ranges::any_of(base::array(task, "activity"), [](const Json& step) {
+        return step.contains("call") || base::is_text(step, "kind", "file");
+    });
+    if (!has_worked && base::array(task, store::task::tried_accounts).empty()) {
+        task.erase("handoff");
+    } else {
+        task["handoff"].get_ref<std::string&>() +=
+            "\n\nThe user no longer sees what it wrote: answer in full.";
+    }
+}
+
 // Shows who goes on, above what comes now.
 void begin_attempt(Run& run, const Json& next) {
     start_over(run);
@@ -203,8 +217,7 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         if (waits_again ? !wait_for_service(run, first_wait * ++waits, second, said)
                         : !go_on_elsewhere(run, why))
             break;
-        // From here on the record tells more than the text.
-        if (base::array(run.task(), store::task::tried_accounts).empty()) run.task().erase("handoff");
+        if (waits_again) remind_of_work(run.task());
         outcome = take_one(run, take_turn);
     }
     if (outcome.turn) {

@@ -208,6 +208,16 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     EXPECT_FALSE(task.contains("handoff"));
     EXPECT_THAT(test.events(), Contains(Json{{"id", "t"}, {"partialOutput", ""}}));
 
+    const Turn after_a_letter = [](providers::Run& run) -> providers::Turn {
+        run.add_activity({{{"kind", "tool"}, {"text", "send_letter"}, {"call", "1"}}});
+        throw Failure{"API Error (529): busy"};
+    };
+    const Turn sends_no_other = [](providers::Run& run) {
+        EXPECT_THAT(base::text(run.task(), "handoff"), HasSubstr("Its last steps:\n- send_letter"));
+        return providers::Turn{"Sent", nullptr};
+    };
+    run({{"id", "letter"}}, {after_a_letter, sends_no_other}, "completed");
+
     task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
     EXPECT_EQ(task["error"], "API Error (529): busy");
     EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr("Half"));
