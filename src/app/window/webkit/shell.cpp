@@ -9,6 +9,7 @@
 #include "app/window/webkit/pages.h"
 #include "app/window/webkit/proof.h"
 #include "app/window/webkit/signals.h"
+#include "app/window/webkit/spelling.h"
 #include "app/window/webkit/videos.h"
 
 namespace window {
@@ -18,20 +19,6 @@ constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
 constexpr guint longest_farewell_ms = 2000;
-
-// Words are right that a dictionary of the person's languages knows, or the English one: much is written in
-// both.
-void check_spelling(WebKitWebContext* context) {
-    std::vector<const char*> languages;
-    for (const char* const* name = g_get_language_names(); *name; ++name)
-        if (std::strchr(*name, '_') && !std::strpbrk(*name, ".@")) languages.push_back(*name);
-    if (std::none_of(languages.begin(), languages.end(),
-                     [](const char* name) { return g_str_has_prefix(name, "en"); }))
-        languages.push_back("en_US");
-    languages.push_back(nullptr);
-    webkit_web_context_set_spell_checking_languages(context, languages.data());
-    webkit_web_context_set_spell_checking_enabled(context, TRUE);
-}
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{

@@ -1,0 +1,59 @@
+#include "app/window/webkit/spelling.h"
+
+#include <algorithm>
+#include <clocale>
+#include <cstring>
+
+namespace window {
+namespace {
+
+using Names = std::vector<std::string>;
+
+// Dictionaries are called after a country as well, which "de" leaves open: the person's own counts, or else
+// the one that the language comes from.
+std::string with_country(const std::string& language, const Names& names) {
+    const auto own = std::ranges::find_if(
+        names, [&](const std::string& name) { return name.starts_with(language + '_'); });
+    if (own != names.end()) return *own;
+    if (language == "cs") return "cs_CZ";
+    if (language == "en") return "en_US";
+    return language + '_' + std::string{g_ascii_toupper(language[0]), g_ascii_toupper(language[1])};
+}
+
+Names own_dictionaries() {
+    const std::string locale = std::setlocale(LC_CTYPE, nullptr);
+    Names names{locale.substr(0, locale.find_first_of(".@"))};
+    for (const char* const* name = g_get_language_names(); *name; ++name)
+        if (!std::strpbrk(*name, ".@")) names.emplace_back(*name);
+    std::erase_if(names, [](const std::string& name) { return name == "C" || name == "POSIX"; });
+    for (std::string& name : names)
+        if (name.size() == 2) name = with_country(name, names);
+    return names;
+}
+
+void set_dictionaries(WebKitWebContext* context, const Names& names) {
+    std::vector<const char*> list;
+    for (const std::string& name : names)
+        list.push_back(name.c_str());
+    list.push_back(nullptr);
+    webkit_web_context_set_spell_checking_languages(context, list.data());
+}
+
+bool has_dictionary(WebKitWebContext* context, const Names& names) {
+    set_dictionaries(context, names);
+    const char* const* const found = webkit_web_context_get_spell_checking_languages(context);
+    return found && *found;
+}
+
+}  // namespace
+
+void check_spelling(WebKitWebContext* context) {
+    Names names = own_dictionaries();
+    if (!names.empty() && !has_dictionary(context, names)) return;
+    const auto is_english = [](const std::string& name) { return name.starts_with("en"); };
+    if (std::ranges::none_of(names, is_english)) names.emplace_back("en_US");  // much is written in both
+    set_dictionaries(context, names);
+    webkit_web_context_set_spell_checking_enabled(context, TRUE);
+}
+
+}  // namespace window
