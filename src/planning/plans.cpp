@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fmt/format.h>
+#include <optional>
 
 #include "base/failure.h"
 #include "base/ids.h"
@@ -75,6 +76,31 @@ void replace_text(Json& plan, std::string_view text, std::string_view by) {
                  {"versions", std::move(versions)},
                  {"updatedAt", base::now_seconds()},
                  {"updatedBy", by}});
+}
+
+// The place between the brackets of a line such as "- [ ] Book the hall".
+std::optional<std::size_t> mark_in(std::string_view line) {
+    const std::size_t bullet = std::min(line.find_first_not_of(" \t>"), line.size());
+    const std::size_t digits = std::min(line.find_first_not_of("0123456789", bullet), line.size()) - bullet;
+    const std::string_view ends = digits == 0 ? "-*+" : ".)";
+    const std::size_t end = bullet + digits;
+    if (end >= line.size() || ends.find(line[end]) == std::string_view::npos) return std::nullopt;
+    const std::size_t box = std::min(line.find_first_not_of(" \t", end + 1), line.size());
+    const std::string_view rest = line.substr(box);
+    const bool is_step = box > end + 1 && rest.size() > 4 && rest[0] == '[' && rest[2] == ']' &&
+                         rest[3] == ' ' && std::string_view{" xX"}.find(rest[1]) != std::string_view::npos;
+    return is_step ? std::optional{box + 1} : std::nullopt;
+}
+
+std::vector<std::size_t> marks_in(std::string_view text) {
+    std::vector<std::size_t> marks;
+    bool in_code = false;
+    for (const std::string_view line : base::lines(text)) {
+        if (base::trim_start(line).starts_with("```")) in_code = !in_code;
+        const auto mark = in_code ? std::nullopt : mark_in(line);
+        if (mark) marks.push_back(static_cast<std::size_t>(line.data() - text.data()) + *mark);
+    }
+    return marks;
 }
 
 Json new_plan(std::string_view agent, const std::string& title, std::string_view text, std::string_view by) {
@@ -158,6 +184,20 @@ Json restore_plan(Connection& db, std::string_view agent, std::string_view id, c
     const auto text = place < versions.size() ? base::optional_text(versions[place], "text") : std::nullopt;
     if (!text) throw Failure{"Unknown version"};
     return save_plan(db, agent, base::text(*plan, "title"), *text, "user");
+}
+
+Json tick_step(Connection& db, std::string_view agent, std::string_view id, const Json& step, bool done) {
+    const Record plan = load_own(db, agent, id);
+    if (!plan) throw Failure{"Unknown plan"};
+    std::string text{base::text(*plan, "text")};
+    const std::vector<std::size_t> marks = marks_in(text);
+    const std::size_t at = step.is_number_unsigned() ? step.get<std::size_t>() : marks.size();
+    if (at >= marks.size()) return *plan;  // the agent has just changed it
+    text[marks[at]] = done ? 'x' : ' ';
+    Json ticked = *plan;
+    ticked.update({{"text", text}, {"updatedAt", base::now_seconds()}, {"updatedBy", "user"}});
+    store::save_record(db, Table::settings, ticked);
+    return ticked;
 }
 
 std::string describe_plans(const std::vector<Record>& plans) {

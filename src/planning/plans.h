@@ -22,6 +22,9 @@ Json save_plan(store::Connection& db, std::string_view agent, std::string_view t
 void rename_plan(store::Connection& db, std::string_view agent, std::string_view id, std::string_view title);
 void delete_plan(store::Connection& db, std::string_view agent, std::string_view id);
 Json restore_plan(store::Connection& db, std::string_view agent, std::string_view id, const Json& version);
+// Marks one of the steps, "- [ ] Book the hall". The earlier texts stay: it says the same as before.
+Json tick_step(store::Connection& db, std::string_view agent, std::string_view id, const Json& step,
+               bool done);
 
 // A paragraph of the agent's instructions, with the titles alone.
 std::string describe_plans(const std::vector<store::Record>& plans);

@@ -1,5 +1,6 @@
 #include "planning/plans.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/time.h"
@@ -56,6 +57,26 @@ TEST_F(Plans, KeepTheTextsThatTheyHadBefore) {
     for (const auto& [version, sentence] : refusals)
         EXPECT_EQ(failure_of([&] { restore_plan(db, "ada", id, version); }), sentence) << version;
     EXPECT_EQ(failure_of([&] { restore_plan(db, "Ada", id, 0); }), "Unknown plan");
+}
+
+TEST_F(Plans, HaveStepsThatThePersonTicks) {
+    const auto text_with = [](char first, char second, char last) {
+        return fmt::format(
+            "# Trip\n- [{}] Date\n  * [{}]  Hostel [ ]\n- [] no\n-[ ] no\n- [ ]\n"
+            "```\n- [ ] code\n```\n> 12. [{}] Letter\n",
+            first, second, last);
+    };
+    const Json plan = save_plan(db, "ada", "Trip", text_with('x', ' ', ' '), "agent");
+    const std::string id = plan["id"];
+    EXPECT_EQ(tick_step(db, "ada", id, 0u, false)["text"], text_with(' ', ' ', ' '));
+    EXPECT_EQ(tick_step(db, "ada", id, 1u, true)["text"], text_with(' ', 'x', ' '));
+    const Json ticked = tick_step(db, "ada", id, 2u, true);
+    EXPECT_EQ(ticked["text"], text_with(' ', 'x', 'x'));
+    EXPECT_EQ(ticked["updatedBy"], "user");
+    EXPECT_TRUE(ticked["versions"].empty());
+    for (const Json& step : {Json(3u), Json(-1), Json("0")})
+        EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step;
+    EXPECT_EQ(failure_of([&] { tick_step(db, "Ada", id, 0u, true); }), "Unknown plan");
 }
 
 TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {

@@ -5,7 +5,7 @@ import { openLink } from "../bridge/links";
 import { drawAnswerBlock } from "./AnswerBlocks";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
-import { HeadingsAbove, type MarkdownProps } from "./Markdown";
+import { HeadingsAbove, type MarkdownProps, OnTick } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
 import { decode } from "./entities";
 import { MadeFiles, openFile } from "./madeFiles";
@@ -137,19 +137,26 @@ function drawTable({ header, rows, align }: Tokens.Table) {
   );
 }
 
+function Step({ label, done }: { label: string; done: boolean }) {
+  const tick = useContext(OnTick);
+  return (
+    <input
+      type="checkbox"
+      aria-label={label}
+      checked={done}
+      disabled={!tick}
+      onChange={(event) => tick?.(event.currentTarget)}
+    />
+  );
+}
+
 function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
   const entries = items.map((item, index) => (
     <li key={index} dir="auto" data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
           {token.type === "checkbox" ? (
-            <input
-              type="checkbox"
-              aria-label={item.text.replace(/[*_`]/g, "")}
-              checked={token.checked}
-              readOnly
-              disabled
-            />
+            <Step label={item.text.replace(/[*_`]/g, "")} done={token.checked} />
           ) : token.type === "text" ? (
             drawInline(token)
           ) : (

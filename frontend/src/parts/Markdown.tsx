@@ -10,6 +10,9 @@ setTimeout(() => void Formatted.fetch().catch(() => undefined), 500);
 /** How many levels of headings stand above a text: in a chat the page's title and the message's. */
 export const HeadingsAbove = createContext(2);
 
+/** What happens when the person ticks a step in a text. Elsewhere steps are only shown. */
+export const OnTick = createContext<((step: HTMLInputElement) => void) | undefined>(undefined);
+
 export interface MarkdownProps {
   text: string;
   /** For what is described by it. */

@@ -117,6 +117,11 @@ Json restore_plan(Connection& db, const Json& payload) {
                                   base::member(payload, "version"));
 }
 
+Json tick_step(Connection& db, const Json& payload) {
+    return planning::tick_step(db, agent_of(payload), base::text(payload, "id"),
+                               base::member(payload, "step"), base::flag(payload, "done"));
+}
+
 }  // namespace
 
 std::vector<Command> planning_commands() {
@@ -142,6 +147,7 @@ std::vector<Command> planning_commands() {
                      {"save", save_plan},
                      {"delete", delete_plan},
                      {"restore", restore_plan},
+                     {"tick", tick_step},
                  }}},
     };
 }

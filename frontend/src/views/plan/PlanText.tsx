@@ -5,14 +5,24 @@ import { address } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { TextArea, TextField } from "../../parts/Field";
-import { Markdown } from "../../parts/Markdown";
+import { Markdown, OnTick } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { Remove } from "../../parts/Remove";
 import { notify, report } from "../../parts/Toast";
 import { formatAgo, formatMoment, t, useMinute } from "../../texts";
 import css from "./plans.module.css";
-import { type ComparedLine, type Plan, type Version, bringBack, compare, deletePlan, placeOf, savePlan } from "./plans";
+import {
+  type ComparedLine,
+  type Plan,
+  type Version,
+  bringBack,
+  compare,
+  deletePlan,
+  placeOf,
+  savePlan,
+  tickStep,
+} from "./plans";
 
 interface Props {
   plan: Plan;
@@ -136,6 +146,12 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
     await onChange(await savePlan({ ...plan, text }));
     setShown("text");
   };
+  const tick = (step: HTMLInputElement) => {
+    const steps = step.closest("article")!.querySelectorAll("[data-task] > input");
+    tickStep(plan, [...steps].indexOf(step), step.checked)
+      .then(onChange)
+      .catch(report);
+  };
   const remove = async () => {
     await deletePlan(plan);
     await onRemoved();
@@ -182,7 +198,9 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
       {shown === "versions" ? (
         <Versions plan={plan} name={name} onRestore={gone ? undefined : restore} />
       ) : (
-        <Markdown text={plan.text || t("Nothing here yet.", "Zatím tu nic není.")} />
+        <OnTick value={gone ? undefined : tick}>
+          <Markdown text={plan.text || t("Nothing here yet.", "Zatím tu nic není.")} />
+        </OnTick>
       )}
     </article>
   );
