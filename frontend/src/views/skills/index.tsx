@@ -21,7 +21,7 @@ import { BuiltIn } from "./BuiltIn";
 import { Own } from "./Own";
 import { type BuiltInSkill, type Catalog, type Skill, isBinding, takesSkills } from "./setup";
 import css from "./skills.module.css";
-import { byUse, titleOf } from "./titles";
+import { byUse, detailOf, titleOf } from "./titles";
 
 interface Found {
   /** "tavrel/NAME", or "own" and the path of the text. */
@@ -63,7 +63,7 @@ function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; 
       place: ["tavrel", skill.name],
       group: t("From Tavrel", "Od Tavrelu"),
       title: titleOf(skill.name),
-      detail: skill.description,
+      detail: detailOf(skill),
       icon: Sparkles,
       skill,
     })),
