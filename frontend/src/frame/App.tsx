@@ -12,16 +12,19 @@ import { Lockable } from "./LockScreen";
 import { LockProblem } from "./LockProblem";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
-import { followWindow } from "./focus";
+import { followWindow, showFocus } from "./focus";
 import { followLock } from "./lock";
 import { followMemory } from "./memoryReport";
 import { followNotifications } from "./notifications";
+import { followPresses } from "./presses";
 
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
   useLanguage();
   useEffect(() => followLock(), []);
   useEffect(() => followWindow(), []);
+  useEffect(() => showFocus(), []);
+  useEffect(() => followPresses(), []);
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followUpdates(), []);

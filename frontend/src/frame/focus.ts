@@ -24,3 +24,18 @@ export function followWindow(): () => void {
   if (inWindow()) window.addEventListener("focus", tell);
   return () => window.removeEventListener("focus", tell);
 }
+
+/**
+ * After a press WebKitGTK shows the focus only once Tab is used, though the arrow keys and Esc move it as well: so it is
+ * told whenever the keyboard was used last.
+ */
+export function showFocus() {
+  if (!inWindow()) return;
+  let byKeyboard = false;
+  const note = ({ type }: Event) => void (byKeyboard = type === "keydown");
+  for (const type of ["keydown", "pointerdown"]) window.addEventListener(type, note, true);
+  const { focus } = HTMLElement.prototype;
+  HTMLElement.prototype.focus = function (options?: FocusOptions) {
+    focus.call(this, byKeyboard ? ({ ...options, focusVisible: true } as FocusOptions) : options);
+  };
+}
