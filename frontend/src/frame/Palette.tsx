@@ -73,6 +73,7 @@ function Open() {
           role="combobox"
           aria-expanded="true"
           aria-controls={id}
+          spellCheck={false}
           aria-activedescendant={found[at] && `${id}-${at}`}
           aria-label={t("Search or do something", "Hledat nebo něco udělat")}
           placeholder={t("Search or do something", "Hledat nebo něco udělat")}

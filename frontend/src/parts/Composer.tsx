@@ -68,9 +68,9 @@ export function Composer({
     event.preventDefault();
     frame.current?.querySelector("textarea")?.focus();
   };
-  // Whoever chooses something there with the mouse writes next.
+  // Whoever chooses something there with the mouse writes next, and whoever attaches files in any case.
   const goOn = ({ target, detail }: MouseEvent) => {
-    if (detail > 0 && (target as Element).closest("[role=option]"))
+    if ((target as Element).closest(detail > 0 ? "[role=option], [role=menuitem]" : "[role=menuitem]"))
       setTimeout(() => frame.current?.querySelector("textarea")?.focus());
   };
   return (

@@ -96,6 +96,7 @@ export function SearchField({
       <Search aria-hidden />
       <input
         dir="auto"
+        spellCheck={false}
         {...rest}
         type="search"
         aria-label={label}

@@ -192,7 +192,8 @@ export function Select<Value extends string>({
                 className={css.search}
                 data-first
                 value={search}
-                placeholder={typed ? t("Search or type a name", "Hledejte, nebo napište název") : "…"}
+                placeholder={typed ? t("Search or type a name", "Hledejte, nebo napište název") : t("Search", "Hledat")}
+                spellCheck={false}
                 aria-label={label}
                 aria-controls={id}
                 onChange={(event) => setSearch(event.target.value)}
@@ -227,6 +228,9 @@ export function Select<Value extends string>({
                 </Fragment>
               ))}
             </div>
+            {shown.length === 0 && (
+              <p className={css.group}>{t("Nothing found. Try another word.", "Nic se nenašlo. Zkuste jiné slovo.")}</p>
+            )}
           </div>
         </Popover>
       )}

@@ -24,6 +24,7 @@ import {
   problemOf,
   programs,
   serviceNames,
+  wholeAddress,
 } from "./connecting";
 import { takesAnyModel } from "./models";
 
@@ -43,7 +44,7 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
     setWorking(true);
     setProblem(undefined);
     try {
-      const account = await connectService(id, service, key, hasAddress ? address.trim() : undefined);
+      const account = await connectService(id, service, key, hasAddress ? wholeAddress(address, service) : undefined);
       if (account.status === "connected") return onClose(account);
       setProblem(problemOf(account));
     } catch (failure) {

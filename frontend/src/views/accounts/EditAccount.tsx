@@ -9,7 +9,7 @@ import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import css from "./accounts.module.css";
-import { check, isSameHost, problemOf, replaceKey } from "./connecting";
+import { check, isSameHost, problemOf, replaceKey, wholeAddress } from "./connecting";
 
 const nameOf = (model: string | { id: string; name?: string }) =>
   typeof model === "string" ? model : (model.name ?? model.id);
@@ -22,7 +22,8 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [working, setWorking] = useState(false);
   const { key: takesKey, service } = methodOf(account);
   const hasAddress = service && Boolean(account.endpoint);
-  const isElsewhere = hasAddress && !isSameHost(address, account.endpoint!);
+  const endpoint = hasAddress ? wholeAddress(address, account.provider) : account.endpoint;
+  const isElsewhere = hasAddress && !isSameHost(endpoint!, account.endpoint!);
   const needsKey = isElsewhere && account.provider !== "local";
   const ready = Boolean(alias.trim() && (!hasAddress || address.trim()) && (!needsKey || key.trim()));
   const save = async () => {
@@ -30,7 +31,6 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
     setWorking(true);
     setProblem(undefined);
     try {
-      const endpoint = hasAddress ? address.trim() : account.endpoint;
       const isMoved = endpoint !== account.endpoint;
       if (alias !== account.alias || isMoved) await saveRecord("accounts", { ...account, alias, endpoint });
       if (isElsewhere) await replaceKey(account.id, key.trim());

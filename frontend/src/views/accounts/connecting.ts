@@ -144,6 +144,10 @@ function hostOf(address: string): string | undefined {
   }
 }
 
+/** People leave out the beginning, as they do in a browser. */
+export const wholeAddress = (typed: string, provider: string) =>
+  typed.includes("://") ? typed.trim() : `${provider === "local" ? "http" : "https"}://${typed.trim()}`;
+
 /** Whether a key that was entered for one address may go to the other one. */
 export const isSameHost = (left: string, right: string) => {
   const host = hostOf(left);

@@ -211,7 +211,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
           {filter.query && state.total !== undefined && (
             <Status className={css.hint}>
               {counted(
-                state.total,
+                items.length,
                 ["{0} chat found", "{0} chats found"],
                 ["Nalezen {0} chat", "Nalezeny {0} chaty", "Nalezeno {0} chatů"],
               )}

@@ -1,7 +1,7 @@
 import { type PointerEvent, useRef, useState } from "react";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { go, wayOn } from "../../frame/place";
+import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
 import { Select } from "../../parts/Menu";
@@ -146,6 +146,12 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
           onChange={setProject}
         />
+      )}
+      {project && agents.length === 0 && (
+        <p className={css.hint}>
+          {t("You get an answer here. Only an agent changes files.", "Tady dostanete odpověď. Soubory mění jen agent.")}{" "}
+          <a href={address("agents", "new")}>{t("New agent", "Nový agent")}</a>
+        </p>
       )}
     </section>
   );

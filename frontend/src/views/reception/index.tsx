@@ -1,12 +1,13 @@
 import { MessageCircle, Plus, RotateCcw, Square } from "lucide-react";
-import { useRef, useState } from "react";
+import { useMemo, useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText } from "../../bridge/live";
 import { useLook } from "../../bridge/news";
-import type { Task } from "../../bridge/records";
+import { type Task, nameOf } from "../../bridge/records";
 import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
+import { useAnswer } from "../../bridge/useAnswer";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
@@ -155,16 +156,26 @@ function useRecent(): Task[] {
   });
 }
 
+/** What the list of chats calls them, by their ids; nothing until it is known. */
+function useNames(): ReadonlyMap<string, string> | undefined {
+  const { value, problem } = useAnswer(() => workspaceCall("search", { order: "used" }), []);
+  return useMemo(
+    () => (value || problem !== undefined ? new Map(value?.items.map((chat) => [chat.id, nameOf(chat)])) : undefined),
+    [value, problem],
+  );
+}
+
 /** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
 function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
   const recent = useRecent();
+  const names = useNames();
   return (
-    <ul role="list" className={css.examples} data-hidden={hidden || undefined}>
+    <ul role="list" className={css.examples} data-hidden={hidden || !names || undefined}>
       {recent.length > 0
         ? recent.map((task) => (
             <li key={chatOf(task)}>
               <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", chatOf(task))}>
-                {aboutOf(task)}
+                {names?.get(chatOf(task)!) || aboutOf(task)}
               </Button>
             </li>
           ))

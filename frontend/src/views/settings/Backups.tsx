@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
@@ -54,6 +54,9 @@ const patience = 10_000;
 /** Where this computer remembers the copy that was made when the person last went back. */
 const wayForward = "tavrel:backups:forward";
 
+/** What the page says when it has begun anew. */
+const cameBack = "tavrel:backups:back";
+
 const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
 /** What a person would look for in it. */
@@ -81,6 +84,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     await Promise.race([checks, new Promise((go) => setTimeout(go, patience))]);
     try {
       localStorage.setItem(wayForward, back.safetyBackup.split("/").at(-1)!);
+      sessionStorage.setItem(cameBack, moment(backup));
     } finally {
       location.reload(); // also on a full disk
     }
@@ -111,7 +115,7 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
       title={t("Go back to {0}?", "Vrátit se k záloze z {0}?", moment(backup))}
       lead={t(
         "Everything in the workspace is replaced with what it contained then. Its current state is kept as a separate backup.",
-        "Vše v pracovním prostoru se nahradí tím, co v něm bylo tehdy. Dnešní stav zůstane jako samostatná záloha.",
+        "Vše v pracovním prostoru se nahradí tím, co v něm bylo tehdy. Současný stav zůstane jako samostatná záloha.",
       )}
       onClose={onClose}
       footer={
@@ -337,6 +341,11 @@ export default function Backups() {
   const backups = useAnswer(() => workspaceCall("backups", {}), []);
   const [chosen, setChosen] = useState<Backup>();
   useMinute();
+  useEffect(() => {
+    const time = sessionStorage.getItem(cameBack);
+    sessionStorage.removeItem(cameBack);
+    if (time) notify(t("Everything is as it was on {0}", "Vše je zase jako {0}", time));
+  }, []);
   return (
     <Page title={t("Backups", "Zálohy")}>
       <Section
