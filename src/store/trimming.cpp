@@ -59,7 +59,8 @@ void look_at(Connection& db, Table table, const std::string& sealed, std::int64_
         }
     } else {
         progress.may_settle = false;
-        progress.is_done = static_cast<double>(now) - begun < month;  // so are all that came later
+        // So are all that came later, unless the clock was wrong then.
+        progress.is_done = begun <= static_cast<double>(now) && static_cast<double>(now) - begun < month;
     }
 }
 

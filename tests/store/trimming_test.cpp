@@ -56,11 +56,12 @@ TEST_F(OldRuns, LoseWhatWasSentAndNothingElse) {
 }
 
 TEST_F(OldRuns, AreLookedAtAgainUntilTheirTimeHasCome) {
-    const auto add = [&](const char* id, const char* status) {
+    const auto add = [&](const char* id, const char* status, std::int64_t time = 1) {
         save_record(*test.lock(), Table::tasks,
-                    {{"id", id}, {"status", status}, {"createdAt", 1}, {"projectContext", "x"}});
+                    {{"id", id}, {"status", status}, {"createdAt", time}, {"projectContext", "x"}});
     };
     add("first", "completed");
+    add("when the clock was wrong", "completed", now + 1'000'000);
     add("open", "waiting-approval");
     add("last", "completed");
     trim_old_runs(*test.workspace, {});
