@@ -32,7 +32,8 @@ std::string address_of(InternetAddress* mailbox) {
 }
 
 void set_content(GMimePart* part, std::string_view bytes, GMimeContentEncoding encoding) {
-    const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size())};
+    const char* const start = bytes.empty() ? "" : bytes.data();  // the library takes no null
+    const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(start, bytes.size())};
     const Held<GMimeDataWrapper> content{
         g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT)};
     g_mime_part_set_content(part, content.get());
