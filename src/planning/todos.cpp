@@ -83,6 +83,17 @@ void apply(Connection& db, Json& todo, const Json& changes) {
     if (const auto status = given("status")) set_status(todo, *status);
 }
 
+void clear_everywhere(Connection& db, const char* member, std::string_view id) {
+    std::vector<Json> items = editable_todos(db);
+    bool has_changed = false;
+    for (Json& item : items) {
+        if (!base::is_text(item, member, id)) continue;
+        item[member] = "";
+        has_changed = true;
+    }
+    if (has_changed) save_todos(db, std::move(items));
+}
+
 Json new_todo(std::string_view by) {
     const std::int64_t now = base::now_seconds();
     return {{"id", "todo-" + base::new_uuid()},
@@ -172,6 +183,14 @@ std::size_t clear_done_todos(Connection& db) {
         std::erase_if(items, [](const Json& item) { return base::is_text(item, "status", "done"); });
     save_todos(db, std::move(items));
     return cleared;
+}
+
+void forget_agent(Connection& db, std::string_view id) {
+    clear_everywhere(db, "owner", id);
+}
+
+void forget_project(Connection& db, std::string_view id) {
+    clear_everywhere(db, "projectId", id);
 }
 
 std::vector<std::string> projects_of(Connection& db, std::string_view agent) {

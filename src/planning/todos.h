@@ -20,6 +20,10 @@ Json save_todo(store::Connection& db, const Json& changes, std::string_view by);
 void delete_todo(store::Connection& db, std::string_view id);
 std::size_t clear_done_todos(store::Connection& db);  // gives how many went
 
+// When an agent is removed, its tasks are for whoever is free; those of a removed project belong to none.
+void forget_agent(store::Connection& db, std::string_view id);
+void forget_project(store::Connection& db, std::string_view id);
+
 // Whether an agent of these projects may see the task and work on it.
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects);
 std::vector<std::string> projects_of(store::Connection& db, std::string_view agent);

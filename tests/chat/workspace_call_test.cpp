@@ -92,6 +92,13 @@ TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
     EXPECT_FALSE(exists(attachments / "conversations" / kept));
     EXPECT_EQ(call("search", Json::object())["total"], 0);
 
+    const auto todos = [&](const char* action, const Json& payload) {
+        return app.call("todo_action", {{"action", action}, {"payload", payload}});
+    };
+    todos("save", {{"title", "Paint"}, {"projectId", "house"}});
+    call("deleteEntity", {{"kind", "projects"}, {"id", "house"}});
+    EXPECT_EQ(todos("list", nullptr)[0]["projectId"], "");
+
     call("deleteEntity", {{"kind", "accounts"}, {"id", "home"}});
     EXPECT_EQ(call("bootstrap")["accounts"].size(), 0);
 }

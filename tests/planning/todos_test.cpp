@@ -71,6 +71,14 @@ TEST_F(Todos, AreAddedChangedAndFinished) {
     EXPECT_THAT(titles(load_todos(db)), ElementsAre("Write"));
 }
 
+TEST_F(Todos, OutliveTheirAgentAndProject) {
+    save_todo(db, {{"title", "Dig"}, {"owner", "bob"}, {"projectId", "garden"}}, "user");
+    save_todo(db, {{"title", "Paint"}, {"projectId", "house"}}, "user");
+    forget_agent(db, "bob");
+    forget_project(db, "house");
+    EXPECT_THAT(titles(open_todos_for(db, "ada")), ElementsAre("Paint", "Dig"));
+}
+
 TEST_F(Todos, RefuseWhatMakesNoSenseAndStayAsTheyWere) {
     const Json todo = save_todo(db, {{"title", "Dig"}}, "user");
     const std::pair<Json, const char*> cases[] = {

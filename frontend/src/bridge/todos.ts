@@ -70,6 +70,9 @@ function follow() {
   listen("bridge:reconnected", () => void loadTodos());
 }
 
+/** Shows what the back end has changed by itself. */
+export const refreshTodos = async () => followed && loadTodos();
+
 export function useTodos<Part>(select: (state: State) => Part): Part {
   useEffect(follow, []);
   return useStore(state, select);

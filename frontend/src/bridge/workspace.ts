@@ -15,6 +15,7 @@ import type {
   Task,
 } from "./records";
 import { createStore, useStore } from "./store";
+import { refreshTodos } from "./todos";
 
 /** The actions of `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
@@ -190,7 +191,7 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
 export async function removeRecord(kind: "accounts" | "agents" | "projects", id: string): Promise<void> {
   await workspaceCall("deleteEntity", { kind, id });
   dropUnsaved(`${kind}/${id}`);
-  await refreshWorkspace();
+  await Promise.all([refreshWorkspace(), refreshTodos()]); // those that named it don't any more
 }
 
 /** Keeps the workspace in step with the back end; returns what ends it. */

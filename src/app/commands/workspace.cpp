@@ -17,6 +17,7 @@
 #include "import/chatgpt_projects.h"
 #include "import/export_parts.h"
 #include "mail/calendar/connected.h"
+#include "planning/todos.h"
 #include "platform/folders.h"
 #include "promotion/connected/accounts.h"
 #include "promotion/media_files.h"
@@ -101,6 +102,14 @@ void delete_project(Connection& db, const std::string& id) {
     std::ignore = store::delete_with_references(db, "projects", id);
     promotion::forget_media_of(db, id);
     connected::leave_project(db, id);
+    planning::forget_project(db, id);
+    savepoint.release();
+}
+
+void delete_agent(Connection& db, const std::string& id) {
+    store::Savepoint savepoint{db, "delete_agent"};
+    std::ignore = store::delete_with_references(db, "agents", id);
+    planning::forget_agent(db, id);
     savepoint.release();
 }
 
@@ -110,13 +119,17 @@ Json delete_entity(Services& services, const Json& payload) {
         delete_project(*services.workspace->lock(), id_of(payload));
         return true;
     }
+    if (kind == "agents") {
+        delete_agent(*services.workspace->lock(), id_of(payload));
+        services.browsers.close(id_of(payload));
+        return true;
+    }
     accounts::BusyAccounts::Permit account;  // a check of the account ends first
     if (kind == "accounts")
         account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));
     const std::filesystem::path left =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
     if (!left.empty()) base::remove_whole(left);  // a later start takes what stays now
-    if (kind == "agents") services.browsers.close(id_of(payload));
     return true;
 }
 
