@@ -33,7 +33,10 @@ export function dropUnsaved(place: string) {
   }
 }
 
-export const hasUnsaved = (place: string) => Object.keys(unsaved.get(place) ?? nothing).length > 0;
+/** What was changed there. */
+export const unsavedAt = <Value extends object>(place: string) => (unsaved.get(place) ?? nothing) as Partial<Value>;
+
+export const hasUnsaved = (place: string) => Object.keys(unsavedAt(place)).length > 0;
 
 /** Where something waits to be saved that the person has changed. */
 export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
@@ -46,7 +49,7 @@ export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
  */
 export function useUnsaved<Value extends object>(place: string, record: Value, asks: boolean | string = false) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
-  const changes = (unsaved.get(place) ?? nothing) as Partial<Value>;
+  const changes = unsavedAt<Value>(place);
   return {
     draft: { ...record, ...changes } as Value,
     changes,

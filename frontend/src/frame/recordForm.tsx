@@ -26,22 +26,26 @@ interface Options<Value> {
   hasPage?: boolean;
   /** Puts what was written into the form in which it is stored. */
   tidy?: (record: Value) => Value;
+  /** What else is written on the page: saved, or given up, with the record. */
+  beside?: { save: () => Promise<unknown>; forget: () => void };
 }
 
 /** A named record on a page of its own that is saved as a whole. */
 export function useRecordForm<Value extends { id: string; name: string }>(options: Options<Value>) {
-  const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft } = options;
+  const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft, beside } = options;
   const { draft, change, forget } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record, true);
   const [problem, setProblem] = useState<unknown>();
   const name = draft.name.trim();
 
   const leave = (isThere = !isNew) => {
     forget();
+    beside?.forget();
     go(kind, ...(hasPage && isThere ? [draft.id] : []));
   };
   const save = async () => {
     setProblem(undefined);
     try {
+      await beside?.save();
       await saveRecord(kind, tidy({ ...draft, name }));
       notify(isNew && created ? created(draft) : t("Saved", "Uloženo"));
       leave(true);

@@ -43,3 +43,24 @@ walk(
   },
   300_000,
 );
+
+walk(
+  "what is written on a project's card is kept on the way, and saved with the project",
+  async () => {
+    const decisions = page.getByRole("textbox", { name: "Decisions" });
+    const edit = async () => {
+      await open("projects");
+      await press("More for Garden");
+      await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
+      await decisions.waitFor();
+    };
+    await edit();
+    await decisions.fill("Only roses");
+    await edit();
+    expect(await decisions.inputValue()).toBe("Only roses");
+    await press("Save");
+    await press("Edit");
+    await expect.poll(() => decisions.inputValue(), { timeout: patience }).toBe("Only roses");
+  },
+  300_000,
+);

@@ -8,6 +8,7 @@ import { Page } from "../../parts/Page";
 import { t } from "../../texts";
 import { Icon } from "./Icon";
 import { ProjectCard } from "./ProjectCard";
+import { writtenOnCard } from "./card";
 import css from "./projects.module.css";
 
 /** What a project is called, what holds in it and where its agents work. */
@@ -19,6 +20,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
     create: t("Create the project", "Vytvořit projekt"),
     hasPage: true,
     tidy: (draft) => ({ ...draft, folder: draft.folder?.trim() ?? "" }),
+    beside: writtenOnCard(project.id),
   });
 
   const chooseFolder = async () => {

@@ -1,20 +1,18 @@
 import { useState } from "react";
-import { call } from "../../bridge/call";
+import { useUnsaved } from "../../bridge/drafts";
 import type { Setting } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Card as Surface, Problem, Section } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
 import { showUnseen } from "../../parts/unseen";
 import { t } from "../../texts";
+import { type Part, type Texts, accept, act, placeOf } from "./card";
 import css from "./projects.module.css";
 
-type Part = "about" | "decisions" | "now" | "brand";
-type Texts = Partial<Record<Part, string>>;
-
 interface Proposal extends Setting {
+  projectId: string;
   section: Part;
   text: string;
   replace: boolean;
@@ -44,13 +42,11 @@ const parts = (): { part: Part; label: string; hint: string }[] => [
   },
 ];
 
-const act = (action: string, payload: object) => call("project_card_action", { action, payload });
-
 function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Promise<unknown> }) {
   const [text, setText] = useState(showUnseen(proposal.text));
   const part = parts().find(({ part }) => part === proposal.section)?.label ?? "";
-  const decide = (action: string, payload: object) => async () => {
-    await act(action, payload);
+  const decide = (work: () => Promise<unknown>) => async () => {
+    await work();
     await onDone();
   };
   return (
@@ -61,10 +57,10 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
         onChange={setText}
       />
       <div>
-        <Button size="small" tone="agent" onPress={decide("accept", { id: proposal.id, text })}>
+        <Button size="small" tone="agent" onPress={decide(() => accept(proposal, text))}>
           {proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat")}
         </Button>
-        <Button size="small" onPress={decide("dismiss", { id: proposal.id })}>
+        <Button size="small" onPress={decide(() => act("dismiss", { id: proposal.id }))}>
           {t("No", "Ne")}
         </Button>
       </div>
@@ -79,21 +75,9 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
     () => act("get", { projectId: project }) as Promise<{ card: Texts; proposals: Proposal[] }>,
     [project, known],
   );
-  const [changes, setChanges] = useState<Texts>({});
-  const [failure, setFailure] = useState<unknown>();
+  const { draft, change } = useUnsaved<Texts>(placeOf(project), value?.card ?? {}, true);
   const refresh = async () => {
     await Promise.all([reload(), refreshWorkspace()]);
-  };
-  const save = async () => {
-    setFailure(undefined);
-    try {
-      await act("save", { projectId: project, sections: changes });
-      await refresh();
-      setChanges({});
-      notify(t("Saved", "Uloženo"));
-    } catch (problem) {
-      setFailure(problem);
-    }
   };
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
   if (!value || (!whole && value.proposals.length === 0)) return null;
@@ -101,15 +85,7 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
     <Section
       title={t("Project card", "Karta projektu")}
       lead={t("Every agent reads it before it works here.", "Každý agent si ji přečte, než tu začne pracovat.")}
-      actions={
-        Object.keys(changes).length > 0 && (
-          <Button size="small" tone="main" onPress={save}>
-            {t("Save the card", "Uložit kartu")}
-          </Button>
-        )
-      }
     >
-      {failure !== undefined && <Problem problem={failure} />}
       {value.proposals.length > 0 && (
         <Surface>
           {value.proposals.map((proposal) => (
@@ -125,8 +101,8 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
               label={label}
               placeholder={hint}
               maxLength={4000}
-              value={changes[part] ?? value.card[part] ?? ""}
-              onChange={(text) => setChanges((all) => ({ ...all, [part]: text }))}
+              value={draft[part] ?? ""}
+              onChange={(text) => change({ [part]: text })}
             />
           ))}
         </div>

@@ -1,5 +1,4 @@
 import { useState } from "react";
-import { call } from "../../bridge/call";
 import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
 import type { Setting, Task } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
@@ -7,6 +6,7 @@ import { Asking } from "../../parts/Asking";
 import { Problem } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
 import { t } from "../../texts";
+import { accept, act } from "../projects/card";
 import { ProposedSchedule, type ScheduleProposal } from "./ProposedSchedule";
 
 interface CardProposal extends Setting {
@@ -45,9 +45,9 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   const [problem, setProblem] = useState<unknown>();
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === proposal.projectId)?.name);
   const place = [project, sections[proposal.section]()].filter(Boolean).join(" › ");
-  const decide = async (action: "accept" | "dismiss") => {
+  const decide = async (work: () => Promise<unknown>) => {
     try {
-      await call("project_card_action", { action, payload: { id: proposal.id } });
+      await work();
     } catch (failure) {
       setProblem(failure);
     }
@@ -61,9 +61,9 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
         {
           label: proposal.replace ? t("Replace it", "Nahradit") : t("Add it", "Přidat"),
           tone: "agent",
-          onPress: () => decide("accept"),
+          onPress: () => decide(() => accept(proposal)),
         },
-        { label: t("No", "Ne"), onPress: () => decide("dismiss") },
+        { label: t("No", "Ne"), onPress: () => decide(() => act("dismiss", { id: proposal.id })) },
       ]}
     >
       <p>{place}</p>
