@@ -47,13 +47,8 @@ Json describe_one(const fs::path& path) {
     return item;
 }
 
-void remove_old(const fs::path& folder) {
-    for (const fs::path& entry : base::entries_of(folder)) {
-        struct stat status {};
-        if (::lstat(entry.c_str(), &status) != 0) continue;
-        std::error_code ignored;
-        if (base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds) fs::remove_all(entry, ignored);
-    }
+fs::path folder_of_pasted(const fs::path& profile) {
+    return profile / "attachments" / "pasted";
 }
 
 }  // namespace
@@ -110,9 +105,8 @@ fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::
     if (!bytes) throw Failure{"The pasted image could not be read"};
     if (bytes->empty() || bytes->size() > largest_pasted)
         throw Failure{"Each image must be 10 MB or smaller"};
-    const fs::path folder = profile / "attachments" / "pasted";
+    const fs::path folder = folder_of_pasted(profile);
     base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
-    remove_old(folder);
     fs::path path = folder / ("pasted-" + base::new_uuid());
     if (!made_of.stem().empty()) path /= made_of.stem();
     path += kind->second;
@@ -121,6 +115,17 @@ fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::
         base::write_file(path, *bytes);
     });
     return path;
+}
+
+void remove_old_pasted(const fs::path& profile, std::string_view drafts) {
+    for (const fs::path& entry : base::entries_of(folder_of_pasted(profile))) {
+        struct stat status {};
+        if (::lstat(entry.c_str(), &status) != 0) continue;
+        const bool is_old = base::now_seconds() - status.st_mtim.tv_sec > pasted_seconds;
+        std::error_code ignored;
+        if (is_old && drafts.find(entry.filename().native()) == std::string_view::npos)
+            fs::remove_all(entry, ignored);
+    }
 }
 
 }  // namespace attachments

@@ -22,9 +22,12 @@ Json picture_preview(const std::filesystem::path& path, bool small = false);  //
 // The file itself, for the page to convert; null when the program can do so or it is no picture.
 Json picture_to_convert(const std::filesystem::path& path);
 
-// Keeps a picture from the clipboard, or one that the page has converted, until it is attached, and for a day
-// at most. Gives its path, which ends with the name of the file that it was made of.
+// Keeps a picture from the clipboard, or one that the page has converted, until it is attached. Gives its
+// path, which ends with the name of the file that it was made of.
 std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
                                   std::string_view data, const std::filesystem::path& made_of = {});
+
+// Removes those that are older than a day, but for those that `drafts` names: it is all there is of them.
+void remove_old_pasted(const std::filesystem::path& profile, std::string_view drafts);
 
 }  // namespace attachments

@@ -75,7 +75,7 @@ TEST_F(Previews, ShowPicturesAndDrawings) {
               "This image is too large to convert (at most 50 MB)");
 }
 
-TEST_F(Previews, KeepPastedPicturesForADay) {
+TEST_F(Previews, KeepPastedPicturesForADayAndLongerForDrafts) {
     base::TestClock clock{base::now_seconds() + 1};
     const fs::path first = save_pasted(folder.path, "image/jpeg", base::base64("photo"));
     EXPECT_EQ(first.extension(), ".jpg");
@@ -83,11 +83,14 @@ TEST_F(Previews, KeepPastedPicturesForADay) {
     const fs::path named = save_pasted(folder.path, "image/jpeg", base::base64("x"), "/dcim/IMG 1.2.heic");
     EXPECT_EQ(named.filename(), "IMG 1.2.jpg");
     clock.advance(86'000);
-    save_pasted(folder.path, "image/png", base::base64("x"));
+    remove_old_pasted(folder.path, "");
     EXPECT_TRUE(fs::exists(first));
     clock.advance(500);
-    save_pasted(folder.path, "image/png", base::base64("x"));
-    EXPECT_FALSE(fs::exists(first) || fs::exists(named.parent_path()));
+    remove_old_pasted(folder.path, R"({"value":{"new/files":"[\")" + named.string() + R"(\"]"}})");
+    EXPECT_TRUE(fs::exists(named));
+    EXPECT_FALSE(fs::exists(first));
+    remove_old_pasted(folder.path, "");
+    EXPECT_FALSE(fs::exists(named.parent_path()));
 
     const std::tuple<const char*, std::string, const char*> cases[] = {
         {"image/jpg", "eA==", "Paste a PNG, JPEG, WebP or GIF image"},

@@ -28,9 +28,22 @@ Json image_preview(Session&, const Arguments& arguments) {
                                         arguments.optional_yes_no("small").value_or(false));
 }
 
-Json save_pasted_image(Services& services, const Arguments& arguments) {
-    return attachments::save_pasted(services.profile.folder, arguments.text("mediaType"),
-                                    arguments.text("data"), arguments.optional_text("madeOf").value_or(""))
+// Drafts keep the pictures that go with them for as long as the person leaves them.
+void remove_old_pasted(Session& session) {
+    try {
+        store::LocalState* const state = session.state();
+        const auto kept = state ? state->load() : std::map<std::string, std::string>{};
+        const auto drafts = kept.find("chatDrafts");
+        attachments::remove_old_pasted(session.folder(), drafts == kept.end() ? "" : drafts->second);
+    } catch (const Failure&) {
+        // Nobody knows which of them are needed.
+    }
+}
+
+Json save_pasted_image(Session& session, const Arguments& arguments) {
+    remove_old_pasted(session);
+    return attachments::save_pasted(session.folder(), arguments.text("mediaType"), arguments.text("data"),
+                                    arguments.optional_text("madeOf").value_or(""))
         .string();
 }
 
