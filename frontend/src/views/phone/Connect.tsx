@@ -64,6 +64,7 @@ function ShownCode({ access, first, onClose }: Props) {
   const [via, setVia] = useState<Way>(usualWay(access));
   const [left, setLeft] = useState(first.expiresIn);
   const now = useAnswer(loadAccess, []);
+  const [before] = useState(access.devices); // the page around may hear of the phone first
   const anew = async (way = via) => {
     const next = await makeCode(now.value ?? access, way);
     setVia(way);
@@ -79,7 +80,7 @@ function ShownCode({ access, first, onClose }: Props) {
     const timer = setInterval(tick, 1500);
     return () => clearInterval(timer);
   }, [code]);
-  const come = now.value?.devices.find(({ id }) => access.devices.every((known) => known.id !== id));
+  const come = now.value?.devices.find(({ id }) => before.every((known) => known.id !== id));
   useEffect(() => {
     if (!come) return;
     notify(t("{0} is connected", "Připojeno: {0}", kindOf(come)));
