@@ -67,11 +67,14 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     end(task({item("x", " waits ", {{"at", "2027-01-05 10:00"}, {"media", {photo}}}),
               item("publish-channel:auto", "free", {{"media", {photo}}, {"placement", "story"}}),
               item("auto", "some day", {{"at", "next Tuesday"}}),
-              item("auto", "no picture", {{"media", {photo, photo + ".gone"}}}), item("others", "not Mia's"),
+              item("auto", "no picture", {{"media", {photo, photo + ".gone"}}}),
+              item("auto", "no photo", {{"media", {file("notes.txt")}}}),
+              item("auto", "last year", {{"at", "2026-01-05 10:00"}}), item("others", "not Mia's"),
               item("off", "switched off"), item("bank", "another project's"), item("x", " "),
               item("mail", "to nobody"), item("mail", "letter", {{"to", "a@example.com"}, {"subject", "Hi"}}),
               "no post"}));
-    ASSERT_THAT(texts(), ElementsAre("waits", "free", "some day", "no picture", "letter"));
+    ASSERT_THAT(texts(),
+                ElementsAre("waits", "free", "some day", "no picture", "no photo", "last year", "letter"));
     const std::vector<Json> all = posts();
     EXPECT_EQ(all[0]["status"], "draft");
     EXPECT_EQ(all[0]["at"], 1'799'122'500);  // 4:15 in Greenwich
@@ -80,8 +83,13 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     EXPECT_EQ(all[1]["mediaDigest"], base::sha256_hex(photo + "bread"));
     EXPECT_EQ(all[1]["placement"], "feed");
     EXPECT_EQ(all[2]["status"], "draft");  // else it would go out right now
-    EXPECT_EQ(all[3]["status"], "draft");
-    EXPECT_EQ(all[4]["status"], "draft");
+    for (std::size_t i = 3; i < all.size(); ++i)
+        EXPECT_EQ(all[i]["status"], "draft") << all[i]["text"];
+}
+
+TEST_F(AnswerPosts, MayHoldCode) {
+    end(task({item("x", "Try this:\n```\nmake bread\n```")}));
+    EXPECT_THAT(texts(), ElementsAre("Try this:\n```\nmake bread\n```"));
 }
 
 TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {

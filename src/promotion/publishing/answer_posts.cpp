@@ -36,10 +36,13 @@ Json read_block(std::string_view answer) {
     const std::size_t start = answer.find(opening);
     if (start == std::string_view::npos) return nullptr;
     const std::string_view rest = answer.substr(start + opening.size());
-    const std::size_t end = rest.find("```");
-    Json posts =
-        end == std::string_view::npos ? Json() : base::read_json(rest.substr(0, end)).value_or(Json());
-    return posts.is_array() ? posts : Json::array();
+    // A post may hold a block of code itself.
+    constexpr std::string_view fence = "```";
+    for (std::size_t end = rest.find(fence); end != rest.npos; end = rest.find(fence, end + fence.size())) {
+        Json posts = base::read_json(rest.substr(0, end)).value_or(Json());
+        if (posts.is_array()) return posts;
+    }
+    return Json::array();
 }
 
 // Of a team only the lead's final answer counts. What looks at other answers may quote their posts.
@@ -143,6 +146,15 @@ bool goes_out_unasked(const Asking& asking, const Json& channel) {
            std::ranges::none_of(asking.team, [](const Record& task) { return may_have_read_mail(*task); });
 }
 
+void approve_if_readable(Json& post, const std::vector<std::string>& media) {
+    try {
+        const MediaDigest digest = digest_files(media);
+        post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
+    } catch (const Failure&) {
+        // The person hears why when they approve it.
+    }
+}
+
 // Null when something is missing that the channel needs.
 Json make_post(const Asking& asking, const Json& item) {
     const Record channel = find_channel(asking, base::text(item, "channel"));
@@ -172,23 +184,18 @@ Json make_post(const Asking& asking, const Json& item) {
     const std::vector<std::string> media = find_media(asking, item);
     post["media"] = media;
     // Nobody would notice that one goes out at another time than the agent meant, or without its picture.
-    const bool is_unclear = (!at && !base::member(item, "at").is_null()) ||
+    // Some agents mistake the year, and then a whole week would go out at once.
+    constexpr std::int64_t hour = 3600;
+    const bool is_unclear = (!at && !base::member(item, "at").is_null()) || post["at"] < now - hour ||
                             media.size() < std::min(base::texts(item, "media").size(), most_media);
-    if (is_unclear || !goes_out_unasked(asking, *channel)) return post;
-    const MediaDigest digest = digest_files(media);
-    post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
+    if (!is_unclear && goes_out_unasked(asking, *channel)) approve_if_readable(post, media);
     return post;
 }
 
 std::vector<Json> make_posts(const Asking& asking, const Json& items) {
     std::vector<Json> posts;
-    for (std::size_t i = 0; i < std::min(items.size(), most_posts); ++i) {
-        try {
-            if (Json post = make_post(asking, items[i]); !post.is_null()) posts.push_back(std::move(post));
-        } catch (const Failure&) {
-            // Its pictures can't be sent.
-        }
-    }
+    for (std::size_t i = 0; i < std::min(items.size(), most_posts); ++i)
+        if (Json post = make_post(asking, items[i]); !post.is_null()) posts.push_back(std::move(post));
     return posts;
 }
 
