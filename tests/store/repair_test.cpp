@@ -13,6 +13,7 @@
 #include "store/health/backup_preview.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
+#include "store/health/profile_files.h"
 #include "store/health/recovery.h"
 #include "store/health/startup_check.h"
 #include "store/records.h"
@@ -272,6 +273,17 @@ TEST(LatestBackup, IsTheNewestThatCanBeUsed) {
     write_at(profile.file, 0, std::string(100, 'x'));
     EXPECT_EQ(health::prepare_latest_backup(profile.profile)["filename"], sound);
     EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
+}
+
+TEST(LatestBackup, TakesThePlaceOfAnEmptiedWorkspaceAndKeepsItsLog) {
+    const DamagedProfile profile;
+    fs::resize_file(profile.file, 0);
+    base::write_file(profile.file.native() + "-wal", "the last records");
+    health::prepare_latest_backup(profile.profile);
+    EXPECT_EQ(profile.start(), std::to_string(tasks / 2));
+    const auto set_aside = health::set_aside_databases(profile.profile / "backups");
+    ASSERT_EQ(set_aside.size(), 1u);
+    EXPECT_EQ(base::read_file(set_aside[0].path / "workspace.sqlite3-wal", 100), "the last records");
 }
 
 TEST(Repair, IsRefusedWhereItCannotHelp) {

@@ -57,10 +57,16 @@ Json identity_of_files(const std::filesystem::path& folder, Use use) {
             {"journal", value(optional_fingerprint(with_suffix(file, "-journal"), use, false))}};
 }
 
+bool has_only_its_log(const std::filesystem::path& file) {
+    std::error_code error;
+    const bool is_empty = std::filesystem::file_size(file, error) == 0 && !error;
+    return is_empty && std::filesystem::file_size(with_suffix(file, "-wal"), error) > 0 && !error;
+}
+
 store::Connection open_for_check(const std::filesystem::path& file) {
-    return base::or_say("Cannot open the database to check it", [&] {
-        return store::Connection{file, store::Connection::read_only};
-    });
+    constexpr const char* refusal = "Cannot open the database to check it";
+    if (has_only_its_log(file)) throw Failure{refusal};
+    return base::or_say(refusal, [&] { return store::Connection{file, store::Connection::read_only}; });
 }
 
 std::vector<std::string> findings(store::Connection& db, const char* check) {

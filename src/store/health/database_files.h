@@ -31,6 +31,9 @@ std::string fingerprint(const std::filesystem::path& file, Use use = Use::closed
 // as none.
 Json identity_of_files(const std::filesystem::path& folder, Use use = Use::closed);
 
+// Whether all that is left of a database is its log. SQLite would remove that while it opens the empty file.
+bool has_only_its_log(const std::filesystem::path& file);
+
 // A connection that changes nothing, for a database that may be damaged. Failures: "Cannot open the database
 // to check it".
 store::Connection open_for_check(const std::filesystem::path& file);

@@ -20,6 +20,7 @@ constexpr std::size_t page_size = 4096;
 constexpr std::size_t header_size = 100;
 
 bool can_read_layout(const fs::path& file) {
+    if (has_only_its_log(file)) return false;
     try {
         Connection db{file, Connection::read_only};
         db.script("PRAGMA writable_schema=ON");  // else SQLite refuses a file that was cut off

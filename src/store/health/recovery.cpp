@@ -36,6 +36,7 @@ void remove_old_copy(const fs::path& profile) {
 
 // What is left of it still tells some things. Null when it does not open at all.
 std::unique_ptr<Connection> open_damaged(const fs::path& file) {
+    if (has_only_its_log(file)) return nullptr;
     try {
         return std::make_unique<Connection>(file, Connection::read_only);
     } catch (const Failure&) {
