@@ -3,7 +3,7 @@ import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Code } from "../../parts/Code";
 import { TextField } from "../../parts/Field";
-import { t } from "../../texts";
+import { t, useMinute } from "../../texts";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -23,7 +23,8 @@ const remedies = {
 };
 
 function Missing() {
-  const { value: status } = useAnswer(() => call("work_program_status"), []);
+  useMinute(); // it goes once the person has done what it says
+  const { value: status } = useAnswer(() => call("work_program_status"), [Math.floor(Date.now() / 60_000)]);
   if (!status || status.available) return null;
   return (
     <div role="status">
