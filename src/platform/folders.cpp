@@ -28,6 +28,17 @@ std::optional<std::string> listed_folder(const std::filesystem::path& list, std:
     return std::nullopt;
 }
 
+std::filesystem::path named_folder(const char* name, const char* usual) {
+    const std::filesystem::path home = home_folder();
+    const std::filesystem::path settings = environment("XDG_CONFIG_HOME").value_or(home / ".config");
+    const std::filesystem::path folder = base::replace_all(
+        listed_folder(settings / "user-dirs.dirs", name).value_or(""), "$HOME", home.string());
+    // The home itself there means that the user wants none.
+    std::error_code error;
+    const bool is_there = folder.is_absolute() && !std::filesystem::equivalent(folder, home, error);
+    return is_there ? folder : home / usual;
+}
+
 std::string search_path() {
     return environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
 }
@@ -58,15 +69,13 @@ std::filesystem::path data_folder() {
 }
 
 std::optional<std::filesystem::path> documents_folder() {
-    const std::filesystem::path home = home_folder();
-    const std::filesystem::path settings = environment("XDG_CONFIG_HOME").value_or(home / ".config");
-    std::filesystem::path folder = base::replace_all(
-        listed_folder(settings / "user-dirs.dirs", "XDG_DOCUMENTS_DIR").value_or(""), "$HOME", home.string());
-    // The home itself there means that the user wants none.
+    const std::filesystem::path folder = named_folder("XDG_DOCUMENTS_DIR", "Documents");
     std::error_code error;
-    if (!folder.is_absolute() || std::filesystem::equivalent(folder, home, error))
-        folder = home / "Documents";
     return std::filesystem::is_directory(folder, error) ? std::optional{folder} : std::nullopt;
+}
+
+std::filesystem::path downloads_folder() {
+    return named_folder("XDG_DOWNLOAD_DIR", "Downloads");
 }
 
 std::string file_system_of(const std::filesystem::path& path) {

@@ -16,6 +16,9 @@ std::filesystem::path data_folder();
 // Where the user keeps documents, whatever it is called in their language; nothing when there is none.
 std::optional<std::filesystem::path> documents_folder();
 
+// The same for what comes from the network. It may have yet to be made.
+std::filesystem::path downloads_folder();
+
 // "ext4", "nfs4", "fuse.sshfs"; empty when it is not known.
 std::string file_system_of(const std::filesystem::path& path);
 

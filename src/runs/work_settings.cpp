@@ -73,7 +73,7 @@ std::string downloads_folder(store::Connection& db) {
 }
 
 std::string usual_downloads_folder() {
-    return (platform::home_folder() / "Downloads" / "Tavrel").string();
+    return (platform::downloads_folder() / "Tavrel").string();
 }
 
 void add_work_settings(Preparation& preparation) {

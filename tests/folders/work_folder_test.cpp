@@ -129,7 +129,9 @@ TEST_F(WorkFolders, AreSetUpAmongTheDocuments) {
 
     store::delete_record(*test.lock(), Table::settings, "workspace-folder");
     make(home / "Dokumenty");
-    write(home / ".config" / "user-dirs.dirs", "# folders\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumenty\"\n");
+    write(home / ".config" / "user-dirs.dirs",
+          "# folders\nXDG_DOCUMENTS_DIR=\"$HOME/Dokumenty\"\nXDG_DOWNLOAD_DIR=\"$HOME/Stažené\"\n");
+    EXPECT_EQ(platform::downloads_folder(), home / "Stažené");
     const fs::path common = home / "Dokumenty" / "Tavrel";
     EXPECT_EQ(work_folder("p").parent_path(), common);
     EXPECT_THAT(work_folder("p").filename().string(), testing::MatchesRegex("plán-7-[0-9a-f]{12}"));
