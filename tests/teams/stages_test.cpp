@@ -134,6 +134,14 @@ TEST(TeamStages, HandWorkBackOnceInItsOldOrder) {
     EXPECT_EQ(work.run()["finalOutput"], "Good.");
 }
 
+TEST(TeamStages, GiveWorkToWhoeverTheLeadMissed) {
+    Work work;
+    work.answer(plan({{"ben", {}}}));
+    work.answer("Beds");
+    EXPECT_EQ(work.answer(hand_back({{{"agentId", "dan"}, {"note", "Draw them"}}})), "worker dan");
+    EXPECT_THAT(work.prompt(), HasSubstr("Your assignment: \"Draw them\""));
+}
+
 TEST(TeamStages, AskOnceMoreForAPlanThatCannotBeUsed) {
     const std::pair<std::string, std::string> cases[] = {
         {"I need [[tavrel:tools]]", "Lead did not return assignment JSON"},

@@ -147,6 +147,8 @@ Step hand_back(Json run, std::vector<Assignment> returns) {
         const Json& id = agent_id(workers_of(run)[one.worker]);
         notes[id.is_string() ? id.get<std::string>() : ""] = one.text;
         order.push_back(one.worker);
+        // Who had no part in it yet has nothing that could come back.
+        if (Json& assignment = run["assignments"][one.worker]; assignment == "") assignment = one.text;
     }
     return next_worker(std::move(run));
 }
