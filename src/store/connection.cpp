@@ -1,6 +1,9 @@
 #include "store/connection.h"
 
+#include <cerrno>
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 
 #include "base/failure.h"
@@ -36,6 +39,19 @@ void check(int result, const std::filesystem::path& file) {
 // drop the locks on it.
 void make_private_file(const std::filesystem::path& file) {
     const base::Descriptor made{::open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600)};
+}
+
+// Whoever looked into the file while it could only be read has left an index of its log with the same rights,
+// and nothing could be saved any more.
+void make_log_writable(const std::filesystem::path& file) {
+    const auto is_locked = [](const std::string& path) {
+        return ::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES;
+    };
+    if (is_locked(file)) return;
+    for (const char* const suffix : {"-wal", "-shm"}) {
+        const std::string path = file.native() + suffix;
+        if (is_locked(path)) ::chmod(path.c_str(), 0600);
+    }
 }
 
 }  // namespace
@@ -77,7 +93,10 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     const int access = mode == read_only ? SQLITE_OPEN_READONLY | SQLITE_OPEN_URI
                                          : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
-    if (mode == read_write) make_private_file(file);
+    if (mode == read_write) {
+        make_private_file(file);
+        make_log_writable(file);
+    }
     const int opened =
         sqlite3_open_v2(file.c_str(), &handle_, access | SQLITE_OPEN_NOMUTEX, sealed_temporary_files());
     if (opened != SQLITE_OK || sqlite3_busy_timeout(handle_, 10'000) != SQLITE_OK) {

@@ -41,17 +41,21 @@ TEST(Connection, KnowsWhenATableHasChanged) {
 }
 
 // SQLite opens it all the same.
-TEST(Connection, RefusesAFileThatItMayNotWriteTo) {
+TEST(Connection, RefusesAFileThatItMayNotWriteToUntilItMay) {
     const TestFolder folder;
     const auto file = folder.path / "a.sqlite3";
-    Connection{file, Connection::read_write}.script("CREATE TABLE a(b)");
+    Connection{file, Connection::read_write}.script("PRAGMA journal_mode=WAL; CREATE TABLE a(b)");
     const OrdinaryUser user{folder.path};
     std::filesystem::permissions(file, std::filesystem::perms::owner_read);
     EXPECT_EQ(failure_of([&] {
                   Connection{file, Connection::read_write};
               }),
               "The workspace file cannot be written; nothing was changed");
-    Connection{file, Connection::read_only};
+    Connection{file, Connection::read_only}.script("SELECT * FROM a");
+
+    std::filesystem::permissions(file, std::filesystem::perms::owner_write,
+                                 std::filesystem::perm_options::add);
+    Connection{file, Connection::read_write}.script("INSERT INTO a VALUES(1)");
 }
 
 TEST(Connection, RollsBackWhatWasNotReleased) {
