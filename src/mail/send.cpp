@@ -70,7 +70,7 @@ class Delivery {
         const std::string reason = is_refusal ? reply_ : curl().easy_strerror(result);
         throw Failure{fmt::format("Sending failed: {}", base::redacted_summary(reason)),
                       is_refusal         ? ""
-                      : reply_code_ == 0 ? reached_nobody
+                      : reply_code_ == 0 ? try_later
                       : rest_.empty()    ? may_have_arrived
                                          : ""};
     }

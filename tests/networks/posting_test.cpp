@@ -257,6 +257,10 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
                  return standins::Service::json({{"message", "no"}}, 403);
              },
              ""},
+            {[](const net::Incoming&) {
+                 return standins::Service::json({{"message", "too many"}}, 429);
+             },
+             publishing::try_later},
         };
         for (const auto& [play, kind] : answers) {
             const auto times = [&, path = path] {

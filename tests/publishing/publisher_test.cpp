@@ -124,7 +124,7 @@ TEST_F(Publishing, TriesAgainOnlyWhatNeverLeftTheComputer) {
     };
     answer = [](const Posting&) -> std::string {
         ++tries;
-        throw Failure{"Discord is unreachable", reached_nobody};
+        throw Failure{"Discord is unreachable", try_later};
     };
     post("first");
     post("second", {{"at", 1}});
@@ -145,8 +145,8 @@ TEST_F(Publishing, TriesAgainOnlyWhatNeverLeftTheComputer) {
         EXPECT_FALSE(stored(id).contains("error")) << id;
     }
 
-    answer = [](const Posting&) -> std::string { throw Failure{"Blocked here", reached_nobody}; };
-    post("blocked", {{"unreached", {{"tries", 100}, {"last", 0}}}});
+    answer = [](const Posting&) -> std::string { throw Failure{"Blocked here", try_later}; };
+    post("blocked", {{"tries", {{"count", 50}, {"last", 0}}}});
     look(0);
     EXPECT_EQ(stored("blocked")["status"], "failed");
     EXPECT_FALSE(stored("blocked").contains("mayBeOut"));

@@ -25,8 +25,8 @@ export interface Post {
   error?: string | null;
   /** It failed or came back from a backup, and may be out all the same. */
   mayBeOut?: boolean;
-  /** Approved, and its network is out of reach: it goes out as soon as that is possible. */
-  unreached?: object;
+  /** Approved, and its network is out of reach or busy: it goes out as soon as that is possible. */
+  tries?: object;
   /** Paths of pictures and videos. */
   media: string[];
   /** How these files are: goes along with an approval, so that what was seen is approved. */

@@ -37,13 +37,11 @@ net::Response send(net::Request request, const char* unreachable, const char* ki
 }
 
 Json read_reply(const net::Response& response, const char* kind) {
-    if (!response.is_success()) {
-        const bool is_refusal = response.status < 500;
+    if (!response.is_success())
         throw Failure{
             fmt::format("Service request failed (HTTP {}). Reconnect if access was revoked or expired.",
                         response.status),
-            is_refusal ? "" : kind};
-    }
+            publishing::kind_of(response, kind)};
     auto reply = base::read_json(response.body);
     if (!reply) throw Failure{"Service response was invalid", kind};
     return std::move(*reply);

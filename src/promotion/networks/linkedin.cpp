@@ -66,7 +66,7 @@ class Member {
             "LinkedIn post failed; check the account before retrying", publishing::may_be_out);
         if (!response.is_success())
             throw Failure{fmt::format("LinkedIn rejected the post (HTTP {})", response.status),
-                          response.status >= 500 ? publishing::may_be_out : ""};
+                          publishing::kind_of(response, publishing::may_be_out)};
         return receipt(response);
     }
 

@@ -91,7 +91,7 @@ void change_status(Connection& db, Json& post, const Json& changes) {
     post["status"] = *status;
     post["error"] = nullptr;
     post.erase("mayBeOut");
-    post.erase("unreached");
+    post.erase("tries");
 }
 
 }  // namespace

@@ -43,18 +43,19 @@ void check_unchanged(const Json& post, const std::vector<MediaItem>& media) {
         throw Failure{"A file of this post changed after approval. Approve the post again."};
 }
 
-// How often a post couldn't even leave this computer, because its network was out of reach, and when last. It
-// is tried again ever more rarely, for about a day.
+// How often a post couldn't be sent though nothing is wrong with it, and when last. It is tried again ever
+// more rarely, for about a day.
 struct Tries {
     explicit Tries(const Json& post)
-        : count(base::integer(base::member(post, "unreached"), "tries")),
-          last(base::integer(base::member(post, "unreached"), "last")) {}
+        : count(base::integer(base::member(post, "tries"), "count")),
+          last(base::integer(base::member(post, "tries"), "last")) {}
 
     bool must_rest() const {
+        constexpr std::int64_t longest = 1800;
         const std::int64_t since = base::now_seconds() - last;
-        return since >= 0 && since < std::min<std::int64_t>(20 * count, 900);
+        return since >= 0 && since < std::min(std::int64_t{10} << std::min<std::int64_t>(count, 10), longest);
     }
-    bool are_too_many() const { return count >= 100; }
+    bool are_too_many() const { return count >= 50; }
 
     std::int64_t count;
     std::int64_t last;
@@ -64,14 +65,14 @@ struct Tries {
 void set_waiting(Json& post, std::string_view why) {
     post["status"] = "approved";
     post["error"] = why;
-    post["unreached"] = {{"tries", Tries{post}.count + 1}, {"last", base::now_seconds()}};
+    post["tries"] = {{"count", Tries{post}.count + 1}, {"last", base::now_seconds()}};
 }
 
 void set_sent(Json& post, std::string url) {
     post["url"] = std::move(url);
     post["status"] = "sent";
     post["sentAt"] = base::now_seconds();
-    if (post.erase("unreached") > 0) post.erase("error");
+    if (post.erase("tries") > 0) post.erase("error");
 }
 
 // The channel's next post, marked as on its way. Whoever changes it from now on comes too late.
@@ -124,7 +125,9 @@ class Publisher::Round {
         for (const std::string& channel : publisher_.channels_with_posts()) {
             const std::lock_guard held{publisher_.mutex_};
             if (stop_.stop_requested() || failure_) return;
-            if (served_.insert(channel).second) threads_.emplace_back([=, this] { serve(channel); });
+            if (served_.contains(channel)) continue;
+            threads_.emplace_back([=, this] { serve(channel); });
+            served_.insert(channel);
         }
     }
 
@@ -189,7 +192,7 @@ std::optional<Json> Publisher::send_next(const std::string& channel, const std::
         set_sent(post, open_and_deliver(*record, post, stop));
     } catch (const std::exception& failure) {
         const auto* const known = dynamic_cast<const Failure*>(&failure);
-        if (known && known->kind == reached_nobody && !Tries{post}.are_too_many()) {
+        if (known && known->kind == try_later && !Tries{post}.are_too_many()) {
             set_waiting(post, failure.what());
             save(post);
             return std::nullopt;

@@ -30,10 +30,16 @@ const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
         case net::HttpFailure::unreachable:
         case net::HttpFailure::untrusted:  // such as the sign-in page of a hotel, which stands in everybody's
                                            // way
-            return reached_nobody;
+            return try_later;
         default:
             return "";
     }
+}
+
+const char* kind_of(const net::Response& response, const char* uncertain) {
+    constexpr int too_many_requests = 429;
+    if (response.status == too_many_requests) return try_later;
+    return response.status >= 500 ? uncertain : "";
 }
 
 net::Request request_to(std::string url, const char* method) {
@@ -46,8 +52,7 @@ net::Request request_to(std::string url, const char* method) {
 
 Json ask(net::Request request, const Step& step) {
     const net::Response response = send(std::move(request), step);
-    const bool is_uncertain = step.publishes && response.status >= 500;
-    return read_reply(response, step.label, is_uncertain ? may_be_out : "");
+    return read_reply(response, step.label, kind_of(response, step.publishes ? may_be_out : ""));
 }
 
 net::Response send(net::Request request, const Step& step) {

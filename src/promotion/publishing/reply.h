@@ -12,12 +12,14 @@ namespace publishing {
 // became of it. The person looks before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
-// The kind of a failure when the request has reached nobody, as while the computer isn't online. The post
-// goes out later.
-inline constexpr const char* reached_nobody = mail::reached_nobody;
+// The kind of a failure that may pass, after which nothing is out: the request reached nobody, as while the
+// computer isn't online, or the network wants fewer of them. The post goes out later.
+inline constexpr const char* try_later = mail::try_later;
 
-// What there is to know about a request without an answer: `uncertain` when it may have been carried out.
+// What there is to know about a request without an answer, or with a refusal: `uncertain` when it may have
+// been carried out.
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain);
+const char* kind_of(const net::Response& refusal, const char* uncertain);
 
 // A request as networks get it: 300 seconds for everything but the sending of its body.
 net::Request request_to(std::string url, const char* method = "GET");

@@ -59,8 +59,7 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
             ? t("waits for you", "čeká na vás")
             : isOnItsWay
               ? t("on its way", "právě odchází")
-              : (obstacle ??
-                (post.unreached ? t("waits for a connection", "čeká na spojení") : t("goes out", "vyjde")))}
+              : (obstacle ?? (post.tries ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
         </small>
       </button>
       {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}
