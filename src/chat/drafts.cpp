@@ -9,6 +9,7 @@
 #include "chat_texts.h"
 #include "platform/child.h"
 #include "providers/agent_process.h"
+#include "runs/request_text.h"
 #include "runs/routing.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -22,19 +23,11 @@ using Names = std::vector<std::string>;
 constexpr std::size_t longest_input = 6000;
 constexpr std::chrono::seconds longest_wait{120};
 
-std::string language_name(std::string_view code) {
-    static constexpr std::pair<std::string_view, const char*> names[] = {
-        {"cs", "Czech"},   {"de", "German"}, {"es", "Spanish"}, {"fr", "French"},
-        {"it", "Italian"}, {"nl", "Dutch"},  {"pl", "Polish"},  {"pt", "Portuguese"}};
-    const auto* const found =
-        std::ranges::find(names, code, &std::pair<std::string_view, const char*>::first);
-    return found == std::end(names) ? "English" : found->second;
-}
-
 std::string prompt_for(const DraftWish& wish, std::string_view input) {
     if (wish.kind != "agent" && wish.kind != "voice") throw Failure{"Unknown draft"};
     std::string prompt{wish.kind == "agent" ? texts::agent_draft : texts::voice_draft};
-    prompt = base::replace_all(std::move(prompt), "[LANGUAGE]", language_name(wish.language));
+    const auto language = runs::interface_language_name({{"language", wish.language}});
+    prompt = base::replace_all(std::move(prompt), "[LANGUAGE]", language.value_or("English"));
     return base::replace_all(std::move(prompt), "[INPUT]", input);  // last: it may say anything
 }
 

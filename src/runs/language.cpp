@@ -16,9 +16,9 @@ struct Language {
     std::string_view words;
 };
 
-constexpr std::array<Language, 9> languages{{
+constexpr auto languages = std::to_array<Language>({
 #include "runs/language_words.inc"
-}};
+});
 
 using Words = std::unordered_set<std::string_view>;
 

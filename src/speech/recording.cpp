@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/localize.h"
 #include "base/text.h"
 #include "platform/behind_others.h"
 #include "speech/engine.h"
@@ -26,17 +27,8 @@ void check_kind(const fs::path& recording) {
         throw Failure{"This file is not a recording"};
 }
 
-std::string_view transcript_label(std::string_view language) {
-    constexpr std::pair<std::string_view, std::string_view> labels[] = {
-        {"cs", "přepis"},       {"de", "Transkript"},   {"es", "transcripción"}, {"fr", "transcription"},
-        {"it", "trascrizione"}, {"pl", "transkrypcja"}, {"pt", "transcrição"}};
-    const auto* const found =
-        std::ranges::find(labels, language, [](const auto& label) { return label.first; });
-    return found == std::end(labels) ? "transcript" : found->second;
-}
-
 std::string name_of_text(const fs::path& recording, std::string_view language) {
-    const std::string ending = " – " + std::string{transcript_label(language)} + ".txt";
+    const std::string ending = " – " + base::localize_text(language, "transcript") + ".txt";
     const std::string stem = recording.stem().string();
     return std::string{base::first_bytes(stem, longest_name - ending.size())} + ending;
 }
