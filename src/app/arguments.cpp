@@ -106,10 +106,4 @@ const Json& Arguments::json(std::string_view key) const {
     return given_.at(std::string{key});
 }
 
-std::string needed_text(const Json& payload, const char* key, const char* missing) {
-    const std::optional<std::string> text = base::optional_text(payload, key);
-    if (!text) throw Failure{missing};
-    return *text;
-}
-
 }  // namespace app

@@ -8,9 +8,12 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/needed_text.h"
 #include "store/connection.h"
 
 namespace app {
+
+using base::needed_text;
 
 class Session;    // the running app, there from its first moment on: session.h
 struct Services;  // the open workspace and all that works on it: services.h
@@ -53,9 +56,6 @@ class Arguments {
   private:
     Json given_;
 };
-
-// A text that the payload of an action has to hold; fails with `missing`.
-std::string needed_text(const Json& payload, const char* key, const char* missing);
 
 // One of several things that a command does. What it works with says how it runs: with the connection while
 // the workspace is locked; with the services it locks for itself, for as long as it has to; with the session

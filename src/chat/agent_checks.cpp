@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "programs/names.h"
 #include "runs/routing.h"
+#include "runs/work_settings.h"
 #include "store/chats/organization.h"
 #include "store/page/pictures.h"
 #include "store/records.h"
@@ -35,6 +36,7 @@ bool exists(Connection& db, Table table, const Json& id) {
     return id.is_string() && store::load_record(db, table, id.get_ref<const std::string&>()) != nullptr;
 }
 
+// Those of skills/library.cpp, which this room does not know.
 bool are_built_in_skills(const Json& names) {
     static constexpr const char* skills[] = {
         "web-qa",         "bug-fix",         "code-review",     "spend-audit",        "daily-brief",
@@ -48,10 +50,9 @@ bool are_built_in_skills(const Json& names) {
 }
 
 bool are_tool_switches(const Json& tools) {
-    static constexpr const char* names[] = {"web", "edit", "shell", "browser", "delegate"};
     if (!tools.is_object()) return true;
-    return std::ranges::all_of(tools.items(), [&](const auto& item) {
-        return is_one_of(item.key(), names) && item.value().is_boolean();
+    return std::ranges::all_of(tools.items(), [](const auto& item) {
+        return std::ranges::count(runs::tool_switches, item.key()) > 0 && item.value().is_boolean();
     });
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/json.h"
+#include "base/needed_text.h"
 #include "base/time.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -35,12 +36,6 @@ Json change_task(store::Profile& profile, const std::string& id, const Json& cha
     return task;
 }
 
-std::string text_or(const Json& task, const char* key, const char* message) {
-    auto text = base::optional_text(task, key);
-    if (!text) throw Failure{message};
-    return std::move(*text);
-}
-
 // Somebody has moved or renamed it: one that is made anew in its place would be a second project.
 void check_folder_is_there(const std::string& folder) {
     std::error_code error;
@@ -53,8 +48,9 @@ bool removed_everything(const Json& task) {
 }
 
 Json apply_copy(store::Profile& profile, const std::string& id, const Json& task, const std::string& copy) {
-    const auto checkpoint = text_or(task, store::task::restore_point, "This run has no restore point");
-    const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
+    const auto checkpoint =
+        base::needed_text(task, store::task::restore_point, "This run has no restore point");
+    const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
     check_folder_is_there(folder);
     // An apply that was interrupted had changed files already; undoing goes back to before the first attempt.
     auto before = base::optional_text(task, "mergeCheckpoint");
@@ -76,8 +72,9 @@ Json discard_copy(const store::Profile& profile, const Json& task, const std::st
     std::error_code error;
     const auto before = base::optional_text(task, "mergeCheckpoint");
     if (before && fs::exists(copy, error)) {
-        const auto checkpoint = text_or(task, store::task::restore_point, "This run has no restore point");
-        const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
+        const auto checkpoint =
+            base::needed_text(task, store::task::restore_point, "This run has no restore point");
+        const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
         restore_points::take_back_half_apply(profile.folder, folder, checkpoint, copy, *before);
     }
     return {{"discarded", true}, {"mergeCheckpoint", nullptr}};
@@ -100,7 +97,7 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
     const auto work = profile.active.try_begin("merge:" + id);
     if (!work) throw Failure{"These changes are already being applied"};
     const Json task = load_task(profile, id);
-    const auto copy = text_or(task, store::task::work_copy, "This run has no work copy");
+    const auto copy = base::needed_text(task, store::task::work_copy, "This run has no work copy");
     if (!base::flag(task, "pendingMerge")) throw Failure{"This run has no changes waiting"};
 
     Json changes = apply ? apply_copy(profile, id, task, copy) : discard_copy(profile, task, copy);
@@ -118,9 +115,9 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     if (!work) throw Failure{"Wait until running tasks and imports finish"};
     const Json task = load_task(profile, id);
     check_direction(task, undo);
-    const auto target = text_or(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
-                                "This run has no restore point");
-    const auto folder = text_or(task, store::task::work_folder, "Missing work folder");
+    const auto target = base::needed_text(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
+                                          "This run has no restore point");
+    const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
     if (!removed_everything(task)) check_folder_is_there(folder);
 
     // As with an apply, an interrupted restore counts from before its first attempt.

@@ -18,8 +18,6 @@ namespace runs {
 
 namespace {
 
-constexpr std::string_view tools[] = {"web", "shell", "edit", "browser", "delegate"};
-
 bool used_browser_lately(store::Connection& db, std::string_view conversation) {
     const store::Record used =
         store::load_record(db, store::Table::settings, fmt::format("browser-used:{}", conversation));
@@ -61,7 +59,7 @@ Json always_allowed_tools(const Json& agent) {
 
 Json switched_off_tools(const Json& agent) {
     Json off = Json::array();
-    for (const std::string_view tool : tools)
+    for (const std::string_view tool : tool_switches)
         if (!base::flag(base::member(agent, "tools"), tool, true)) off.push_back(tool);
     return off;
 }

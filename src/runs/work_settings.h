@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "runs/preparation_steps.h"
 
 namespace runs {
@@ -14,6 +16,9 @@ void settle_for_account(Json& task, const Json& account_before);
 
 // The user's own instructions to the agent program, for an account that does not see their file.
 void add_user_instructions(Json& task);
+
+// What can be switched off for an agent.
+inline constexpr std::string_view tool_switches[] = {"web", "shell", "edit", "browser", "delegate"};
 
 // What an agent's record says of the tools that it never gets, and of those that it need not ask for.
 Json switched_off_tools(const Json& agent);

@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/needed_text.h"
 #include "base/text.h"
 #include "skills/package.h"
 #include "store/task_members.h"
@@ -20,12 +21,6 @@ constexpr std::string_view main_file = "SKILL.md";
 constexpr std::string_view manifest =
     R"({"name":"tavrel-reviewed","version":"1.0.0","description":"Explicitly reviewed Tavrel skills"})";
 
-std::string needed(const Json& object, const char* key, const char* missing) {
-    const auto text = base::optional_text(object, key);
-    if (!text) throw Failure{missing};
-    return *text;
-}
-
 // Files that live no longer than the run need not wait for the disk.
 void put(const fs::path& path, std::string_view content, const char* failure) {
     base::or_say(failure, [&] { base::make_private_folder(path.parent_path()); });
@@ -35,7 +30,7 @@ void put(const fs::path& path, std::string_view content, const char* failure) {
 }
 
 std::string checked_name(const Json& package) {
-    const std::string name = needed(package, "name", "Invalid native skill");
+    const std::string name = base::needed_text(package, "name", "Invalid native skill");
     if (!is_safe_path(name) || name.find('/') != std::string::npos) throw Failure{"Invalid skill name"};
     const Json& files = base::member(package, "files");
     if (!files.is_array()) throw Failure{"Missing native package"};
@@ -45,7 +40,7 @@ std::string checked_name(const Json& package) {
 }
 
 std::string checked_content(const Json& file) {
-    std::string content = needed(file, "content", "Invalid native content");
+    std::string content = base::needed_text(file, "content", "Invalid native content");
     if (base::text(file, "digest") != base::sha256_hex(content))
         throw Failure{"Native file integrity check failed"};
     return content;
@@ -76,7 +71,7 @@ void RunWorkspace::fill(const Json& packages) const {
     for (const Json& package : packages) {
         const std::string name = checked_name(package);
         for (const Json& file : package["files"]) {
-            const std::string path = needed(file, "path", "Invalid native file");
+            const std::string path = base::needed_text(file, "path", "Invalid native file");
             if (!is_safe_path(path)) throw Failure{"Invalid native file path"};
             const std::string content = checked_content(file);
             for (const char* const place : {".agents/skills", "plugin/skills"})

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "base/files.h"
+#include "chat/record_checks.h"
 #include "skills/library.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
@@ -82,13 +83,19 @@ TEST(SkillMetadata, NeedsItsMarks) {
 }
 
 TEST(SkillLibrary, HoldsValidSkills) {
-    EXPECT_EQ(skills::library().size(), 14);
+    TestWorkspace test;
+    Json names = Json::array();
     for (const skills::BuiltIn& skill : skills::library()) {
+        names.push_back(skill.name);
         const skills::Metadata read = skills::read_metadata(skill.text);
         EXPECT_THAT(read.reasons, IsEmpty()) << skill.name;
         EXPECT_EQ(read.name, skill.name);
         EXPECT_EQ(read.fields["description"], skill.description());
     }
+    // An agent can have all of them.
+    chat::save_checked_record(
+        *test.lock(),
+        {{"kind", "agents"}, {"value", {{"id", "ada"}, {"name", "Ada"}, {"tavrelSkills", names}}}});
     EXPECT_THAT(skills::chosen_built_ins({{"tavrelSkills", {"web-qa", "juggling", "code-review", "web-qa"}}}),
                 ElementsAre("code-review", "web-qa"));
 }

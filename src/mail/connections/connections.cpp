@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/needed_text.h"
 #include "base/time.h"
 #include "mail/connections/repository_reads.h"
 #include "mail/connections/scope.h"
@@ -17,12 +18,6 @@ namespace {
 using store::Connection;
 using store::Record;
 using store::Table;
-
-std::string needed(const Json& payload, const char* key, const char* missing) {
-    auto text = base::optional_text(payload, key);
-    if (!text) throw Failure{missing};
-    return std::move(*text);
-}
 
 Json load(Connection& db, std::string_view id, std::string_view kind, const char* missing) {
     const Record row = store::load_record(db, Table::settings, id);
@@ -75,7 +70,7 @@ Json connect(store::Workspace& workspace, const GitHub& github, const Json& payl
 }
 
 Json check(store::Workspace& workspace, const GitHub& github, const Json& payload) {
-    const std::string id = needed(payload, "id", "Choose connection");
+    const std::string id = base::needed_text(payload, "id", "Choose connection");
     const Json before = load_active(workspace, id);
     const bool is_same_person = is_identity(github, before);
     const auto db = workspace.lock();
@@ -94,7 +89,7 @@ Json check(store::Workspace& workspace, const GitHub& github, const Json& payloa
 }
 
 Json disconnect(Connection& db, const Json& payload) {
-    const std::string id = needed(payload, "id", "Choose connection");
+    const std::string id = base::needed_text(payload, "id", "Choose connection");
     Json connection = load(db, id, "service-connection", "Connection not found");
     connection["enabled"] = false;
     connection["status"] = "disconnected";
@@ -113,7 +108,7 @@ Json disconnect(Connection& db, const Json& payload) {
 
 Json preview_data(store::Workspace& workspace, const GitHub& github, const Json& payload) {
     if (!base::flag(payload, "confirmed")) throw Failure{"Confirm this selected read from GitHub first"};
-    const std::string id = needed(payload, "id", "Choose connection");
+    const std::string id = base::needed_text(payload, "id", "Choose connection");
     const Json connection = load_active(workspace, id);
     const Json data = read_github_snapshot(github, connection, payload);
     const auto db = workspace.lock();
@@ -134,7 +129,7 @@ Json preview_data(store::Workspace& workspace, const GitHub& github, const Json&
 Json apply_data(Connection& db, const Json& payload) {
     if (!base::flag(payload, "confirmed"))
         throw Failure{"Review data and approve its AI account/agent/project scope first"};
-    const std::string preview_id = needed(payload, "previewId", "Preview data first");
+    const std::string preview_id = base::needed_text(payload, "previewId", "Preview data first");
     Json snapshot = load(db, preview_id, "connection-preview", "Data preview not found");
     const Record connection = load_active_service_connection(db, base::text(snapshot, "connectionId"));
     if (base::flag(snapshot, "revoked") ||
@@ -154,7 +149,7 @@ Json apply_data(Connection& db, const Json& payload) {
 }
 
 Json disable_data(Connection& db, const Json& payload) {
-    const std::string id = needed(payload, "id", "Choose snapshot");
+    const std::string id = base::needed_text(payload, "id", "Choose snapshot");
     Json snapshot = load(db, id, "connection-snapshot", "Snapshot not found");
     snapshot["enabled"] = false;
     return saved(db, std::move(snapshot));

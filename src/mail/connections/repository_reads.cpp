@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/needed_text.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "mail/connections/request_checks.h"
@@ -124,24 +125,19 @@ std::string check_operation(const Json& payload) {
     return operation;
 }
 
-std::string needed(const Json& connection, const char* key, const char* missing) {
-    auto text = base::optional_text(connection, key);
-    if (!text) throw Failure{missing};
-    return std::move(*text);
-}
-
 }  // namespace
 
 Json read_github_snapshot(const GitHub& github, const Json& connection, const Json& payload) {
     const std::string operation = check_operation(payload);
     const std::string path{base::text(payload, "path")};
-    const std::string program = needed(connection, "executable", "Invalid GitHub CLI");
+    const std::string program = base::needed_text(connection, "executable", "Invalid GitHub CLI");
     if (github.check_github_identity(program) != base::member(connection, "githubIdentity")) {
         throw Failure{
             "The active GitHub identity changed. No repository content was fetched; reconnect with a new "
             "preview."};
     }
-    const Repository repository{github, program, needed(connection, "repository", "Invalid repository")};
+    const Repository repository{github, program,
+                                base::needed_text(connection, "repository", "Invalid repository")};
     const Json answer = repository.get();
     if (base::member(answer, "id") != base::member(connection, "repositoryId"))
         throw Failure{"GitHub repository identity changed; reconnect after review"};

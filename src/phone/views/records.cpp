@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "net/url.h"
+#include "store/rights.h"
 
 namespace phone {
 
@@ -36,9 +37,10 @@ std::vector<std::string> texts(const QuickRecord& record, std::string_view membe
 std::shared_ptr<const ShownAgent> read_agent(std::int64_t row, const QuickRecord& agent) {
     const std::string_view avatar = agent.text("avatar");
     const std::string id{agent.text("id")};
+    const store::Rights rights = store::rights_of_agent({{"permission", agent.text("permission")}});
     Json card{{"avatar", portrait(avatar, id)},
               {"juniors", texts(agent, "juniors")},
-              {"mode", agent.text("permission") == "full" ? "Full auto" : "Ptát se"}};
+              {"mode", rights == store::Rights::everything ? "Full auto" : "Ptát se"}};
     for (const char* const member : {"id", "name", "role", "model"})
         card[member] = agent.value(member);
     const bool has_persona = avatar.starts_with(persona_mark);
