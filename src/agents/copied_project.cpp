@@ -2,7 +2,7 @@
 
 #include "store/records.h"
 #include "store/task_members.h"
-#include "tools/source/tools.h"
+#include "tools/source/note.h"
 
 namespace agents {
 

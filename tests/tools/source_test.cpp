@@ -10,6 +10,7 @@
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 #include "tools/server_dialog.h"
+#include "tools/source/copying.h"
 #include "tools/source/tools.h"
 
 namespace source {

@@ -1,3 +1,5 @@
+#include "tools/source/copying.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
@@ -9,6 +11,7 @@
 #include "base/ids.h"
 #include "base/open_files.h"
 #include "base/text.h"
+#include "tools/source/note.h"
 #include "tools/source/tools.h"
 #include "tools/source/walk.h"
 
@@ -19,7 +22,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t most_files = 500'000;
-constexpr const char* note_name = ".tavrel-source";  // says which project a folder is a copy of
 constexpr const char* other_note =
     "The work folder already contains a different source note; existing files were kept";
 constexpr const char* no_work_folder = "The work folder is unavailable";
@@ -192,17 +194,6 @@ std::string copy_project(const OpenedFolders& opened, const Json& arguments) {
         "Copied {} files from {} into your work folder {} ({} already there were kept). Dependency and build "
         "folders were not copied; install or build them there if needed. The original stays unchanged.",
         copy.copied, base::text(arguments, "project"), target.path.native(), copy.kept);
-}
-
-std::string copied_from(const fs::path& folder) {
-    constexpr std::size_t longest = 4096;
-    try {
-        const std::string note = base::read_file(folder / note_name, longest, false);
-        const std::string_view project = base::trim(note);
-        return fs::path{project}.is_absolute() && base::is_utf8(project) ? std::string{project} : "";
-    } catch (const Failure&) {
-        return "";
-    }
 }
 
 }  // namespace source

@@ -3,6 +3,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "tools/server.h"
+#include "tools/source/copying.h"
 #include "tools/source/tools.h"
 
 namespace source {

@@ -13,13 +13,6 @@ std::string list_files(const OpenedFolders& opened, const Json& arguments);    /
 std::string read_file(const OpenedFolders& opened, const Json& arguments);     // project, path, offset
 std::string search_files(const OpenedFolders& opened, const Json& arguments);  // project, query
 
-// Copies a project into the agent's own folder. What is there already stays, and a folder that holds one
-// project never takes in another.
-std::string copy_project(const OpenedFolders& opened, const Json& arguments);  // project
-
-// The project that such a folder is a copy of, as its note says; empty for any other folder.
-std::string copied_from(const std::filesystem::path& folder);
-
 // A text that the agent has to give; fails with `missing`.
 std::string_view asked(const Json& arguments, std::string_view name, const char* missing);
 Project asked_project(const OpenedFolders& opened, const Json& arguments);
