@@ -21,6 +21,9 @@ import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
 import { type Agent, agentOf, cancelRun, sendMessage, useHome } from "./talk/home";
 import { Away } from "./talk/road";
 
+/** The computer sends the end of a chat, and the beginning of what is very long. */
+const most = { messages: 40, letters: 20_000 };
+
 function Said({ message: { role, text, docs, images } }: { message: Message }) {
   const isOwn = role === "user";
   return (
@@ -32,6 +35,9 @@ function Said({ message: { role, text, docs, images } }: { message: Message }) {
         <FileChip key={index} path={name} />
       ))}
       {text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}
+      {text.length >= most.letters && (
+        <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
+      )}
     </article>
   );
 }
@@ -123,6 +129,9 @@ function Talk({ agent, chat, onAgain }: TalkProps) {
   const { messages, run, queue, waiting } = chat;
   return (
     <>
+      {messages.length >= most.messages && (
+        <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
+      )}
       {messages.map((message, index) => (
         <Said key={`${message.timestamp}-${index}`} message={message} />
       ))}

@@ -4,7 +4,7 @@ import { Button, IconButton } from "../parts/Button";
 import { Problem } from "../parts/Page";
 import { currentLanguage, formatNumber, t } from "../texts";
 import { post } from "./talk/computer";
-import { type Listening, listen } from "./talk/hearing";
+import { type Listening, askForWriter, listen } from "./talk/hearing";
 import css from "./writing.module.css";
 
 /** The computer takes five minutes at once. */
@@ -39,8 +39,15 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
       setSeconds((Date.now() - start) / 1000);
       setLevels((levels) => [...levels.slice(-39), level]);
     });
-    if (isOver.current) listening.drop();
-    else talk.current = listening;
+    if (isOver.current) return listening.drop();
+    talk.current = listening;
+    try {
+      await askForWriter();
+    } catch (failure) {
+      talk.current = undefined;
+      listening.drop();
+      throw failure;
+    }
   };
   /** Also another try, of whatever has failed. */
   const goOn = async () => {

@@ -1,3 +1,4 @@
+import { Refusal } from "../../bridge/call";
 import { transcribe } from "./computer";
 
 /** What comes over plain http has no microphone. */
@@ -7,6 +8,14 @@ const samplesPerSecond = 16_000;
 
 /** Nobody says anything in less, in seconds. */
 const shortest = 0.4;
+
+const noModel = "Model pro diktování není stažený. Stáhněte ho na počítači v nápovědě k diktování.";
+
+/** Fails when the computer can't write down speech at all, which is good to know before one has said everything. */
+export const askForWriter = () =>
+  transcribe(new Blob(), "s16", "").catch((failure: unknown) => {
+    if (failure instanceof Refusal && failure.message === noModel) throw failure;
+  });
 
 export interface Listening {
   /** The words that were said; none when hardly anything was. */
