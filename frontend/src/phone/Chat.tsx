@@ -42,14 +42,36 @@ function Said({ message: { role, text, docs, images } }: { message: Message }) {
   );
 }
 
-/** A list whose end is in view stays at its end, whatever grows or shrinks: answers, pictures, the keyboard. */
-function End({ children }: { children: ReactNode }) {
+interface EndProps {
+  /** When the last answer came. */
+  answered?: number;
+  /** How often the person has sent something. */
+  sent: number;
+  children: ReactNode;
+}
+
+/**
+ * A list whose end is in view stays at its end, whatever grows or shrinks: pictures, the keyboard. An answer comes whole:
+ * one that is longer than the view is read from its beginning.
+ */
+function End({ answered, sent, children }: EndProps) {
   const list = useRef<HTMLDivElement>(null);
   const isAtEnd = useRef(true);
   const follow = () => {
     if (isAtEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
   };
-  useLayoutEffect(follow);
+  const before = useRef({ answered, sent });
+  useLayoutEffect(() => {
+    const { current: last } = before;
+    before.current = { answered, sent };
+    isAtEnd.current ||= sent !== last.sent;
+    follow();
+    const { top, height } = list.current!.getBoundingClientRect();
+    const answer = [...list.current!.querySelectorAll("article")].at(-1)?.getBoundingClientRect();
+    if (!isAtEnd.current || answered === last.answered || !answer || answer.height < height) return;
+    list.current!.scrollTop += answer.top - top - 12;
+    isAtEnd.current = false;
+  });
   useLayoutEffect(() => {
     const watch = new ResizeObserver(follow);
     watch.observe(list.current!);
@@ -162,6 +184,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   }));
   const { chat, problem } = useChat(agentId, conversation);
   const [isOpen, setOpen] = useState(false);
+  const [sent, setSent] = useState(0);
   const isAway = useStore(away) !== undefined;
   const isDone = chat && !chat.run && chat.queue.length === 0;
   useEffect(() => {
@@ -175,8 +198,10 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       </>
     );
 
-  const send = (text: string, files: string[] = [], request?: string) =>
-    sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+  const send = async (text: string, files: string[] = [], request?: string) => {
+    await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+    setSent((count) => count + 1);
+  };
   const { run, waiting, queue, ended } = chat ?? {};
   const lastWords = [
     chat?.messages.findLast(({ role }) => role === "user")?.text,
@@ -195,7 +220,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
         <ChevronDown aria-hidden />
       </Head>
       <Suggested value={({ prompt }) => send(prompt)}>
-        <End>
+        <End answered={chat?.messages.findLast(({ role }) => role !== "user")?.timestamp} sent={sent}>
           {chat ? (
             <Talk agent={agent} chat={chat} onAgain={send} />
           ) : problem !== undefined && !(problem instanceof Away) ? (

@@ -11,6 +11,7 @@ import { Card, Page, Problem, Section } from "../../parts/Page";
 import { LowText, PlainText } from "../../parts/PlainText";
 import { Working } from "../../parts/Progress";
 import { notify } from "../../parts/Toast";
+import { withoutSent } from "../../parts/withoutSent";
 import { counted, t } from "../../texts";
 import css from "./help.module.css";
 
@@ -83,8 +84,8 @@ export default function Feedback() {
           ? t("Sent. Thank you!", "Odesláno. Děkujeme!")
           : t("Saved here. It will be sent later.", "Uloženo. Odešle se později."),
       );
-      setMessage("");
-      setFiles([]);
+      setMessage(withoutSent(message));
+      setFiles((now) => now.filter((file) => !files.includes(file)));
       setWithReport(false);
       waiting.reload();
     } catch (refusal) {
