@@ -3,14 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { home, open, page, patience, play, press, walk } from "./program";
-
-const call = (command: string, args: object) =>
-  page.evaluate(async (body) => {
-    const headers = { "Content-Type": "application/json" };
-    return (await (await fetch("/bridge/call", { method: "POST", headers, body })).json()).result;
-  }, JSON.stringify({ command, args }));
-const workspace = (action: string, payload: object) => call("workspace_call", { action, payload });
+import { home, open, page, patience, play, press, walk, workspace } from "./program";
 
 const opensPage = JSON.stringify({
   type: "assistant",

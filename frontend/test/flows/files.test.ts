@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
-import { answers, choose, desktop, home, open, page, patience, play, press, walk } from "./program";
+import { answers, choose, desktop, home, open, page, patience, play, press, walk, workspace } from "./program";
 
 walk(
   "a project's files are added, found, opened, asked about and known to agents",
@@ -61,6 +61,21 @@ walk(
     await press("Save");
     await press("Edit");
     await expect.poll(() => decisions.inputValue(), { timeout: patience }).toBe("Only roses");
+  },
+  300_000,
+);
+
+walk(
+  "an agent's note that the person has changed is the person's own from then on",
+  async () => {
+    const [{ id: projectId }] = (await workspace("bootstrap", {})).projects;
+    const note = { id: "note", text: "Water on Mondays", source: "agent", scope: "project", projectId };
+    await workspace("save", { kind: "memory", value: note });
+    await open(`projects/${projectId}`);
+    await page.getByRole("button", { name: /^Water on Mondays by an agent/ }).press("Enter");
+    await page.getByRole("textbox", { name: "What should they remember?" }).fill("Water on Fridays");
+    await press("Save");
+    await page.getByRole("button", { name: /^Water on Fridays by you/ }).waitFor();
   },
   300_000,
 );

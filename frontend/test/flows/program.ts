@@ -35,6 +35,14 @@ export const choose = (path: string) => child.stdin!.write(`${JSON.stringify({ d
 export const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
 export const open = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
 
+const call = (command: string, args: object) =>
+  page.evaluate(async (body) => {
+    const headers = { "Content-Type": "application/json" };
+    return (await (await fetch("/bridge/call", { method: "POST", headers, body })).json()).result;
+  }, JSON.stringify({ command, args }));
+/** Asks the program what a page could ask it. */
+export const workspace = (action: string, payload: object) => call("workspace_call", { action, payload });
+
 beforeAll(async () => {
   if (!program) return;
   home = mkdtempSync(join(tmpdir(), "tavrel-home-"));

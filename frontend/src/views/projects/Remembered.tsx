@@ -12,6 +12,7 @@ import { Problem, Section } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
 import { Row } from "../../parts/Row";
 import { notify } from "../../parts/Toast";
+import { showUnseen } from "../../parts/unseen";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Some } from "./Some";
 import { ownerIsGone } from "./documents";
@@ -46,6 +47,8 @@ const isUnconfirmed = ({ importedFrom, confirmed }: Note) => importedFrom !== un
 const chatOf = ({ id, conversationId }: Note) =>
   conversationId ?? (id.startsWith("summary-") ? id.slice("summary-".length) : undefined);
 
+const isByOther = (note: Note) => isUnconfirmed(note) || note.source === "agent";
+
 const writtenBy = (note: Note) =>
   isUnconfirmed(note)
     ? t("from another app", "z jiné aplikace")
@@ -59,12 +62,20 @@ interface NoteProps {
   onClose: () => void;
 }
 
+/** Agents read what the person has changed as the person's own word, so nothing in it may be out of sight. */
 function Writing({ note, onSave, onClose }: NoteProps) {
-  const [text, setText] = useState(note.text);
+  const before = isByOther(note) ? showUnseen(note.text) : note.text;
+  const [text, setText] = useState(before);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
-      await onSave({ ...note, text: text.trim() });
+      if (text !== before)
+        await onSave({
+          ...note,
+          text: text.trim(),
+          source: undefined,
+          confirmed: note.importedFrom ? true : undefined,
+        });
       onClose();
     } catch (failure) {
       setProblem(failure);
@@ -87,10 +98,14 @@ function Writing({ note, onSave, onClose }: NoteProps) {
       <TextArea
         rows={5}
         label={t("What should they remember?", "Co si mají pamatovat?")}
-        hint={t(
-          "The first 500 characters are sent with every request.",
-          "S každým požadavkem se posílá prvních 500 znaků.",
-        )}
+        hint={
+          isByOther(note)
+            ? t("Once you change it, it counts as your own note.", "Jakmile ji změníte, platí za vaši vlastní.")
+            : t(
+                "The first 500 characters are sent with every request.",
+                "S každým požadavkem se posílá prvních 500 znaků.",
+              )
+        }
         value={text}
         onChange={setText}
       />
