@@ -43,9 +43,14 @@ bool is_on_this_computer(const net::Url& url) {
     return url.host == "localhost" || url.host == "127.0.0.1" || url.host == "[::1]";
 }
 
+// A service whose address the person tells.
+bool has_own_address(std::string_view provider) {
+    return provider == "local" || provider == "custom";
+}
+
 std::string service_address(const Json& account) {
     const std::string_view provider = base::text(account, "provider");
-    if (provider != "local" && provider != "custom") {
+    if (!has_own_address(provider)) {
         for (const auto& service : services)
             if (service.provider == provider) return std::string{net::outside(provider)} + service.path;
         throw Failure{"Unsupported provider"};
@@ -70,6 +75,15 @@ void validate_program_profile(const Json& account, std::string_view expected_pro
 }
 
 }  // namespace
+
+bool is_provider(std::string_view name) {
+    if (name.empty()) return false;
+    const auto has_it = [&](const Method& one) {
+        return one.provider == name || (one.agent && one.provider.empty() && one.name == name);
+    };
+    return has_own_address(name) || std::ranges::any_of(methods(), has_it) ||
+           std::ranges::any_of(services, [&](const auto& service) { return service.provider == name; });
+}
 
 void validate_account_profile(const Json& account) {
     constexpr std::size_t longest_alias = 120;

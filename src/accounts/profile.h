@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "base/json.h"
 #include "net/url.h"
 
@@ -7,6 +9,9 @@
 namespace accounts {
 
 void validate_account_profile(const Json& account);
+
+// Whether an account can have this `provider`.
+bool is_provider(std::string_view name);
 
 // The base address of an "api" account's service; its path ends with "/".
 net::Url validate_provider_endpoint_url(const Json& account);

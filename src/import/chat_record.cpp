@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "accounts/profile.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "store/chats/titles.h"
@@ -15,12 +16,6 @@ namespace {
 
 using store::ImportedConversation;
 using store::ImportedMessage;
-
-constexpr std::string_view known_providers[] = {
-    "xai",       "zai",        "groq",       "qwen",       "local",       "codex",        "openai",
-    "google",    "ollama",     "zozeva",     "custom",     "gemini",      "vercel",       "mistral",
-    "minimax",   "deepseek",   "moonshot",   "together",   "cerebras",    "anthropic",    "fireworks",
-    "deepinfra", "openai-api", "openrouter", "perplexity", "claude-code", "ollama-cloud", "anthropic-api"};
 
 const Json* find(const Json& object, const char* key) {
     if (!object.is_object()) return nullptr;
@@ -56,7 +51,7 @@ std::string provider_of(std::string_view provider, const Json& record) {
     const Json& version = base::member(record, "tavrelExportVersion");
     if (!version.is_number_integer() || version != 1) throw Failure{"Unsupported Tavrel export version"};
     const std::string_view source = base::text(base::member(record, "source"), "provider");
-    if (std::ranges::count(known_providers, source) == 0) throw Failure{"Unknown Tavrel source provider"};
+    if (!accounts::is_provider(account_provider(source))) throw Failure{"Unknown Tavrel source provider"};
     return std::string{source};
 }
 
@@ -229,6 +224,11 @@ std::optional<std::string> title_of(const ImportedConversation& chat) {
 }
 
 }  // namespace
+
+std::string_view account_provider(std::string_view source) {
+    if (source == "codex") return "openai";
+    return source == "claude-code" ? "anthropic" : source;
+}
 
 std::string conversation_id(std::string_view provider, std::string_view account, std::string_view source) {
     return base::sha256_hex(std::string{provider} + ':' + std::string{account} + ':' + std::string{source});

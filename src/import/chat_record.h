@@ -9,6 +9,9 @@ namespace imports {
 
 inline constexpr std::string_view own_exports = "tavrel";
 
+// Whose account holds what comes from there: sessions of Codex are in one of OpenAI's.
+std::string_view account_provider(std::string_view source);
+
 // One conversation of an export, whoever wrote it: ChatGPT's tree, Claude's list, the plain list that
 // sessions and Gemini's activity are made into, or Tavrel's own. Fails with the sentence that says why it
 // can't be read. The same record gives the same ids again.

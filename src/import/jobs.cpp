@@ -26,16 +26,10 @@ using store::Table;
 
 constexpr const char* not_ready = "Import is not ready for confirmation";
 
-// Whose account each source belongs to. An export of Tavrel's own names its provider in each conversation.
-std::string_view account_provider(std::string_view source) {
-    static constexpr std::pair<std::string_view, std::string_view> sources[] = {
-        {"codex", "openai"},        {"openai", "openai"},         {"gemini", "gemini"},
-        {"anthropic", "anthropic"}, {"claude-code", "anthropic"}, {own_exports, {}},
-    };
-    const auto* const found =
-        std::ranges::find(sources, source, &std::pair<std::string_view, std::string_view>::first);
-    if (found == std::end(sources)) throw Failure{"Choose a supported export provider"};
-    return found->second;
+void check_source(std::string_view source) {
+    static constexpr std::string_view sources[] = {"openai", "anthropic",   "gemini",
+                                                   "codex",  "claude-code", own_exports};
+    if (std::ranges::count(sources, source) == 0) throw Failure{"Choose a supported export provider"};
 }
 
 fs::path check_file(const fs::path& chosen) {
@@ -114,7 +108,7 @@ void Jobs::end(Running& job) {
 }
 
 std::string Jobs::begin(const Source& source, const std::string& account) {
-    const std::string_view needed = account_provider(source.provider);
+    check_source(source.provider);
     Source checked = source;
     checked.path = check_file(source.path);
     Json record = new_record(source.provider, account, checked.path.filename().string());
@@ -125,7 +119,7 @@ std::string Jobs::begin(const Source& source, const std::string& account) {
         const store::Record found = load_record(*db, Table::accounts, account);
         if (!found) throw Failure{"Choose a source account"};
         origin.account_provider = base::text(*found, "provider");
-        if (source.provider != own_exports && origin.account_provider != needed)
+        if (source.provider != own_exports && origin.account_provider != account_provider(source.provider))
             throw Failure{"The source account belongs to a different provider"};
         job = start(*db, record);
     }

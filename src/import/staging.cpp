@@ -109,7 +109,8 @@ void Staging::handle(const Numbered& item) {
         warn({Warning::loss, item.number}, {name + " skipped: " + failure.what()});
         return count(false, 0);
     }
-    if (origin_.provider == own_exports && conversation.provider != origin_.account_provider)
+    if (origin_.provider == own_exports &&
+        account_provider(conversation.provider) != origin_.account_provider)
         throw Failure{"Choose an account matching the provider recorded in this Tavrel export"};
     constexpr std::size_t most_notes = 3;
     std::vector<std::string> losses;

@@ -5,6 +5,7 @@
 #include "store/deletion.h"
 #include "store/disk_room.h"
 #include "store/failure_of.h"
+#include "store/imports/imports.h"
 #include "store/imports/steps.h"
 
 using namespace testing;
@@ -164,6 +165,32 @@ TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
     EXPECT_EQ(ann.look_through(file, "tavrel", "other")["error"],
               "Choose an account matching the provider recorded in this Tavrel export");
     EXPECT_EQ(ann.jobs.finish(ann.look_through(file, "tavrel", "mine")["id"], ""), report(1, 0));
+}
+
+// Also those whose account has another word for where it comes from, or a program that the person named.
+TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
+    save_record(*ann.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
+    const std::string chat = store::create_conversation(*ann.lock(), "own", "", "");
+    store::append_message(*ann.lock(), chat, "user", "Hello", Json::object());
+    const auto session = ann.file("rollout-1.jsonl", R"({"type":"response_item","payload":{"type":"message",)"
+                                                     R"("id":"m","role":"user","content":"Good morning"}})");
+    EXPECT_EQ(ann.import(session, "codex"), report(1, 1));
+
+    Someone ben;
+    save_record(*ben.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
+    for (const auto& [id, loaded] : ann.chats()) {
+        const Json& header = loaded["header"];
+        const Json exported = store::export_conversation(*ann.lock(), header["id"].get<std::string>());
+        const std::string account = header["provider"] == "acp" ? "own" : ben.account_for("codex");
+        const Json job =
+            ben.look_through(ben.file("chat.json", base::write_json(exported)), "tavrel", account);
+        ASSERT_EQ(job["status"], "ready") << job;
+        ben.jobs.finish(job["id"], "");
+    }
+    std::vector<std::string> all;
+    for (const auto& [title, loaded] : ben.chats())
+        std::ranges::copy(said(loaded), std::back_inserter(all));
+    EXPECT_THAT(all, UnorderedElementsAre("user: Hello", "user: Good morning"));
 }
 
 TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
