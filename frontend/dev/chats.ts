@@ -83,11 +83,13 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     }));
     return { total: all.length, items, related: [], indexing: false, indexFailed: false };
   },
-  conversation: ({ id }, workspace) => {
+  conversation: ({ id, newest }, workspace) => {
     if (!conversations(workspace).some((one) => one.id === id))
       throw new Error("Local database operation failed; data was not reset");
     const { organization, ...header } = found(workspace, id);
-    return { header, organization, messages: messages(workspace, id) };
+    const all = messages(workspace, id);
+    const earlier = newest && all.length > newest * 4 ? all.length - newest : 0;
+    return { header, organization, messages: all.slice(earlier), earlier };
   },
   newConversation: ({ agentId = "", projectId = "", accountId }, workspace) => {
     const account = workspace.records.accounts?.find(({ id }) => accountId === "auto" || id === accountId);

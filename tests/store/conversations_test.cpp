@@ -90,6 +90,20 @@ TEST_F(Conversations, KeepTheirMessagesInOrder) {
     EXPECT_EQ(load_recent_messages(db, branched)["messages"].size(), 25);
 }
 
+TEST_F(Conversations, OpenWithTheirNewestMessagesWhenTheyAreLong) {
+    const std::string id = chat();
+    for (int i = 0; i < 40; ++i)
+        append_message(db, id, "user", std::to_string(i), nullptr);
+    const auto first_and_earlier = [&](std::size_t enough) {
+        const Json loaded = load_newest_messages(db, id, enough);
+        EXPECT_EQ(loaded["messages"].back()["text"], "39");
+        return std::pair{loaded["messages"][0]["text"], base::integer(loaded, "earlier")};
+    };
+    EXPECT_EQ(first_and_earlier(9), (std::pair{Json("31"), std::int64_t{31}}));
+    EXPECT_EQ(first_and_earlier(10), (std::pair{Json("0"), std::int64_t{0}}));
+    EXPECT_EQ(first_and_earlier(0), (std::pair{Json("0"), std::int64_t{0}}));
+}
+
 TEST_F(Conversations, GoAnotherWayFromWhereAMessageWasWrittenAnew) {
     const std::string id = chat();
     const auto words = [&](const std::optional<std::string>& end) {

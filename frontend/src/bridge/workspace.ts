@@ -29,9 +29,10 @@ export interface WorkspaceActions {
     payload: object;
     result: { total: number; items: Conversation[]; related: unknown[]; indexing: boolean; indexFailed: boolean };
   };
+  /** `newest`: of a much longer chat only so many messages; `earlier` says how many came before. */
   conversation: {
-    payload: { id: string; passOver?: boolean };
-    result: { header: Conversation; organization: Organization; messages: Message[] };
+    payload: { id: string; passOver?: boolean; newest?: number };
+    result: { header: Conversation; organization: Organization; messages: Message[]; earlier?: number };
   };
   hideRun: { payload: { id: string }; result: true };
   newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };

@@ -47,6 +47,8 @@ interface Props<Item> {
   onAway?: (away: boolean) => void;
   /** Called when the last items come into view. */
   onEnd?: () => void;
+  /** Called when the first items of a list that follows its end come into view: more can be put before them. */
+  onStart?: () => void;
   /** Called with the first and the last item in view, for lists that fetch what they show. */
   onRange?: (first: number, last: number) => void;
   handle?: React.Ref<ListHandle>;
@@ -69,6 +71,7 @@ export function VirtualList<Item>({
   followEnd,
   onAway,
   onEnd,
+  onStart,
   onRange,
   handle,
 }: Props<Item>) {
@@ -85,6 +88,7 @@ export function VirtualList<Item>({
     getItemKey,
     gap,
     overscan: 6,
+    anchorTo: onStart ? "end" : "start",
   });
   const rows = list.getVirtualItems();
   const height = list.getTotalSize();
@@ -210,6 +214,12 @@ export function VirtualList<Item>({
   useEffect(() => {
     if (reached) onEnd?.();
   }, [reached, items.length]);
+  const begins = first !== undefined && first < 20;
+  useEffect(() => {
+    const element = scroller.current;
+    // Before it was scrolled to its end, a list shows its first items for a moment.
+    if (begins && element && (!atEnd.current || element.scrollHeight <= element.clientHeight)) onStart?.();
+  }, [begins, items.length]);
 
   return (
     <div

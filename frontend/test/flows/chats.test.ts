@@ -92,6 +92,37 @@ test("a message that is being written anew stays as it is while the person reads
   expect(faults).toEqual([]);
 });
 
+test("a long chat opens at its end, what was said before comes as the person goes back, and all of it is found", async () => {
+  const records = sample(3);
+  records.messages = Array.from({ length: 5000 }, (_, at) => {
+    const [role, text] = at % 2 ? ["assistant", `Because ${at}.`] : ["user", at ? `Question ${at}` : "Good morning"];
+    return { id: `m${at}`, conversationId: "chat-2", role, text, timestamp: at + 1 };
+  });
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  const chat = page.getByRole("list", { name: "Conversation" });
+  const shown = async () => Number(await chat.getByRole("listitem").first().getAttribute("aria-setsize"));
+  await chat.getByText("Because 4999.").waitFor();
+  expect(await shown()).toBeLessThan(600);
+
+  await chat.evaluate((list) => list.parentElement!.scrollTo({ top: 0 }));
+  await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2000);
+  await chat.getByText("Because 4501.").waitFor();
+  expect(await chat.getByText("Because 4501.").isVisible()).toBe(true);
+
+  const field = page.getByRole("textbox", { name: /^Write to/ });
+  await field.fill("And now?");
+  await field.press("Enter");
+  await chat.getByText("And now?").waitFor();
+  await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2500);
+
+  await field.press("Control+f");
+  await page.getByRole("searchbox", { name: "Search this chat" }).fill("good morning");
+  await chat.getByText("Good morning").waitFor();
+  expect(await shown()).toBeGreaterThan(5000);
+  expect(faults).toEqual([]);
+});
+
 test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {
   await open(sample());
   await page.evaluate(() => (location.hash = "#/chat"));

@@ -204,7 +204,9 @@ Json search(Services& services, const Json& payload) {
 
 Json conversation(Services& services, const Json& payload) {
     Connection reader = reader_of(services);
-    return store::load_messages(reader, id_of(payload), base::flag(payload, "passOver"));
+    const std::int64_t enough = std::max<std::int64_t>(base::integer(payload, "newest"), 0);
+    return store::load_newest_messages(reader, id_of(payload), static_cast<std::size_t>(enough),
+                                       base::flag(payload, "passOver"));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {

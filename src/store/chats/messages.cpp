@@ -16,6 +16,28 @@ Json task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
+std::int64_t number_of(Rows row) {
+    return row.next() ? row.integer(0) : 0;
+}
+
+Json load_messages_from(Connection& db, std::string_view conversation, std::int64_t first, bool pass_over) {
+    Json loaded = load_conversation(db, conversation);
+    Json& messages = loaded["messages"] = Json::array();
+    Rows rows = db.query(
+        "SELECT payload,id FROM messages WHERE conversation_id=?1 AND position>=?2 ORDER BY position,id",
+        conversation, first);
+    while (rows.next()) {
+        try {
+            messages.push_back(open_payload(rows.text(0)));
+        } catch (const Failure&) {
+            if (!pass_over) throw;
+            messages.push_back(
+                {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}});
+        }
+    }
+    return loaded;
+}
+
 }  // namespace
 
 bool is_turn(const Json& message) {
@@ -50,25 +72,24 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
 }
 
 std::size_t count_messages(Connection& db, std::string_view conversation) {
-    Rows rows = db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation);
-    rows.next();
-    return static_cast<std::size_t>(rows.integer(0));
+    return static_cast<std::size_t>(
+        number_of(db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation)));
 }
 
 Json load_messages(Connection& db, std::string_view conversation, bool pass_over) {
-    Json loaded = load_conversation(db, conversation);
-    Json& messages = loaded["messages"] = Json::array();
-    Rows rows = db.query("SELECT payload,id FROM messages WHERE conversation_id=?1 ORDER BY position,id",
-                         conversation);
-    while (rows.next()) {
-        try {
-            messages.push_back(open_payload(rows.text(0)));
-        } catch (const Failure&) {
-            if (!pass_over) throw;
-            messages.push_back(
-                {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}});
-        }
-    }
+    return load_messages_from(db, conversation, 0, pass_over);
+}
+
+Json load_newest_messages(Connection& db, std::string_view conversation, std::size_t enough, bool pass_over) {
+    constexpr std::size_t many_more = 4;  // times
+    if (enough == 0 || count_messages(db, conversation) <= enough * many_more)
+        return load_messages(db, conversation, pass_over);
+    const std::int64_t first = number_of(db.query(
+        "SELECT position FROM messages WHERE conversation_id=?1 ORDER BY position DESC LIMIT 1 OFFSET ?2",
+        conversation, enough - 1));
+    Json loaded = load_messages_from(db, conversation, first, pass_over);
+    loaded["earlier"] = number_of(db.query(
+        "SELECT count(*) FROM messages WHERE conversation_id=?1 AND position<?2", conversation, first));
     return loaded;
 }
 

@@ -25,6 +25,11 @@ std::size_t count_messages(Connection& db, std::string_view conversation);
 // empty answer that is `unreadable` stands in the place of each message that can't be read.
 Json load_messages(Connection& db, std::string_view conversation, bool pass_over = false);
 
+// The same with the newest messages only, where there are many more than `enough`; `earlier` says how many
+// are left out.
+Json load_newest_messages(Connection& db, std::string_view conversation, std::size_t enough,
+                          bool pass_over = false);
+
 // A chat that began in the app. Others were imported and have a current node.
 bool is_plain_chat(const Json& header);
 

@@ -68,7 +68,7 @@ export function Chat({ id }: { id: string }) {
         label: () => t("Search this chat", "Hledat v tomto chatu"),
         icon: Search,
         shortcut: "Mod+F",
-        run: () => setFinding(true),
+        run: () => (setFinding(true), chat.loadAll()),
       },
     ],
     [],
@@ -141,6 +141,7 @@ export function Chat({ id }: { id: string }) {
           gap={0}
           followEnd
           onAway={setAway}
+          onStart={chat.loadEarlier}
           handle={list}
           render={(entry, index) =>
             entry.kind === "team" ? (

@@ -1,6 +1,6 @@
 import { useMemo, useState } from "react";
 import { Refusal } from "../../bridge/call";
-import type { Conversation, Organization, Task } from "../../bridge/records";
+import { type Conversation, type Organization, type Task, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -9,14 +9,25 @@ import { useTeamsOf } from "../team/team";
 import type { VersionChoice } from "./Versions";
 import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
 import { newestOf, readImported } from "./imported";
+import { listing } from "./list";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
 
-interface Loaded {
+interface Stored {
   header: Conversation & { currentNode?: string | null };
   organization: Organization;
   messages: Node[];
+  /** So many came before these; they are fetched when somebody wants to see them. */
+  earlier?: number;
 }
+
+interface Loaded extends Stored {
+  /** As they came. */
+  stored: Node[];
+}
+
+/** A long chat opens with its newest messages. */
+const atFirst = 500;
 
 /** Chats looked at lately, so that going back to one shows it at once. */
 const recent = new Map<string, Loaded>();
@@ -41,12 +52,32 @@ function forget(id: string, problem: Error): never {
   throw isGone ? new Refusal("Conversation not found") : problem;
 }
 
-async function load(id: string): Promise<Loaded> {
-  const loaded: Loaded = await workspaceCall("conversation", { id, passOver: true }).catch((problem) =>
-    forget(id, problem),
-  );
-  loaded.messages = loaded.header.type === "native" ? inLine(loaded.messages) : closeGaps(loaded.messages);
-  if (loaded.header.type === "imported") loaded.header.currentNode ??= newestOf(loaded.messages);
+const holds = ({ earlier, stored }: Loaded, wanted: number) => !earlier || stored.length >= wanted;
+
+/** The wanted messages, or more. Of what is known already only the newest are asked for again. */
+async function fetchChat(id: string, wanted: number): Promise<Stored> {
+  const ask = (newest: number): Promise<Stored> =>
+    workspaceCall("conversation", { id, passOver: true, newest: newest < Infinity ? newest : undefined }).catch(
+      (problem) => forget(id, problem),
+    );
+  const known = recent.get(id);
+  if (!known || !holds(known, wanted)) return ask(wanted);
+  const fresh = await ask(atFirst);
+  if (!fresh.earlier) return fresh;
+  const place = known.stored.findIndex((message) => message.id === fresh.messages[0]!.id);
+  if (place < 0 || (known.earlier ?? 0) + place !== fresh.earlier) return ask(wanted);
+  return { ...fresh, earlier: known.earlier, messages: [...known.stored.slice(0, place), ...fresh.messages] };
+}
+
+async function load(id: string, wanted: number): Promise<Loaded> {
+  const { messages: stored, ...chat } = await fetchChat(id, wanted);
+  const { type, currentNode } = chat.header;
+  const isHere = ({ id, sourceId }: Node) => (sourceId ?? id) === currentNode;
+  if (chat.earlier && currentNode && !stored.some(isHere)) return load(id, Infinity);
+  // The first of them follows one that is not here; with it the second knows where it belongs.
+  const messages = type === "native" ? inLine(stored).slice(chat.earlier ? 1 : 0) : closeGaps(stored);
+  if (type === "imported") chat.header.currentNode ??= newestOf(messages);
+  const loaded = { ...chat, stored, messages };
   remember(id, loaded);
   return loaded;
 }
@@ -54,9 +85,11 @@ async function load(id: string): Promise<Loaded> {
 const taskOf = ({ metadata }: Node) => (metadata as { taskId?: string } | null)?.taskId;
 
 /** Where the chat ends that is shown, and the runs that belong to what is left out. */
-function readWay(loaded: Loaded | undefined, tasks: readonly Task[], chosen: string | undefined) {
+function readWay(loaded: Loaded | undefined, known: readonly Task[], chosen: string | undefined) {
   const all = loaded?.messages ?? [];
   const said = new Set(all.map(taskOf));
+  const first = loaded?.earlier ? secondsOf(all[0]!.timestamp) : -Infinity;
+  const tasks = known.filter(({ id, createdAt }) => said.has(id) || createdAt > first);
   // What is written anew stands at its place from the moment it is sent, unless it came to nothing.
   const anew = tasks.findLast(
     (task) => task.branch != null && !said.has(task.id) && (!isOver(task) || task.userMessageFor),
@@ -79,11 +112,14 @@ export function useChat(id: string) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => task.conversationId === id));
   const known = useWorkspace(({ chats }) => chats.has(id));
   const teams = useTeamsOf(id);
+  // Whoever looks for words wants to see where they stand, however long ago that is.
+  const [wanted, want] = useState(() => (listing.get().filter.query?.trim() ? Infinity : atFirst));
   const answer = useAnswer(
-    () => (known ? load(id) : loadRunsOf(id).then(() => undefined)),
-    [id, known && statuses(tasks), statuses(teams)],
+    () => (known ? load(id, wanted) : loadRunsOf(id).then(() => undefined)),
+    [id, known && statuses(tasks), statuses(teams), wanted],
   );
-  const loaded = answer.value ?? recent.get(id);
+  const before = recent.get(id);
+  const loaded = answer.value ?? (before && holds(before, wanted) ? before : undefined);
   const changed = useStore(organized, (all) => all[id]);
   const organization = useMemo(() => loaded && { ...loaded.organization, ...changed }, [loaded, changed]);
   const [chosen, choose] = useState<string>();
@@ -105,6 +141,8 @@ export function useChat(id: string) {
     hasTeam: teams.some(({ status }) => status === "running"),
     entries,
     versions,
+    loadEarlier: () => loaded?.earlier && want(loaded.stored.length * 5),
+    loadAll: () => want(Infinity),
     /** Where a message goes on, when that is not the end of the chat. */
     branch: loaded?.header.type === "imported" || way.end !== way.newest ? (way.end ?? undefined) : undefined,
     showNewest: () => choose(undefined),

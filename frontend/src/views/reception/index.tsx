@@ -59,7 +59,7 @@ function Next({ chat }: { chat: string }) {
   const [choice, choose] = useState<ChatChoice>({});
   const next = async (text: string, files: string[]) => {
     const goOn = wayOn();
-    const { header } = await workspaceCall("conversation", { id: chat });
+    const { header } = await workspaceCall("conversation", { id: chat, newest: 1 });
     if (Object.values(choice).some(Boolean))
       await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
     await send(header, { text, files, choice, agentId: "" });
@@ -80,7 +80,7 @@ function Next({ chat }: { chat: string }) {
 }
 
 async function tryAgain(task: Task) {
-  const { header } = await workspaceCall("conversation", { id: task.conversationId });
+  const { header } = await workspaceCall("conversation", { id: task.conversationId, newest: 1 });
   await retry(header, task, {});
 }
 
