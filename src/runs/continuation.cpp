@@ -106,8 +106,9 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     const std::size_t report = prompt.find(heading);
     if (report == std::string_view::npos) return false;
     const std::vector<std::string> before = quoted_phrases(prompt.substr(report + heading.size()));
+    const std::string request = base::lower(request_in(prompt));  // its titles and names come in every part
     return std::ranges::any_of(quoted_phrases(output), [&](const std::string& phrase) {
-        return std::ranges::find(before, phrase) != before.end();
+        return std::ranges::count(before, phrase) > 0 && request.find(phrase) == std::string::npos;
     });
 }
 

@@ -59,4 +59,7 @@ TEST(Continuations, SeeWhenTheSameObstacleComesBack) {
     EXPECT_FALSE(reports_same_obstacle(prompt, "Now “the server is not answering”"));
     EXPECT_FALSE(
         reports_same_obstacle("\"access denied for this folder\"", "\"access denied for this folder\""));
+
+    const char* const part = "This was a part of “The barn and the sea”.";
+    EXPECT_FALSE(reports_same_obstacle(*continuation_prompt("Translate “The Barn and the Sea”", part), part));
 }
