@@ -248,6 +248,7 @@ class Talk {
         for (const Json& reply : heard.replies)
             outbox_.send(reply);
         if (!heard.text.empty() || !heard.activity.empty()) told_at_ = Clock::now();
+        if (!heard.activity.empty() || heard.printed || heard.plan) is_unsaved_ = true;
         growing_ += heard.text;
         if (run_.answer().size() + growing_.size() > longest_answer)
             throw Failure{"Provider response exceeded limit"};
@@ -271,8 +272,11 @@ class Talk {
             run_.add_answer(growing_);
             growing_.clear();
             shown_at_ = now;
+            is_unsaved_ = true;
         }
+        if (!is_unsaved_ || !run_.is_save_due()) return;
         run_.save_soon();
+        is_unsaved_ = false;
     }
 
     void ask(Question question) {
@@ -364,6 +368,7 @@ class Talk {
     Clock::time_point worked_at_{};  // when something went on there last
     Clock::time_point told_at_{};    // when the agent said or did something last
     bool is_noted_ = false;
+    bool is_unsaved_ = false;
     std::atomic<bool> is_over_ = false;
     std::list<Waiting> waiting_, left_;
 };
