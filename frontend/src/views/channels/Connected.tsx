@@ -84,6 +84,10 @@ export function Connected({ channel, onAgain }: Props) {
           items={[
             { label: t("Settings", "Nastavení"), onChoose: () => setOpen("settings") },
             { label: t("Test it", "Vyzkoušet"), onChoose: test },
+            // A sign-in may also end without a date, such as when the person changes their password there.
+            ...(endsSoon || isSentByHand(channel)
+              ? []
+              : [{ label: t("Sign in again", "Znovu přihlásit"), onChoose: onAgain }]),
             ...(isSignedOut
               ? []
               : [
