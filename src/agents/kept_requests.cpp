@@ -225,13 +225,23 @@ void update_todos(EndedRun& run, const std::vector<Json>& requests) {
     if (!titles.empty()) run.changes["todosUpdated"] = std::move(titles);
 }
 
+// The agent has the plans as they were at its start.
+bool replaces_unseen_change(const EndedRun& run, const Json& plan) {
+    const Json& versions = base::array(plan, "versions");
+    return base::is_text(plan, "updatedBy", "agent") && !versions.empty() &&
+           base::is_text(versions[0], "by", "user") &&
+           base::integer(versions[0], "at") > base::integer(run.task, "startedAt");
+}
+
 void save_plans(EndedRun& run, const std::vector<Json>& requests) {
     Json titles = base::array(run.task, "plansUpdated");
     for (const Json* const request : last_of_each_plan(requests)) {
         const std::string title{base::text(*request, "title")};
         try {
-            titles.push_back(planning::save_plan(run.db, run.agent(), title, base::text(*request, "text"),
-                                                 "agent")["title"]);
+            const Json plan =
+                planning::save_plan(run.db, run.agent(), title, base::text(*request, "text"), "agent");
+            titles.push_back(plan["title"]);
+            if (replaces_unseen_change(run, plan)) run.tell("plan-changed-by-both", {plan["title"]});
         } catch (const Failure& failure) {
             run.tell("plan-not-saved", {title, failure.what()});
         }

@@ -73,6 +73,17 @@ TEST_F(Requests, ChangeTasksAndPlans) {
     EXPECT_EQ(task["todosUpdated"], (Json{"Dig", "Pay", "Water"}));
 }
 
+TEST_F(Requests, TellWhenAPlanWasChangedByThePersonMeanwhile) {
+    const Json request{{"kind", "plan"}, {"title", "Launch"}, {"text", "- [ ] Book"}};
+    carry_out({request});
+    const std::string id = (*planning::plans_of(*test.lock(), "ada")[0])["id"];
+    planning::tick_step(*test.lock(), "ada", id, 0u, true);
+    carry_out({request});
+    EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("You changed the plan “Launch”")));
+    carry_out({{{"kind", "plan"}, {"title", "Launch"}, {"text", "new"}}});
+    EXPECT_EQ(messages_in(chat).size(), 1u);
+}
+
 TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     save(Table::memory, {{"id", "own"}, {"text", "The person's"}, {"projectId", "garden"}});
     std::vector<Json> many;
