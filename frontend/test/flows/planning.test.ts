@@ -71,6 +71,9 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   await agentWrites(() => plans.unshift(bens, plan("2", "Offer", "Tins")));
   await page.getByRole("button", { name: /^Offer/ }).waitFor();
   expect(await text.inputValue()).toBe("On a Sunday");
+  await agentWrites(() => (launch.text = "On a Saturday, at noon"));
+  await page.getByText("The agent has rewritten this plan meanwhile.").waitFor();
+  await agentWrites(() => (launch.text = "On a Saturday"));
   await page.evaluate(() => (location.hash = "#/plan/tasks"));
   await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
   await page.evaluate(() => void dispatchEvent(new Event("tavrel-closing", { cancelable: true })));

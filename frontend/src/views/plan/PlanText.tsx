@@ -89,7 +89,7 @@ function Versions({ plan, name, onRestore }: VersionsProps) {
 }
 
 interface FormProps {
-  plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string };
+  plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string; updatedBy?: string };
   onSaved: (plan: Plan) => Promise<void>;
   onCancel: () => void;
 }
@@ -99,6 +99,7 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
   // It may stand in a chat's dialog, which is closed by the time that the person is led back to it.
   const page = address("plan", "plans", plan.agentId);
   const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, page);
+  const [textBefore] = useState(plan.text);
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
@@ -127,6 +128,14 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
         value={draft.text}
         onChange={(text) => change({ text })}
       />
+      {plan.updatedBy === "agent" && plan.text !== textBefore && draft.text !== plan.text && (
+        <p role="status">
+          {t(
+            "The agent has rewritten this plan meanwhile. If you save yours, the agent's text goes among the earlier ones.",
+            "Agent mezitím tento plán přepsal. Když uložíte svůj text, ten od agenta zůstane mezi dřívějšími.",
+          )}
+        </p>
+      )}
       <div className={css.bar}>
         <Button tone="main" disabled={!draft.title.trim()} onPress={save}>
           {t("Save", "Uložit")}
