@@ -6,6 +6,7 @@
 #include "app/services.h"
 #include "app/sweep.h"
 #include "memory/document_index.h"
+#include "platform/seal.h"
 #include "promotion/clock.h"
 #include "promotion/publishing/answer_posts.h"
 #include "providers/acp/earlier_accounts.h"
@@ -36,6 +37,7 @@ void start_background_work(Services& services) {
         for (auto pause = 1min; base::wait(pause, stop); pause = 15min)
             feedback.send_waiting(stop);
     });
+    background.every(5s, [](const std::stop_token&) { platform::keep_key(); });
     background.every(10min, providers::job_sweep(folder));
     background.once(providers::put_away_left(folder));
     background.once(providers::acp::forget_left_talks(folder));

@@ -27,6 +27,17 @@ constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
 static_assert(seal_size == nonce_size + tag_size);
 
+// The key as this process has read it.
+struct Known {
+    std::mutex mutex;
+    std::string bytes;                  // stays empty while reading fails, so that the next call tries again
+    std::atomic<bool> is_read = false;  // then threads need not wait for each other
+};
+Known& known() {
+    static Known key;
+    return key;
+}
+
 void read_key(std::string& key) {
     if (::sodium_init() < 0) throw Failure{sealing_failure};
     const std::string bytes = base::read_file(key_file(), key_size);
@@ -35,15 +46,13 @@ void read_key(std::string& key) {
 }
 
 const unsigned char* key() {
-    static std::mutex mutex;
-    static std::string bytes;  // stays empty while reading fails, so that the next call tries again
-    static std::atomic<bool> is_read = false;  // then threads need not wait for each other
-    if (!is_read) {
-        const std::lock_guard held{mutex};
-        if (bytes.empty()) base::or_say(sealing_failure, [] { read_key(bytes); });
-        is_read = true;
+    Known& key = known();
+    if (!key.is_read) {
+        const std::lock_guard held{key.mutex};
+        if (key.bytes.empty()) base::or_say(sealing_failure, [&] { read_key(key.bytes); });
+        key.is_read = true;
     }
-    return reinterpret_cast<const unsigned char*>(bytes.data());
+    return reinterpret_cast<const unsigned char*>(key.bytes.data());
 }
 
 unsigned char* writable(std::string& text) {
@@ -63,10 +72,15 @@ void make_key() {
     if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) return;
     base::make_private_folder(file.parent_path());
     const auto aside = file.parent_path() / (".seal." + base::new_uuid());
-    base::write_file(aside, base::random_bytes(key_size));
+    // What this process goes on to seal has to open with it.
+    base::write_file(aside, known().is_read ? known().bytes : base::random_bytes(key_size));
     ::link(aside.c_str(), file.c_str());
     ::unlink(aside.c_str());
     base::sync_folder(file.parent_path());
+}
+
+void keep_key() {
+    if (known().is_read) make_key();
 }
 
 std::string seal(std::string_view text) {

@@ -19,6 +19,10 @@ std::filesystem::path key_file();
 // was sealed before a key got lost opens with that key alone, and a new one could be taken for it.
 void make_key();
 
+// People clear away their settings while the app runs, and the key lies among them: puts it back as this
+// process knows it.
+void keep_key();
+
 // Both fail with this, also when there is no key.
 inline constexpr const char* sealing_failure = "Windows data protection failed; local data was not reset";
 std::string seal(std::string_view text);
