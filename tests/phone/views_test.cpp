@@ -214,6 +214,17 @@ TEST_F(PhoneViews, ShowAChat) {
     EXPECT_EQ(chats[0]["project"], "Shop");
 }
 
+TEST_F(PhoneViews, ShowWhatAnAgentHasDrawn) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    save_run("logo", "completed", now,
+             {{"conversationId", chat}, {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
+    for (const char* const role : {"user", "assistant"})
+        store::append_message(*test.lock(), chat, role, "A logo", {{"taskId", "logo"}});
+    const Json messages = get("/api/chat?agent=ann").json()["messages"];
+    EXPECT_EQ(messages[0]["images"], Json::array());
+    EXPECT_EQ(messages[1]["images"], Json::array({"/api/image?path=%2Fa.png"}));
+}
+
 TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const Json said{{"userMessageFor", "run"}, {"partialOutput", "One, two"}};

@@ -10,7 +10,7 @@ import { Working } from "../parts/Progress";
 import { t } from "../texts";
 import { RunQuestion } from "./Asking";
 import { Chats } from "./Chats";
-import { Formatted, Suggested } from "./Formatted";
+import { AnsweredAt, Formatted, Suggested } from "./Formatted";
 import { Head } from "./Head";
 import { Face, Photo } from "./Pictures";
 import { Writing } from "./Writing";
@@ -24,7 +24,7 @@ import { Away } from "./talk/road";
 /** The computer sends the end of a chat, and the beginning of what is very long. */
 const most = { messages: 40, letters: 20_000 };
 
-function Said({ message: { role, text, docs, images } }: { message: Message }) {
+function Said({ message: { role, text, timestamp, docs, images } }: { message: Message }) {
   const isOwn = role === "user";
   return (
     <article className={css.said} data-own={isOwn || undefined}>
@@ -34,7 +34,7 @@ function Said({ message: { role, text, docs, images } }: { message: Message }) {
       {docs.map((name, index) => (
         <FileChip key={index} path={name} />
       ))}
-      {text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}
+      <AnsweredAt value={timestamp}>{text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}</AnsweredAt>
       {text.length >= most.letters && (
         <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
       )}

@@ -6,6 +6,7 @@ import markdown from "../parts/Markdown.module.css";
 import { readBlocks } from "../parts/blocks";
 import { decode } from "../parts/entities";
 import { t } from "../texts";
+import { Photo } from "./Pictures";
 import css from "./phone.module.css";
 
 /** Sends a suggestion to the agent that made it. */
@@ -14,7 +15,22 @@ export const Suggested = createContext<((suggestion: Suggestion) => Promise<unkn
 const inline = (tokens: Token[] = []): ReactNode[] =>
   tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
 
-/** Files lie on the computer: here their names are words. */
+/** When the answer came: an agent may draw the next picture in the same file, and phones keep what they have shown. */
+export const AnsweredAt = createContext(0);
+
+function PictureOfComputer({ path, text }: { path: string; text: string }) {
+  const at = useContext(AnsweredAt);
+  return (
+    <>
+      <Photo path={`/api/image?path=${encodeURIComponent(path)}&at=${at}`} />
+      {text}
+    </>
+  );
+}
+
+const isOfComputer = /^(\/(?!\/)|file:|[a-z]:[/\\])/i;
+
+/** Files lie on the computer: here their names are words, but its pictures can be seen. */
 function drawInline(token: Token): ReactNode {
   switch (token.type) {
     case "strong":
@@ -28,6 +44,8 @@ function drawInline(token: Token): ReactNode {
       return <br />;
     case "link":
     case "image":
+      if (token.type === "image" && isOfComputer.test(token.href))
+        return <PictureOfComputer path={token.href} text={token.text} />;
       if (!/^(https?|mailto):/i.test(token.href)) return token.text || token.href;
       return (
         <a href={token.href} target="_blank" rel="noreferrer">

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <ranges>
 
+#include "accounts/run_figures.h"
 #include "automation/reports.h"
 #include "base/text.h"
 #include "phone/views/approvals.h"
@@ -37,7 +38,23 @@ Json project_name(Connection& db, const Json& organization) {
     return name ? Json(*name) : Json();
 }
 
-Json shown_message(const Json& message) {
+// The pictures that the runs of a chat have drawn, by the run's id.
+using Drawn = std::map<std::string, Json, std::less<>>;
+
+Drawn drawn_in(store::Workspace& workspace, std::string_view conversation) {
+    Drawn drawn;
+    const accounts::AllRuns runs = accounts::run_figures(workspace);
+    for (const auto& run : *runs) {
+        if (run->conversation != conversation || run->pictures.empty()) continue;
+        const Record task = store::load_row(*workspace.lock(), Table::tasks, run->row);
+        if (!task) continue;
+        for (const Json& picture : base::array(*task, "generatedImages"))
+            drawn[std::string{base::text(*task, "id")}].push_back(image_link(base::text(picture, "path")));
+    }
+    return drawn;
+}
+
+Json shown_message(const Json& message, const Drawn& drawn = {}) {
     Json docs = Json::array();
     Json images = Json::array();
     for (const Json& file : base::array(base::member(message, "metadata"), "attachments")) {
@@ -46,6 +63,9 @@ Json shown_message(const Json& message) {
         else if (base::member(file, "path").is_string())
             images.push_back(image_link(base::text(file, "path")));
     }
+    const auto own = drawn.find(base::text(base::member(message, "metadata"), "taskId"));
+    if (own != drawn.end() && base::is_text(message, "role", "assistant"))
+        images.insert(images.end(), own->second.begin(), own->second.end());
     return {{"role", base::member(message, "role")},
             {"text", base::first_characters(base::text(message, "text"), longest)},
             {"timestamp", base::member(message, "timestamp")},
@@ -53,14 +73,14 @@ Json shown_message(const Json& message) {
             {"images", std::move(images)}};
 }
 
-Json last_messages(Connection& db, std::string_view conversation) {
+Json last_messages(Connection& db, std::string_view conversation, const Drawn& drawn) {
     constexpr int most = 40;
     std::vector<Json> newest;
     store::Rows rows = db.query(
         "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC LIMIT ?2",
         conversation, most);
     while (rows.next())
-        newest.push_back(shown_message(store::open_payload(rows.text(0))));
+        newest.push_back(shown_message(store::open_payload(rows.text(0)), drawn));
     std::ranges::reverse(newest);
     return newest;
 }
@@ -142,12 +162,12 @@ Json work_in(Connection& db, std::string_view conversation) {
     return work;
 }
 
-Json show(Connection& db, const std::string& conversation) {
+Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
     const Json header = store::load_conversation(db, conversation)["header"];
     const Record organization = store::load_organization(db, conversation);
     Json shown = work_in(db, conversation);
     shown.update({{"conversationId", conversation},
-                  {"messages", last_messages(db, conversation)},
+                  {"messages", last_messages(db, conversation, drawn)},
                   {"project", project_name(db, *organization)},
                   {"title", store::shown_title(header, *organization, "")}});
     return shown;
@@ -181,7 +201,10 @@ net::Answer chat(Computer& computer, const Request& request) {
     const std::string conversation =
         find_chat(workspace, request.parameter("agent"), request.parameter("conversation"));
     Json shown{{"conversationId", nullptr}, {"messages", Json::array()}, {"queue", Json::array()}};
-    if (!conversation.empty()) shown = show(*workspace.lock(), conversation);
+    if (!conversation.empty()) {
+        const Drawn drawn = drawn_in(workspace, conversation);
+        shown = show(*workspace.lock(), conversation, drawn);
+    }
     return json(answer(conversation, shown, request.parameter("have")));
 }
 
