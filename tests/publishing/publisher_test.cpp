@@ -29,6 +29,7 @@ std::string take(const Posting& posting) {
     return answer ? answer(posting) : "https://discord.com/" + posting.text();
 }
 constexpr Network networks[] = {{.platform = "discord", .post = take},
+                                {.platform = "gmail", .post = take},
                                 {.platform = "instagram", .post = take}};
 
 constexpr std::int64_t monday = 1'799'020'800;  // 4 January 2027, 00:00 UTC
@@ -229,6 +230,18 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
     EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
               "This file does not belong to the post");
+}
+
+TEST_F(Publishing, ALettersAttachmentsAreCalledAsThePersonCallsThem) {
+    answer = [](const Posting& posting) { return posting.media.at(0).name(); };
+    save(Table::settings, channel("mail", {{"platform", "gmail"}}));
+    save(Table::attachments, {{"id", "media-1"}, {"kind", "promotion-asset"}, {"name", "Menu in May"}});
+    const std::string copy = file("media-1.png");
+    post("letter", {{"channelId", "publish-channel:mail"}, {"media", {copy}}});
+    post("post", {{"media", {copy}}});
+    send();
+    EXPECT_EQ(stored("letter")["url"], "Menu in May.png");
+    EXPECT_EQ(stored("post")["url"], "media-1.png") << "strangers read it there";
 }
 
 TEST_F(Publishing, ShowsThePicturesThatWillGoOut) {

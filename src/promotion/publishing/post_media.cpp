@@ -110,7 +110,7 @@ const char* media_type(const fs::path& path) {
 }
 
 std::string MediaItem::name() const {
-    const std::string name = path.filename();
+    const std::string name = called.empty() ? path.filename().string() : called;
     return name.empty() || !base::is_utf8(name) ? "file" : name;
 }
 

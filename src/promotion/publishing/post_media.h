@@ -17,6 +17,7 @@ struct MediaItem {
     std::string type;            // "image/jpeg"
     base::Descriptor file;       // the copy
     std::uint64_t size = 0;
+    std::string called;  // by the person, who reads it in letters
 
     bool is_video() const { return type.starts_with("video/"); }
     std::string name() const;  // for forms and attachments

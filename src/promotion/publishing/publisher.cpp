@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/clock.h"
+#include "promotion/media_store.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/due.h"
 #include "promotion/publishing/posts.h"
@@ -41,6 +42,17 @@ void check_unchanged(const Json& post, const std::vector<MediaItem>& media) {
     const Json& sizes = base::member(post, "mediaSizes");
     if (now.digest != approved || (sizes.is_array() && sizes != Json(now.sizes)))
         throw Failure{"A file of this post changed after approval. Approve the post again."};
+}
+
+// Copies in the library have names that nobody gave them.
+void name_attachments(Connection& db, std::vector<MediaItem>& media) {
+    for (MediaItem& item : media) {
+        const Record copy = load_record(db, Table::attachments, item.path.stem().string());
+        if (!promotion::is_copy(copy)) continue;
+        const std::string ending = item.path.extension();
+        item.called = base::text(*copy, "name");
+        if (!base::ascii_lower(item.called).ends_with(ending)) item.called += ending;
+    }
 }
 
 // How often a post couldn't be sent though nothing is wrong with it, and when last. It is tried again ever
@@ -218,8 +230,9 @@ const Network& Publisher::network_of(const Json& channel) const {
 
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,
                                         const std::stop_token& stop) const {
-    const std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
+    std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
     check_unchanged(post, media);
+    if (platform_of(channel).is_mail) name_attachments(*profile_.workspace.lock(), media);
     for (const MediaItem& item : media)
         forget_where_taken(item);
     return deliver({profile_, channel, post, media, stop});
