@@ -281,6 +281,21 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
     }
 }
 
+TEST_F(Posts, ThatReachNobodyMayGoOutLater) {
+    for (const char* const origin : {"https://graph.facebook.com", "https://api.x.com", "https://discord.com",
+                                     "https://api.linkedin.com", "https://gmail.googleapis.com"})
+        standins::redirect(origin, "http://127.0.0.1:1");
+    for (const Json& to : {channel("facebook", page), channel("x", four_keys), channel("discord", webhook),
+                           channel_through("linkedin"), channel_through("gmail")}) {
+        try {
+            post(to, {"a.png"});
+            ADD_FAILURE() << to["platform"];
+        } catch (const Failure& failure) {
+            EXPECT_EQ(failure.kind, publishing::try_later) << failure.what();
+        }
+    }
+}
+
 TEST_F(Posts, AreRefusedBeforeAnythingIsSentWhereTheNetworkWouldNotTakeThem) {
     const Json instagram = channel("instagram", page);
     EXPECT_EQ(failure_of([&] { post(instagram, {}); }),
