@@ -11,14 +11,13 @@
 #include "providers/claude/claude.h"
 #include "providers/codex/codex.h"
 #include "providers/gemini/gemini.h"
+#include "store/chats/efforts.h"
 
 namespace providers {
 
 namespace {
 
 using Path = std::filesystem::path;
-
-constexpr std::string_view effort_names[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
 
 Path without_wrapper(const AgentProgram& program, const Path& path) {
     return program.without_wrapper ? program.without_wrapper(path) : path;
@@ -106,9 +105,10 @@ const AgentProgram* find_agent_program(std::string_view method) {
 }
 
 std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort) {
-    const auto found = std::find(std::begin(effort_names), std::end(effort_names), effort);
-    if (found == std::end(effort_names)) return std::nullopt;
-    const std::string_view word = program.efforts[found - std::begin(effort_names)];
+    static_assert(std::size(store::efforts) == std::tuple_size_v<decltype(AgentProgram::efforts)>);
+    const auto* const found = std::ranges::find(store::efforts, effort);
+    if (found == std::end(store::efforts)) return std::nullopt;
+    const std::string_view word = program.efforts[static_cast<std::size_t>(found - store::efforts)];
     if (word.empty()) return std::nullopt;
     return word;
 }

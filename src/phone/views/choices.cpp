@@ -29,7 +29,7 @@ Texts efforts_of_method(const Json& account) {
     return {"low", "medium", "high", "xhigh", "max"};
 }
 
-// "ultra" is in the lists of some models, and no run takes it.
+// "ultra" is in the lists of some models, and no page offers it.
 Texts efforts_of(const Json& account, std::string_view model) {
     Texts efforts = base::texts(base::member(account, "modelEfforts"), model);
     std::erase(efforts, "ultra");

@@ -3,20 +3,20 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "store/chats/efforts.h"
 
 namespace providers::acp {
 
 namespace {
 
 constexpr std::size_t most_models = 200;
-constexpr std::string_view efforts[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
 
 std::size_t place_of(std::string_view effort) {
-    return std::ranges::find(efforts, effort) - std::begin(efforts);
+    return std::ranges::find(store::efforts, effort) - std::begin(store::efforts);
 }
 
 std::optional<Variant> variant(std::string_view model, std::string_view effort) {
-    if (place_of(effort) == std::size(efforts)) return std::nullopt;
+    if (place_of(effort) == std::size(store::efforts)) return std::nullopt;
     return Variant{std::string{model}, std::string{effort}};
 }
 
@@ -105,7 +105,7 @@ Json read_models(const Json& session) {
 
     Json common = Json::array();
     for (const std::string& effort : values_of(setting(session, "thought_level")))
-        if (place_of(effort) < std::size(efforts)) common.push_back(effort);
+        if (place_of(effort) < std::size(store::efforts)) common.push_back(effort);
     for (const std::string& name : values_of(setting(session, "model"))) {
         if (name == "default" || models.size() == most_models) continue;  // it is what no choice gives
         add_once(models, name);

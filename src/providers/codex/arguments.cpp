@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <fmt/format.h>
+#include <ranges>
 
 #include "base/text.h"
 #include "providers/browser_use.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/permissions.h"
 #include "providers/codex/setup.h"
+#include "store/chats/efforts.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -159,9 +161,10 @@ class Arguments {
         if (!usual) return std::nullopt;
         const Names offered = base::texts(base::member(agent_.account, "modelEfforts"),
                                           std::string{base::text(task_, "model")});
-        constexpr std::string_view levels[] = {"ultra", "max", "xhigh", "high", "medium", "low"};
-        for (const auto* level = std::ranges::find(levels, wanted); level != std::end(levels); ++level) {
-            if (std::ranges::count(offered, *level) > 0) return std::string{*level};
+        const auto* const end = std::ranges::find(store::efforts, wanted) + 1;
+        for (const std::string_view level :
+             std::ranges::subrange(std::begin(store::efforts), end) | std::views::reverse) {
+            if (std::ranges::count(offered, level) > 0) return std::string{level};
         }
         return std::string{*usual};
     }

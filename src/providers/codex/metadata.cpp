@@ -10,6 +10,7 @@
 #include "platform/output_tail.h"
 #include "providers/agent_process.h"
 #include "providers/codex/codex.h"
+#include "store/chats/efforts.h"
 
 namespace providers {
 
@@ -104,11 +105,10 @@ std::optional<Json> if_told(Work&& work) {
 }
 
 Json efforts_of(const Json& model) {
-    constexpr std::string_view known[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
     Json efforts = Json::array();
     for (const Json& effort : base::array(model, "supportedReasoningEfforts")) {
         const std::string_view word = base::text(effort, "reasoningEffort");
-        if (std::ranges::count(known, word) > 0) efforts.push_back(word);
+        if (std::ranges::count(store::efforts, word) > 0) efforts.push_back(word);
     }
     return efforts;
 }

@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "store/chats/conversations.h"
+#include "store/chats/efforts.h"
 #include "store/records.h"
 
 namespace store {
@@ -44,9 +45,8 @@ bool may_change(const std::string& key, const Json& value) {
 }  // namespace
 
 bool is_effort(const Json& value) {
-    static constexpr std::string_view words[] = {"", "low", "medium", "high", "xhigh", "max", "ultra"};
-    if (value.is_null()) return true;
-    return value.is_string() && std::ranges::count(words, value.get_ref<const std::string&>()) > 0;
+    if (value.is_null() || value == "") return true;
+    return value.is_string() && std::ranges::count(efforts, value.get_ref<const std::string&>()) > 0;
 }
 
 const Record& no_organization() {
