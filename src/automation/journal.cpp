@@ -26,6 +26,7 @@ using store::Table;
 
 constexpr std::string_view note_prefix = "journal:";
 constexpr std::size_t longest_note = 20'000;
+constexpr std::size_t longest_title = 140;
 constexpr std::size_t most_days = 60;
 
 // When a run was finished that the journal tells of; nothing for the others.
@@ -114,15 +115,6 @@ DayRecords load_day(store::Workspace& workspace, const std::string& day) {
     return records;
 }
 
-std::string title_of(const store::QuickRecord& task) {
-    const Json texts{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}};
-    const std::string request = runs::original_request(texts);
-    for (const std::string_view line : base::split(request, '\n')) {
-        if (!base::trim(line).empty()) return base::shorten(base::trim(line), 140);
-    }
-    return {};
-}
-
 using Counts = std::map<std::string, int, std::less<>>;
 
 void count(Counts& counts, std::string_view name) {
@@ -163,13 +155,14 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
         for (const Json& plan : updated.is_array() ? updated : Json::array()) {
             if (plan.is_string() && std::ranges::count(plans, plan) == 0) plans.push_back(plan);
         }
-        items.push_back({{"at", time},
-                         {"status", task.text("status")},
-                         {"agent", agent},
-                         {"agentId", task.value("agentId")},
-                         {"project", project},
-                         {"title", title_of(task)},
-                         {"conversationId", task.value("conversationId")}});
+        items.push_back(
+            {{"at", time},
+             {"status", task.text("status")},
+             {"agent", agent},
+             {"agentId", task.value("agentId")},
+             {"project", project},
+             {"title", base::shorten(base::trim(runs::first_line_of_request(task)), longest_title)},
+             {"conversationId", task.value("conversationId")}});
     }
     std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });
     return {{"day", day},

@@ -39,11 +39,6 @@ bool is_picture_type(std::string_view type) {
     return std::ranges::count(picture_types, type) > 0;
 }
 
-bool is_media(const fs::path& file) {
-    const std::string type = type_of(file);
-    return is_picture_type(type) || std::ranges::count(video_types, type) > 0;
-}
-
 std::uint64_t checked_size(const fs::path& file) {
     // Not blocking, or opening a pipe without a writer would hang before its kind is known.
     const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
@@ -127,6 +122,11 @@ bool is_full(const fs::path& folder) {
 }
 
 }  // namespace
+
+bool is_media(const fs::path& file) {
+    const std::string type = type_of(file);
+    return is_picture_type(type) || std::ranges::count(video_types, type) > 0;
+}
 
 std::string check_media_file_type(const fs::path& file) {
     if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};

@@ -10,7 +10,8 @@
 // The files of the library. What the person chose is only ever read.
 namespace promotion {
 
-// The lower-case ending of a picture or video that the library takes; fails for others.
+bool is_media(const std::filesystem::path& file);  // a picture or video that the library takes, by its name
+// The lower-case ending of such a file; fails for others.
 std::string check_media_file_type(const std::filesystem::path& file);
 
 // Copies one file into a project's library and gives the copy's record, in which `more` stands too. The run

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "base/failure.h"
+#include "store/agent_record.h"
 #include "store/records.h"
 
 namespace promotion {
@@ -38,8 +39,7 @@ Json project_of_post(Connection& db, const Json& post, std::string_view run) {
 
 void check_agent(Connection& db, std::string_view id, const Json& project) {
     const Record agent = load_record(db, Table::agents, id);
-    if (!agent || !base::flag(*agent, "promotionKit", !base::array(*agent, "publishChannels").empty()))
-        throw Failure{"Choose a promotion agent"};
+    if (!agent || !store::does_promotion(db, *agent)) throw Failure{"Choose a promotion agent"};
     const Json& projects = base::array(*agent, "projects");
     if (std::ranges::count(projects, project) == 0)
         throw Failure{"Choose an agent assigned to this media's project"};

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "store/purposes.h"
+#include "store/quick_record.h"
 #include "store/rights.h"
 #include "store/task_members.h"
 
@@ -78,6 +79,17 @@ std::string original_request(const Json& task) {
         return std::string{prompt};
     const std::string_view rest = prompt.substr(heading + request.size());
     return std::string{base::trim(rest.substr(0, rest.find(base::trim(continuation::report))))};
+}
+
+std::string request_of(const store::QuickRecord& task) {
+    return original_request(Json{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}});
+}
+
+std::string first_line_of_request(const store::QuickRecord& task) {
+    const std::string request = request_of(task);
+    for (const std::string_view line : base::lines(request))
+        if (!base::trim(line).empty()) return std::string{line};
+    return {};
 }
 
 std::string language_text(const Json& task) {

@@ -7,6 +7,10 @@
 
 #include "store/connection.h"
 
+namespace store {
+class QuickRecord;
+}
+
 // What the texts of a task say. Nothing here fails or reads anything but its arguments.
 namespace runs {
 
@@ -19,6 +23,8 @@ inline constexpr std::string_view report = "\n\nWhat the previous run reported:\
 
 // The request as the person wrote it, also when the prompt is a continuation of earlier work.
 std::string original_request(const Json& task);
+std::string request_of(const store::QuickRecord& task);             // the same
+std::string first_line_of_request(const store::QuickRecord& task);  // that says something
 
 // The text that tells the language of the answer: `languageText` where others wrote the request for the
 // person.

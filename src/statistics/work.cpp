@@ -276,14 +276,10 @@ class Summary {
     std::uint64_t uncounted_ = 0;
 };
 
-std::string title_of(const store::QuickRecord& task) {
+std::string title_of(const store::StoredRun& run) {
     constexpr std::size_t longest = 90;
-    const std::string request =
-        runs::original_request({{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}});
-    for (const std::string_view line : base::lines(request)) {
-        if (!base::trim(line).empty()) return std::string{base::first_characters(line, longest)};
-    }
-    return "";
+    const std::string line = runs::first_line_of_request(store::QuickRecord{run.sealed});
+    return std::string{base::first_characters(line, longest)};
 }
 
 }  // namespace
@@ -304,7 +300,7 @@ Json summarize_work(store::Workspace& workspace, std::uint64_t day_count) {
     }
     std::map<std::int64_t, std::string> titles;
     for (const store::StoredRun& run : stored)
-        titles[run.row] = title_of(store::QuickRecord{run.sealed});
+        titles[run.row] = title_of(run);
 
     Json answer = summary.write(names);
     answer["longest"] = Json::array();

@@ -272,7 +272,8 @@ TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
 TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
     Bakery bakery;
     bakery.save(Table::agents, {{"id", "mia"}, {"promotionKit", true}, {"projects", {"shop"}}});
-    bakery.save(Table::agents, {{"id", "tom"}, {"promotionKit", false}, {"publishChannels", {"x"}}});
+    bakery.save(Table::agents, {{"id", "tom"}, {"publishChannels", {"mailbox"}}, {"projects", {"shop"}}});
+    bakery.save(Table::settings, {{"id", "mailbox"}, {"platform", "email"}});
     bakery.save(Table::agents, {{"id", "eva"}, {"publishChannels", {"x"}}, {"projects", {"bank"}}});
     const std::string photo = bakery.copy("photo.jpg");
     const std::string square = bakery.copy("square.jpg");

@@ -21,11 +21,10 @@ Json first_image(const Json& images) {
 
 ShownRun read_run(const std::string& sealed) {
     const store::QuickRecord task{sealed};
-    const Json request{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}};
     const Json activity = task.value("activity");
     ShownRun shown{.id = task.value("id"),
                    .conversation = task.value("conversationId"),
-                   .request = base::collapse(runs::original_request(request), longest_request),
+                   .request = base::collapse(runs::request_of(task), longest_request),
                    .answer = base::collapse(runs::read_aloud(task.text("output")), longest_answer),
                    .last = activity.is_array() && !activity.empty()
                                ? base::collapse(base::text(activity.back(), "text"), longest_activity)

@@ -19,7 +19,7 @@ struct Platform {
     std::string_view name;              // the channels' `platform`
     std::string_view keys;              // of its `credentials`, without which it can't be used
     const char* always_asks = nullptr;  // why its posts never go out without the person's word
-    const char* tokens = nullptr;       // the member of `credentials` with what the network has given last
+    const char* tokens = nullptr;  // the member of `credentials` with what the network has given last: "_x"
     bool has_stories = false;
     bool needs_title = false;
     bool is_mail = false;     // its posts need a recipient and a subject

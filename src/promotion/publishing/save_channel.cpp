@@ -45,8 +45,7 @@ void check_password(const Json& channel, const Record& stored) {
 void restore_secrets(Json& channel, const Record& stored) {
     Json& credentials = channel["credentials"];
     if (!credentials.is_object()) return;
-    for (const char* const tokens : own_members)
-        credentials.erase(tokens);
+    remove_own_members(credentials);
     for (auto& [key, value] : credentials.items()) {
         if (value != saved) continue;
         if (!stored) throw Failure{"There is no saved password for this connection"};

@@ -7,7 +7,10 @@
 namespace publishing {
 
 // What the app keeps among the credentials for itself; the page neither sees nor sends it.
-inline constexpr const char* own_members[] = {"_tiktok", "_x"};
+inline void remove_own_members(Json& credentials) {
+    std::erase_if(credentials.get_ref<Json::object_t&>(),
+                  [](const auto& member) { return member.first.starts_with('_'); });
+}
 
 inline void mask_credentials(Json& channel) {
     constexpr std::string_view plain[] = {
@@ -16,8 +19,7 @@ inline void mask_credentials(Json& channel) {
         "smtpPort", "subreddit", "clientKey", "connectionId", "connectionRevision"};
     Json& all = channel["credentials"];
     if (!all.is_object()) return;
-    for (const char* const own : own_members)
-        all.erase(own);
+    remove_own_members(all);
     for (const auto& [name, value] : all.items()) {
         if (std::ranges::count(plain, name) == 0) value = store::saved_or_empty(value);
     }

@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "promotion/cloud/folders.h"
+#include "promotion/connected/accounts.h"
 #include "promotion/tools/tools.h"
 
 // Folders of Google Drive, OneDrive or Dropbox that the run was given.
@@ -20,10 +21,7 @@ Record granted_source(const Call& call) {
     const auto granted =
         std::ranges::find_if(sources, [&](const Json& source) { return base::member(source, "id") == id; });
     if (granted == sources.end()) throw Failure{"Cloud source was not granted to this run"};
-    Record connection = store::load_record(call.db, store::Table::settings, call.text("accountId"));
-    if (!connection || (!base::is_text(*connection, "kind", "promotion-account") &&
-                        !call.text("accountId").starts_with("promotion-account:")))
-        throw Failure{"Service connection not found"};
+    Record connection = connected::load_account(call.db, call.text("accountId"));
     const bool is_same = std::ranges::all_of(
         std::initializer_list<const char*>{"revision", "rootId", "driveId"}, [&](const char* member) {
             return base::member(*connection, member) == base::member(*granted, member);
