@@ -66,8 +66,8 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
   useMinute();
   const { id, alias, method, status } = account;
   const observed = useObservation(account);
-  // Of the others only a check tells that they work again.
-  const expired = observed?.authStatus === "expired" && !!tellsMore(account);
+  // Of the others only a check tells that they work again. What never was signed in has not expired.
+  const expired = observed?.authStatus === "expired" && !!tellsMore(account) && !!account.lastSuccess;
   const verify = async () => {
     // Only this finds out that a sign-in has come to its end. What it could not find out, the check tells.
     if (tellsMore(account)) await refreshAccount(id, true).catch(() => undefined);
