@@ -5,6 +5,7 @@
 #include "agents/requests.h"
 #include "app/services.h"
 #include "app/sweep.h"
+#include "chat/housekeeping.h"
 #include "memory/document_index.h"
 #include "platform/seal.h"
 #include "promotion/clock.h"
@@ -48,6 +49,7 @@ void start_background_work(Services& services) {
             next_parts(stop);  // they bring the answers that other agents wait for
             requests(stop);
         });
+    background.once(chat::clear_away_left(services.profile));
     background.once(sweep(services.profile));
     // The first request need not wait for what is known of documents.
     background.once([&workspace = *services.workspace](const std::stop_token& stop) {

@@ -4,6 +4,8 @@
 #include <chrono>
 
 #include "base/failure.h"
+#include "base/ids.h"
+#include "chat/settings_rows.h"
 #include "providers/put_away.h"
 #include "providers/sessions.h"
 #include "runs/routing.h"
@@ -36,19 +38,38 @@ void remove_files(const std::filesystem::path& attachments, const std::string& c
     }
 }
 
-struct Deleted {
-    std::string id;
-    std::vector<std::string> tasks;
-    store::Record session;
-};
-
-Deleted delete_records(store::Connection& db, const std::string& id) {
-    store::Record session = store::load_record(db, Table::settings, providers::session_row(id));
+// Gives what has to be known to clear its files away.
+Json delete_records(store::Connection& db, const std::string& id) {
+    const store::Record session = store::load_record(db, Table::settings, providers::session_row(id));
     store::Savepoint savepoint{db, "delete_chat"};
-    std::vector<std::string> tasks = store::delete_conversation(db, id);
+    const std::vector<std::string> tasks = store::delete_conversation(db, id);
     store::delete_record(db, Table::settings, providers::session_row(id));
     savepoint.release();
-    return {id, std::move(tasks), std::move(session)};
+    return {{"id", id}, {"tasks", tasks}, {"session", session ? *session : Json()}};
+}
+
+void clear_away(const store::Profile& profile, const Json& chat) {
+    const std::string id{base::text(chat, "id")};
+    // It can be back: an import gives a chat the same id again.
+    if (store::conversation_exists(*profile.workspace.lock(), id)) return;
+    remove_files(profile.folder / "attachments", id, base::texts(chat, "tasks"));
+    const Json& session = base::member(chat, "session");
+    if (session.is_null()) return;
+    providers::wait_until_put_away(std::string{base::text(session, "sessionId")});
+    providers::remove_session_files(profile.folder, session);
+}
+
+// The chats are gone, whatever becomes of their files.
+void clear_away_noted(const store::Profile& profile, const std::string& row) {
+    try {
+        const store::Record note = store::load_record(*profile.workspace.lock(), Table::settings, row);
+        if (!note) return;
+        for (const Json& chat : base::array(*note, "chats"))
+            clear_away(profile, chat);
+        store::delete_record(*profile.workspace.lock(), Table::settings, row);
+    } catch (const Failure&) {
+        // The next start does it.
+    }
 }
 
 }  // namespace
@@ -60,13 +81,14 @@ std::string new_conversation(store::Connection& db, std::string_view account, st
 }
 
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids) {
-    std::vector<Deleted> deleted;
+    std::vector<std::string> notes;
     std::exception_ptr refusal;
     // Some at a time: others wait for the workspace meanwhile.
     for (auto id = ids.begin(); id != ids.end();) {
         const auto db = profile.workspace.lock();
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds{50};
         store::Savepoint savepoint{*db, "delete_chats"};
+        Json deleted = Json::array();
         for (; id != ids.end() && std::chrono::steady_clock::now() < end; ++id) {
             try {
                 deleted.push_back(delete_records(*db, *id));
@@ -74,15 +96,23 @@ void delete_conversations(const store::Profile& profile, const std::vector<std::
                 refusal = std::current_exception();
             }
         }
+        if (!deleted.empty()) {
+            notes.push_back(std::string{deleted_chats} + base::new_uuid());
+            store::save_record(*db, Table::settings, {{"id", notes.back()}, {"chats", std::move(deleted)}});
+        }
         savepoint.release();
     }
-    for (const auto& [id, tasks, session] : deleted) {
-        remove_files(profile.folder / "attachments", id, tasks);
-        if (!session) continue;
-        providers::wait_until_put_away(std::string{base::text(*session, "sessionId")});
-        providers::remove_session_files(profile.folder, *session);
-    }
+    for (const std::string& note : notes)
+        clear_away_noted(profile, note);
     if (refusal) std::rethrow_exception(refusal);
+}
+
+base::Background::Work clear_away_left(const store::Profile& profile) {
+    return [&profile, left = store::find_ids(*profile.workspace.lock(), Table::settings,
+                                             {.id_prefix = deleted_chats})](const std::stop_token& stop) {
+        for (const std::string& note : left)
+            if (!stop.stop_requested()) clear_away_noted(profile, note);
+    };
 }
 
 void hide_run(store::Connection& db, std::string_view id) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/time.h"
+#include "chat/housekeeping.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
 #include "store/deletion.h"
@@ -15,6 +16,22 @@
 namespace {
 
 namespace fs = std::filesystem;
+
+// The app was killed between the two.
+TEST(DeletedChats, TakeTheirFilesAlongAtTheNextStart) {
+    TestProfile test;
+    store::save_record(*test.lock(), store::Table::accounts, {{"id", "a"}});
+    const std::string back = store::create_conversation(*test.lock(), "a", "", "");
+    const fs::path folders = test.profile.folder / "attachments/conversations";
+    for (const std::string& chat : {std::string{"gone"}, back})
+        fs::create_directories(folders / chat);
+    store::save_record(*test.lock(), store::Table::settings,
+                       {{"id", "deleted-chats:1"}, {"chats", {{{"id", "gone"}}, {{"id", back}}}}});
+    chat::clear_away_left(test.profile)({});
+    EXPECT_FALSE(fs::exists(folders / "gone"));
+    EXPECT_TRUE(fs::exists(folders / back));
+    EXPECT_FALSE(store::has_record(*test.lock(), store::Table::settings, "deleted-chats:1"));
+}
 
 TEST(Sweep, RemovesWhatNobodyNeeds) {
     TestProfile test;
