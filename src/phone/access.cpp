@@ -140,9 +140,11 @@ void Access::start_relay() {
     if (base::flag(pairing, "enabled")) relay_.start(pairing);
 }
 
-// What it is in the middle of may take its time; nobody new is let in.
+// What it is in the middle of may take its time; nobody new is let in. Nor does anybody here wait for the one
+// that ended before it.
 void Access::end_beside(std::unique_ptr<net::Server> server) {
-    ending_ = std::jthread{[server = std::move(server)]() mutable { server.reset(); }};
+    ending_ = std::jthread{
+        [server = std::move(server), earlier = std::move(ending_)]() mutable { server.reset(); }};
 }
 
 void Access::stop_phone_access_server() {

@@ -55,7 +55,7 @@ class Access {
     std::unique_ptr<net::Server> server_;
     int port_ = 0;
     std::string trouble_;  // why nobody is let in since the program started, though it is switched on
-    std::jthread ending_;  // the last server, which may be in the middle of something
+    std::jthread ending_;  // the earlier servers, which may be in the middle of something
 };
 
 }  // namespace phone
