@@ -11,6 +11,7 @@
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
 #include "providers/codex/permissions.h"
+#include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -23,21 +24,6 @@ namespace fs = std::filesystem;
 
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
-// In plan mode Gemini CLI may not leave that by itself. It starts in another folder than the agent's, so a
-// name without a path would lead nowhere.
-constexpr std::string_view gemini_rules = R"([[rule]]
-toolName = ["exit_plan_mode", "enter_plan_mode"]
-decision = "deny"
-priority = 999
-
-[[rule]]
-toolName = ["write_file", "replace"]
-argsPattern = '"file_path":"[^/]'
-decision = "deny"
-denyMessage = "Name the file by its full path."
-priority = 999
-)";
-
 // Some programs start what the settings of the folder say, and send their key where those tell: an agent
 // could write them itself.
 void start_elsewhere(platform::Program& start, const AgentRun& agent) {
@@ -49,7 +35,7 @@ void start_elsewhere(platform::Program& start, const AgentRun& agent) {
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
-    base::or_say(not_prepared, [&] { base::write_file(rules, gemini_rules); });
+    base::or_say(not_prepared, [&] { base::write_file(rules, gemini_rules_below_full); });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);

@@ -20,18 +20,10 @@ namespace fs = std::filesystem;
 constexpr std::size_t largest_settings = 16 << 20;
 constexpr const char* no_tools = "Cannot prepare Gemini tools";
 
-// In "plan" one call of `exit_plan_mode` would allow everything. The folder of a run is not the one in which
-// the program starts, so a name without a path would lead nowhere.
-constexpr std::string_view rules_below_full = R"([[rule]]
-toolName = ["exit_plan_mode", "enter_plan_mode", "run_shell_command"]
-decision = "deny"
-priority = 999
-
+constexpr std::string_view no_commands = R"(
 [[rule]]
-toolName = ["write_file", "replace"]
-argsPattern = '"file_path":"[^/]'
+toolName = "run_shell_command"
 decision = "deny"
-denyMessage = "Name the file by its full path."
 priority = 999
 )";
 
@@ -60,7 +52,7 @@ std::string refuse_self_running(const AgentRun& agent) {
 }
 
 std::string rules(const AgentRun& agent) {
-    std::string text{rules_below_full};
+    std::string text = std::string{gemini_rules_below_full}.append(no_commands);
     if (may_change_files(agent.rights)) text += refuse_self_running(agent);
     for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const bool is_whole_server = name.starts_with("mcp__user_");

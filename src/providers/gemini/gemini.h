@@ -14,6 +14,21 @@ AgentProgram gemini_program();
 
 // Gemini CLI reads its tools, rules and sign-in from a home, so every run gets one of its own.
 void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
+// In plan mode one call of `exit_plan_mode` would allow everything. The program starts in another folder than
+// the agent's, so a name without a path would lead nowhere.
+inline constexpr std::string_view gemini_rules_below_full = R"([[rule]]
+toolName = ["exit_plan_mode", "enter_plan_mode"]
+decision = "deny"
+priority = 999
+
+[[rule]]
+toolName = ["write_file", "replace"]
+argsPattern = '"file_path":"[^/]'
+decision = "deny"
+denyMessage = "Name the file by its full path."
+priority = 999
+)";
+
 AgentEvent read_gemini_event(const Json& event, const Json& plan);
 
 // Whether there is a sign-in or a key, whose it is, and whether Google still takes it.
