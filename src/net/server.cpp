@@ -103,6 +103,15 @@ struct Standing {
 
 using Head = http::request_parser<http::empty_body>;
 
+// Some clients wait for a word before they send a long body.
+error_code agree_to_go_on(Socket& socket, std::string_view expected) {
+    error_code error;
+    if (base::ascii_lower(expected) != "100-continue") return error;
+    http::response<http::empty_body> go_on{http::status::continue_, 11};
+    http::write(socket, go_on, error);
+    return error;
+}
+
 class Rest final : public Arriving {
   public:
     Rest(Socket& socket, boost::beast::flat_buffer& buffer, Head&& head, Standing& standing)
@@ -110,7 +119,8 @@ class Rest final : public Arriving {
     ~Rest() = default;
 
     std::string_view read() override {
-        agree_to_go_on();
+        if (!std::exchange(has_begun_, true) && !parser_.is_done())
+            agree_to_go_on(socket_, parser_.get()[http::field::expect]);
         piece_.resize(64 * 1024);
         std::size_t count = 0;
         while (count == 0 && !parser_.is_done()) {
@@ -146,16 +156,6 @@ class Rest final : public Arriving {
     bool is_done() const { return parser_.is_done(); }
 
   private:
-    // Some clients wait for a word before they send a long body.
-    void agree_to_go_on() {
-        if (std::exchange(has_begun_, true) || parser_.is_done()) return;
-        const auto expected = parser_.get()[http::field::expect];
-        if (base::ascii_lower({expected.data(), expected.size()}) != "100-continue") return;
-        http::response<http::empty_body> go_on{http::status::continue_, 11};
-        error_code error;
-        http::write(socket_, go_on, error);
-    }
-
     Socket& socket_;
     boost::beast::flat_buffer& buffer_;
     http::request_parser<http::buffer_body> parser_;
@@ -256,11 +256,7 @@ class Conversation {
     bool read_body(Parser& parser, const Route& route, Incoming& request) {
         if (parser.content_length().value_or(0) > route.most_body) return refuse(413);
         parser.body_limit(route.most_body);
-        error_code error;
-        if (base::ascii_lower(request.header("expect")) == "100-continue") {
-            http::response<http::empty_body> go_on{http::status::continue_, 11};
-            http::write(socket_, go_on, error);
-        }
+        error_code error = agree_to_go_on(socket_, request.header("expect"));
         if (!error) http::read(socket_, buffer_, parser, error);
         if (error == http::error::body_limit) return refuse(413);
         request.body = parser.get().body();
