@@ -105,6 +105,13 @@ TEST_F(AnswerPosts, AreStoredOnceWhateverCutsTheAppOff) {
     EXPECT_THAT(posts(), SizeIs(2));
 }
 
+TEST_F(AnswerPosts, AreStoredAfterAWeekendToo) {
+    const std::int64_t friday = base::now_seconds() - 3 * 86'400;
+    task({item("x", "cut off")}, {{"createdAt", friday}});
+    answers_left(test.profile)({});
+    EXPECT_THAT(texts(), ElementsAre("cut off"));
+}
+
 TEST_F(AnswerPosts, ThatCannotBeReadAreToldToThePerson) {
     end(task({}, {{"output", "```tavrel-posts\n[{\"channel\":\"x\",\"text\":\"two\nlines\"}]\n```"}}));
     EXPECT_THAT(posts(), IsEmpty());

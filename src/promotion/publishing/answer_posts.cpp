@@ -227,6 +227,17 @@ void queue_posts(const store::Profile& profile, const Json& task) {
     tell_of_posts(profile);
 }
 
+// What was answered on the last day on which somebody worked here. Since then the computer may have been off.
+std::vector<std::string> last_answers(Connection& db) {
+    constexpr std::int64_t day = 86'400;
+    store::Choice choice{.statuses = {"completed"}, .since = base::now_seconds() - 60 * day};
+    const std::vector<std::string> all = find_ids(db, Table::tasks, choice);
+    const Record last = all.empty() ? nullptr : store::load_if_readable(db, Table::tasks, all.back());
+    if (!last) return all;
+    choice.since = base::integer(*last, "createdAt") - day;
+    return find_ids(db, Table::tasks, choice);
+}
+
 // Earlier versions stored posts without the mark.
 Record load_left(Connection& db, const std::string& id) {
     const bool has_posts = !find_ids(db, Table::attachments, {.kind = "post", .task = id}).empty();
@@ -240,10 +251,8 @@ void queue_posts_of_answer(runs::Finished& run) {
 }
 
 std::function<void(const std::stop_token& stop)> answers_left(store::Profile& profile) {
-    constexpr std::int64_t day = 86'400;
-    return [&profile, since = base::now_seconds() - day](const std::stop_token& stop) {
-        const std::vector<std::string> ended =
-            find_ids(*profile.workspace.lock(), Table::tasks, {.statuses = {"completed"}, .since = since});
+    return [&profile](const std::stop_token& stop) {
+        const std::vector<std::string> ended = last_answers(*profile.workspace.lock());
         for (const std::string& id : ended) {
             if (stop.stop_requested()) return;
             const Record task = load_left(*profile.workspace.lock(), id);

@@ -10,7 +10,7 @@ namespace publishing {
 
 void queue_posts_of_answer(runs::Finished& run);
 
-// For the start: the same for the answers of the last day that the app ended too early for.
+// For the start: the same for the answers of the last day of work that the app ended too early for.
 std::function<void(const std::stop_token& stop)> answers_left(store::Profile& profile);
 
 }  // namespace publishing
