@@ -79,6 +79,20 @@ TEST_F(Backups, MakeRoomForNewOnes) {
                                               "workspace-auto-3.zip"));
 }
 
+TEST_F(Backups, KeepWhatHasBrokenSince) {
+    save_record(*test.lock(), Table::settings,
+                {{"id", "automatic-backups"}, {"enabled", true}, {"intervalHours", 1}, {"keep", 2}});
+    save("ada");
+    for (int hours = 5; hours > 0; --hours) {
+        if (hours == 3) test.lock()->run("UPDATE agents SET payload=zeroblob(100)");
+        health::make_due_backup(*test.workspace);
+        fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() - std::chrono::hours{hours});
+    }
+    EXPECT_EQ(names().size(), 2u);
+    const health::BackupReader oldest{folder / health::list_backups(test.folder.path)[1]["filename"]};
+    EXPECT_TRUE(load_record(*oldest, Table::agents, "ada"));
+}
+
 TEST(BackupPolicy, IsReadAsItWasStored) {
     const std::pair<Json, std::string> cases[] = {
         {nullptr, "[true,12,6]"},

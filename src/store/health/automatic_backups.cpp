@@ -12,6 +12,7 @@
 #include "base/time.h"
 #include "platform/behind_others.h"
 #include "store/damage.h"
+#include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
@@ -127,7 +128,25 @@ fs::path resolved_in(const fs::path& folder, const fs::path& backup, const char*
     return resolved;
 }
 
-void remove_oldest(const fs::path& backup, std::uint64_t keep) {
+// SQLite's own checks don't look into the records.
+bool has_broken_records(const fs::path& backup, const std::stop_token& stop) {
+    try {
+        const BackupReader reader{backup, stop};
+        check_all_records(*reader);
+        return false;
+    } catch (const FullDisk&) {
+        throw;
+    } catch (const Failure&) {
+        if (stop.stop_requested()) throw;
+        return true;
+    }
+}
+
+void remove_backup(const fs::path& backup) {
+    base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(backup); });
+}
+
+void remove_oldest(const fs::path& backup, std::uint64_t keep, const std::stop_token& stop) {
     const fs::path folder =
         base::or_say("Cannot verify backup directory", [&] { return fs::canonical(backup.parent_path()); });
     const fs::path made =
@@ -144,9 +163,17 @@ void remove_oldest(const fs::path& backup, std::uint64_t keep) {
         }
     }
     if (!is_listed) throw Failure{"New automatic backup is missing; old copies were kept"};
-    for (std::size_t i = keep - 1; i < others.size(); ++i) {
-        base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(others[i]); });
+    // A record that broke on the disk is broken in every copy since. Those make room for each other, so that
+    // one that has it whole is there until the person has it mended.
+    if (others.size() >= keep && has_broken_records(made, stop)) {
+        keep = std::max<std::uint64_t>(keep, 2);
+        while (others.size() >= keep && has_broken_records(others.front(), stop)) {
+            remove_backup(others.front());
+            others.erase(others.begin());
+        }
     }
+    for (std::size_t i = keep - 1; i < others.size(); ++i)
+        remove_backup(others[i]);
 }
 
 // Copies dated in the future count for nothing.
@@ -204,7 +231,7 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
         throw Failure{"The workspace is larger than the 2 GiB backup limit"};
     }
     const fs::path backup = make_backup(workspace.file(), stop);
-    remove_oldest(backup, policy.keep);
+    platform::behind_others([&] { remove_oldest(backup, policy.keep, stop); });
     const std::int64_t made = base::now_seconds();
     std::error_code error;
     const std::uintmax_t bytes = fs::file_size(backup, error);

@@ -55,25 +55,6 @@ struct Piece {
     std::int64_t last;
 };
 
-// Every record is opened, on all processors.
-void check_all_records(Connection& db) {
-    constexpr std::int64_t pieces = 32;
-    std::vector<Piece> todo;
-    for (const std::string& table : store::workspace_tables()) {
-        store::Rows ends = base::or_say("Backup schema is incomplete", [&] {
-            return db.query("SELECT min(rowid),max(rowid) FROM " + table);
-        });
-        if (!ends.next() || ends.is_null(0)) continue;
-        const std::int64_t size = (ends.integer(1) - ends.integer(0)) / pieces + 1;
-        for (std::int64_t first = ends.integer(0); first <= ends.integer(1); first += size)
-            todo.push_back({&table, first, first + size - 1});
-    }
-    base::in_parallel(todo.size(), [&](std::size_t i) {
-        Connection reader{db.file(), Connection::read_only};
-        check_records(reader, *todo[i].table, todo[i].first, todo[i].last);
-    });
-}
-
 Json check_tables(Connection& db) {
     Json counts = Json::object();
     for (const std::string& table : store::workspace_tables()) {
@@ -108,6 +89,24 @@ void check_links(Connection& db) {
 }
 
 }  // namespace
+
+void check_all_records(Connection& db) {
+    constexpr std::int64_t pieces = 32;
+    std::vector<Piece> todo;
+    for (const std::string& table : store::workspace_tables()) {
+        store::Rows ends = base::or_say("Backup schema is incomplete", [&] {
+            return db.query("SELECT min(rowid),max(rowid) FROM " + table);
+        });
+        if (!ends.next() || ends.is_null(0)) continue;
+        const std::int64_t size = (ends.integer(1) - ends.integer(0)) / pieces + 1;
+        for (std::int64_t first = ends.integer(0); first <= ends.integer(1); first += size)
+            todo.push_back({&table, first, first + size - 1});
+    }
+    base::in_parallel(todo.size(), [&](std::size_t i) {
+        Connection reader{db.file(), Connection::read_only};
+        check_records(reader, *todo[i].table, todo[i].first, todo[i].last);
+    });
+}
 
 Hold::Hold(const fs::path& copy)
     : file_(::open(copy.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)) {

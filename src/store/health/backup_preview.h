@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/json.h"
+#include "store/connection.h"
 
 namespace health {
 
@@ -20,6 +21,9 @@ class Hold {
     base::Descriptor file_;
     bool is_leased_ = false;
 };
+
+// Opens every record of a copy, on all processors, and fails where one doesn't.
+void check_all_records(store::Connection& db);
 
 // Reads all of a copy, every record included, and gives {bytes, counts, filename, schema, token}. The token
 // is the copy's fingerprint.
