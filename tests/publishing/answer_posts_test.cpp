@@ -158,5 +158,23 @@ TEST_F(AnswerPosts, TakeAlongOnlyWhatTheAgentMayUse) {
     EXPECT_EQ(base::read_file(posts()[1]["media"][0].get<std::string>(), 10), "made");
 }
 
+TEST_F(AnswerPosts, KeepTheirPicturesWhenTheChatIsDeleted) {
+    const std::filesystem::path chat = test.profile.folder / "attachments/t";
+    std::filesystem::create_directories(chat);
+    const std::string photo = chat / "a.png";
+    base::write_file(photo, "bread");
+    for (const char* project : {"shop", ""})  // who has one project never hears of it
+        end(task({item("x", "one", {{"media", {photo}}}), item("x", "two", {{"media", {photo}}})},
+                 {{"id", std::string{"t"} + project},
+                  {"projectId", project},
+                  {"attachments", {{{"path", photo}}}}}));
+    std::filesystem::remove_all(chat);
+    const std::vector<Json> all = posts();
+    ASSERT_THAT(all, SizeIs(4));
+    EXPECT_EQ(all[0]["media"], all[1]["media"]);
+    for (const Json& post : all)
+        EXPECT_EQ(base::read_file(post["media"][0].get<std::string>(), 10), "bread");
+}
+
 }  // namespace
 }  // namespace publishing

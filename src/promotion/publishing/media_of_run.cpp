@@ -13,6 +13,8 @@ namespace publishing {
 namespace {
 
 namespace fs = std::filesystem;
+using store::Connection;
+using store::Table;
 
 bool is_among(const Json& files, const fs::path& file) {
     return std::ranges::any_of(files, [&](const Json& entry) {
@@ -29,15 +31,44 @@ bool is_granted_copy(const store::Profile& profile, const Json& task, const fs::
            promotion::check_media_asset_path(profile.folder, *copy) == file;
 }
 
-// An agent's own copy of a folder goes when its changes are taken over, and the post goes out later.
-fs::path keep(const store::Profile& profile, const Json& task, const fs::path& file) {
+// Files of a chat go with it, and an agent's own copy of a folder goes when its changes are taken over.
+bool will_go(const store::Profile& profile, const Json& task, const fs::path& file) {
+    std::error_code error;
+    const fs::path chats = fs::canonical(profile.folder / "attachments", error);
     const auto copy = base::optional_text(task, store::task::work_copy);
-    if (!copy || !base::is_inside(file, *copy)) return file;
+    return (!error && base::is_inside(file, chats)) || (copy && base::is_inside(file, *copy));
+}
+
+// Who has one project never hears of it.
+std::string project_of(Connection& db, const Json& task) {
+    const std::string own{base::text(task, "projectId")};
+    const std::vector<std::string> all = own.empty() ? find_ids(db, Table::projects, {}) : std::vector{own};
+    return all.size() == 1 ? all.front() : "";
+}
+
+// What the run has brought into the library already, from the chat or for another post.
+fs::path find_copy(Connection& db, const std::string& project, const Json& task, const fs::path& file) {
+    for (const store::Record& copy : promotion::copies_of(db, project))
+        if (base::member(*copy, "runId") == task["id"] &&
+            base::is_text(*copy, "name", file.filename().string()) &&
+            base::integer(*copy, "bytes") == static_cast<std::int64_t>(fs::file_size(file)))
+            return base::text(*copy, "path");
+    return {};
+}
+
+// The post may go out much later.
+fs::path keep(const store::Profile& profile, const Json& task, const fs::path& file) {
+    if (!will_go(profile, task, file)) return file;
     try {
-        const std::string project{base::text(task, "projectId")};
+        std::string project;
+        {
+            const auto db = profile.workspace.lock();
+            project = project_of(*db, task);
+            if (fs::path copy = find_copy(*db, project, task, file); !copy.empty()) return copy;
+        }
         const Json kept = promotion::import_selected_media(profile, project, file, task["id"]);
         return fs::path{base::text(kept, "path")};
-    } catch (const Failure&) {
+    } catch (const std::exception&) {
         return file;  // a full library; the post may well go out before
     }
 }
@@ -51,8 +82,9 @@ std::optional<fs::path> find_media_of_run(const store::Profile& profile, const J
     if (file.empty() || error) return std::nullopt;
     try {
         if (is_among(base::array(task, "attachments"), file) ||
-            is_among(base::array(task, "generatedImages"), file) || is_granted_copy(profile, task, file))
-            return file;
+            is_among(base::array(task, "generatedImages"), file))
+            return keep(profile, task, file);
+        if (is_granted_copy(profile, task, file)) return file;
         return keep(profile, task, agents::check_sent_file(profile.folder, task, path));
     } catch (const Failure&) {
         return std::nullopt;
