@@ -1,5 +1,7 @@
 #include "attachments/kinds.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 
 namespace attachments {
@@ -24,6 +26,11 @@ std::string_view picture_type(const std::filesystem::path& path) {
 
 bool is_picture(const std::filesystem::path& path) {
     return !picture_type(path).empty();
+}
+
+bool is_spreadsheet(std::string_view extension) {
+    constexpr std::string_view known[] = {"xlsx", "xlsm", "xlsb", "xls", "ods"};
+    return std::ranges::count(known, extension) > 0;
 }
 
 }  // namespace attachments

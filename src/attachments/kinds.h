@@ -13,5 +13,6 @@ std::string extension_of(const std::filesystem::path& path);
 // files.
 std::string_view picture_type(const std::filesystem::path& path);
 bool is_picture(const std::filesystem::path& path);
+bool is_spreadsheet(std::string_view extension);
 
 }  // namespace attachments

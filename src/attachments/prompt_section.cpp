@@ -17,16 +17,12 @@ namespace {
 constexpr std::size_t most_named = 20;
 constexpr std::size_t most_characters = 15'000;  // of all texts that stand in the section
 
-bool is_one_of(const std::string& extension, std::initializer_list<std::string_view> extensions) {
-    return std::ranges::count(extensions, extension) > 0;
+bool is_data(std::string_view extension) {
+    return extension == "json" || extension == "csv" || extension == "tsv" || is_spreadsheet(extension);
 }
 
-bool is_data(const std::string& extension) {
-    return is_one_of(extension, {"json", "csv", "tsv", "xls", "xlsx", "xlsm", "xlsb", "ods"});
-}
-
-bool is_document(const std::string& extension) {
-    return is_one_of(extension, {"pdf", "docx", "xls", "xlsx", "xlsm", "xlsb", "ods"});
+bool is_document(std::string_view extension) {
+    return extension == "pdf" || extension == "docx" || is_spreadsheet(extension);
 }
 
 // Nothing when it cannot be read or has more than `most` characters.

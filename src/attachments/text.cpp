@@ -1,6 +1,5 @@
 #include "attachments/text.h"
 
-#include <algorithm>
 #include <array>
 #include <unicode/ucnv.h>
 
@@ -46,18 +45,13 @@ std::string from_windows_1250(std::string_view bytes) {
     return text;
 }
 
-bool is_one_of(std::string_view extension, std::initializer_list<std::string_view> extensions) {
-    return std::ranges::count(extensions, extension) > 0;
-}
-
 }  // namespace
 
 std::string extract_text(const std::filesystem::path& path, std::size_t wanted,
                          const std::filesystem::path& name) {
     const std::string extension = extension_of(name.empty() ? path : name);
-    if (is_one_of(extension, {"xlsx", "xlsm", "xlsb", "xls", "ods"}))
-        return extract_spreadsheet_text(path, wanted);
-    if (is_one_of(extension, {"pdf", "docx", "htm", "html"}))
+    if (is_spreadsheet(extension)) return extract_spreadsheet_text(path, wanted);
+    if (extension == "pdf" || extension == "docx" || extension == "htm" || extension == "html")
         return extract_document_text(path, wanted, name);
     return decode_text(base::or_say("File not found",
                                     [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }));

@@ -1,6 +1,5 @@
 #include "skills/run_workspace.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 
 #include "base/failure.h"
@@ -8,6 +7,7 @@
 #include "base/ids.h"
 #include "base/needed_text.h"
 #include "base/text.h"
+#include "programs/quick_file.h"
 #include "skills/package.h"
 #include "store/task_members.h"
 
@@ -21,12 +21,11 @@ constexpr std::string_view main_file = "SKILL.md";
 constexpr std::string_view manifest =
     R"({"name":"tavrel-reviewed","version":"1.0.0","description":"Explicitly reviewed Tavrel skills"})";
 
-// Files that live no longer than the run need not wait for the disk.
 void put(const fs::path& path, std::string_view content, const char* failure) {
-    base::or_say(failure, [&] { base::make_private_folder(path.parent_path()); });
-    const base::Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
-    if (!file) throw Failure{failure};
-    base::or_say(failure, [&] { base::write_all(file.get(), content); });
+    base::or_say(failure, [&] {
+        base::make_private_folder(path.parent_path());
+        programs::write_quick_file(path, content);
+    });
 }
 
 std::string checked_name(const Json& package) {
