@@ -1,7 +1,7 @@
 // The next two weeks of the largest calendar that is read, with as many events as fit into it: show_calendar
 #include <sys/resource.h>
 
-#include "mail/calendar/events.h"
+#include "calendar/events.h"
 #include "measure.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "automation/workflow_run.h"
 #include "browser/tool_of_a_run.h"
 #include "business/context.h"
-#include "mail/connections/approved_data.h"
+#include "connections/approved_data.h"
 #include "mail/tools_of_a_run.h"
 #include "promotion/kit/kit_of_a_run.h"
 #include "promotion/media_files.h"

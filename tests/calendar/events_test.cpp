@@ -1,4 +1,4 @@
-#include "mail/calendar/events.h"
+#include "calendar/events.h"
 
 #include <gmock/gmock.h>
 

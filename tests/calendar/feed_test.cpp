@@ -1,9 +1,9 @@
-#include "mail/calendar/feed.h"
+#include "calendar/feed.h"
 
 #include <gmock/gmock.h>
 
 #include "base/time.h"
-#include "mail/calendar/connected.h"
+#include "calendar/connected.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
 #include "store/failure_of.h"

@@ -1,14 +1,14 @@
 // What a person lets an agent know of a repository, from the connection to the run. GitHub's program is
 // played by a script.
-#include "mail/connections/connections.h"
+#include "connections/connections.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
 
 #include "base/ids.h"
 #include "base/time.h"
-#include "mail/connections/approved_data.h"
-#include "mail/connections/request_checks.h"
+#include "connections/approved_data.h"
+#include "connections/request_checks.h"
 #include "runs/next_account.h"
 #include "runs/preparation.h"
 #include "runs/test_profile.h"

@@ -1,9 +1,9 @@
 // What of the person's calendars and services reaches Tavrel and the agents.
-#include "mail/connections/connections.h"
+#include "connections/connections.h"
 
 #include "app/commands/areas.h"
 #include "app/services.h"
-#include "mail/calendar/feed.h"
+#include "calendar/feed.h"
 
 namespace app {
 

@@ -5,7 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "mail/calendar/connected.h"
+#include "calendar/connected.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "platform/seal.h"

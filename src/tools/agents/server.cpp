@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "mail/calendar/connected.h"
+#include "calendar/connected.h"
 #include "platform/seal.h"
 #include "tools/agents/catalogue.h"
 #include "tools/agents/propose_schedule.h"

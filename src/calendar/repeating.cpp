@@ -1,4 +1,4 @@
-#include "mail/calendar/repeating.h"
+#include "calendar/repeating.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,4 +1,4 @@
-#include "mail/connections/request_checks.h"
+#include "connections/request_checks.h"
 
 #include <algorithm>
 

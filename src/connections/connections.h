@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "mail/connections/github.h"
+#include "connections/github.h"
 
 // A connection lets one agent, with one account and in one project, know things of a GitHub repository. Three
 // settings rows belong to it: the connection itself, what was last read for the person to look at, and what

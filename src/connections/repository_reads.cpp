@@ -1,4 +1,4 @@
-#include "mail/connections/repository_reads.h"
+#include "connections/repository_reads.h"
 
 #include <algorithm>
 
@@ -7,7 +7,7 @@
 #include "base/needed_text.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "mail/connections/request_checks.h"
+#include "connections/request_checks.h"
 
 namespace connections {
 

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "base/json.h"
-#include "mail/calendar/repeating.h"
+#include "calendar/repeating.h"
 
 namespace calendar {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mail/connections/github.h"
+#include "connections/github.h"
 
 namespace connections {
 

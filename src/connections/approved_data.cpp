@@ -1,9 +1,9 @@
-#include "mail/connections/approved_data.h"
+#include "connections/approved_data.h"
 
 #include <fmt/format.h>
 
 #include "base/failure.h"
-#include "mail/connections/connections.h"
+#include "connections/connections.h"
 #include "store/records.h"
 #include "tools/environments/bindings.h"
 

@@ -1,4 +1,4 @@
-#include "mail/connections/connections.h"
+#include "connections/connections.h"
 
 #include <algorithm>
 
@@ -6,8 +6,8 @@
 #include "base/ids.h"
 #include "base/needed_text.h"
 #include "base/time.h"
-#include "mail/connections/repository_reads.h"
-#include "mail/connections/scope.h"
+#include "connections/repository_reads.h"
+#include "connections/scope.h"
 #include "store/records.h"
 #include "tools/environments/bindings.h"
 

@@ -1,4 +1,4 @@
-#include "mail/connections/scope.h"
+#include "connections/scope.h"
 
 #include "base/failure.h"
 #include "base/ids.h"

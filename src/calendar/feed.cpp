@@ -1,10 +1,10 @@
-#include "mail/calendar/feed.h"
+#include "calendar/feed.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "base/time.h"
-#include "mail/calendar/events.h"
+#include "calendar/events.h"
 #include "net/http.h"
 
 namespace calendar {

@@ -1,10 +1,10 @@
-#include "mail/connections/github.h"
+#include "connections/github.h"
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
-#include "mail/connections/request_checks.h"
-#include "mail/connections/scope.h"
+#include "connections/request_checks.h"
+#include "connections/scope.h"
 #include "platform/child.h"
 #include "tools/environments/bindings.h"
 

@@ -1,10 +1,10 @@
-#include "mail/calendar/connected.h"
+#include "calendar/connected.h"
 
 #include <atomic>
 #include <thread>
 
 #include "base/failure.h"
-#include "mail/calendar/feed.h"
+#include "calendar/feed.h"
 #include "store/records.h"
 
 namespace calendar {
