@@ -1,27 +1,12 @@
 import { BookMarked, ListTodo, Map } from "lucide-react";
 import type { Task } from "../../bridge/records";
-import { useTodos } from "../../bridge/todos";
 import { address } from "../../frame/place";
 import { counted, t } from "../../texts";
 import css from "./together.module.css";
 
-/** Tasks that the run's agent wrote on the list when it had finished. */
-function useChangedTodos({ agentId, finishedAt, todosUpdated }: Task): string[] {
-  const found = useTodos(({ todos }) =>
-    (todos ?? [])
-      .filter(
-        ({ updatedBy, updatedAt }) =>
-          agentId && finishedAt && updatedBy === agentId && updatedAt >= finishedAt && updatedAt < finishedAt + 60,
-      )
-      .map(({ title }) => title),
-  );
-  return todosUpdated ?? found;
-}
-
 /** What is there for longer than the answer: tasks, plans, notes. */
 export function Kept({ task }: { task: Task }) {
-  const todos = useChangedTodos(task);
-  const { plansUpdated: plans = [], savedNotes: notes = [] } = task;
+  const { todosUpdated: todos = [], plansUpdated: plans = [], savedNotes: notes = [] } = task;
   if (todos.length + plans.length + notes.length === 0) return null;
   return (
     <ul role="list" className={css.kept}>
