@@ -66,7 +66,7 @@ export function Frame() {
         <TopBar />
         <LeftOut />
         <main className={css.pane} data-side={page.sideParts} tabIndex={-1}>
-          <Parts page={page} chosen={part} />
+          <Parts key={page.id} page={page} chosen={part} />
           <div className={css.view}>
             <Guard key={`${page.id}/${name}`}>
               <Suspense fallback={<Working label={t("Opening…", "Otevírá se…")} />}>

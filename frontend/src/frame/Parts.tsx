@@ -4,14 +4,17 @@ import { partsOf, useAdvanced } from "./modes";
 import { type Page, type Part, pages, partName } from "./pages";
 import { address, pageOf } from "./place";
 
-/** The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
+/** Rendered anew for each page. The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   useAdvanced();
   useWorkspace(() => partsOf(page).length);
+  // A page's parts never change, and so the hooks stay the same.
+  const counts = new Map(Object.values(page.parts).map((part) => [part, part.useCount?.()]));
   const own = partsOf(page).map(([name, part]) => ({
     href: address(page.id, name),
     label: partName(page, part),
     chosen: part === chosen,
+    count: counts.get(part),
   }));
   const elsewhere = pages.flatMap((home) =>
     partsOf(home)

@@ -1,16 +1,25 @@
 import { ArrowUpRight } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { formatNumber, t } from "../texts";
+import { Badge } from "./Badge";
 import choice from "./Choice.module.css";
 import css from "./Links.module.css";
 
 interface Props {
   label: string;
-  links: { href: string; label: string; chosen?: boolean; leadsAway?: boolean }[];
+  /** `count` says how many things wait there for the person. */
+  links: { href: string; label: string; chosen?: boolean; leadsAway?: boolean; count?: number }[];
 }
 
-const draw = ({ href, label, chosen, leadsAway }: Props["links"][number]) => (
+const draw = ({ href, label, chosen, leadsAway, count }: Props["links"][number]) => (
   <a key={href} href={href} aria-current={chosen ? "page" : undefined}>
     {label}
+    {count ? (
+      <Badge tone="agent">
+        {formatNumber(count)}
+        <i className="only-spoken"> {t("waiting for you", "čeká na vás")}</i>
+      </Badge>
+    ) : null}
     {leadsAway && <ArrowUpRight aria-hidden />}
   </a>
 );
