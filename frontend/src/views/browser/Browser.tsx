@@ -88,9 +88,14 @@ function Address({ url, agentId, field }: { url: string; agentId: string; field:
 }
 
 function TabRow({ tabs, agentId }: { tabs: Tab[]; agentId: string }) {
+  const row = useRef<HTMLDivElement>(null);
+  const front = tabs.find(({ active }) => active)?.id;
+  useEffect(() => {
+    row.current?.querySelector("[data-chosen]")?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [front]);
   if (tabs.length < 2) return null;
   return (
-    <div className={css.tabs}>
+    <div ref={row} className={css.tabs}>
       {tabs.map(({ id, site, active }) => {
         const name = site === "about:blank" ? t("New tab", "Nová karta") : site;
         return (
