@@ -20,7 +20,7 @@ document.addEventListener("visibilitychange", () => document.hidden || askAgain(
  * anew; of the rest only the members that are new come, with `since`. Ends with the returned function.
  */
 export function keepAsking<Value>(
-  path: string,
+  place: () => string,
   every: number,
   take: (value: Value) => void,
   onFailure: (problem: unknown) => void,
@@ -37,6 +37,7 @@ export function keepAsking<Value>(
     if (isAsking || isOver || document.hidden) return;
     isAsking = true;
     try {
+      const path = place();
       const answer = await get(`${path}${path.includes("?") ? "&" : "?"}have=${mark}`);
       if (isOver) return;
       if (answer.bytes.length > 2) {

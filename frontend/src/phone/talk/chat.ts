@@ -31,17 +31,18 @@ export const titleOf = (title: string | undefined) =>
 /** What is said in an agent's chat, and how its work there goes. */
 export function useChat(agent: string, conversation = ""): { chat?: ChatState; problem?: unknown } {
   const [state, setState] = useState<{ chat?: ChatState; problem?: unknown }>({});
-  // The agent's latest chat stays the one that is shown, also when another one begins meanwhile.
-  const shown = conversation || state.chat?.conversationId || "";
-  useEffect(
-    () =>
-      keepAsking<ChatState>(
-        `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(shown)}`,
-        1000,
-        (chat) => setState({ chat }),
-        (problem) => setState(({ chat }) => ({ chat, problem })),
-      ),
-    [agent, shown],
-  );
+  useEffect(() => {
+    let shown = conversation;
+    return keepAsking<ChatState>(
+      () => `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(shown)}`,
+      1000,
+      (chat) => {
+        // The agent's latest chat stays the one that is shown, also when another one begins meanwhile.
+        shown = conversation || (chat.conversationId ?? "");
+        setState({ chat });
+      },
+      (problem) => setState(({ chat }) => ({ chat, problem })),
+    );
+  }, [agent, conversation]);
   return state;
 }

@@ -155,7 +155,12 @@ export function followHome() {
     end?.();
     end = undefined;
     if (device.get().token)
-      end = keepAsking<Home>("/api/state", 2000, take, (problem) => state.set((now) => ({ ...now, problem })));
+      end = keepAsking<Home>(
+        () => "/api/state",
+        2000,
+        take,
+        (problem) => state.set((now) => ({ ...now, problem })),
+      );
     else state.set({});
   };
   device.subscribe(follow);
