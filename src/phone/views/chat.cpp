@@ -8,6 +8,7 @@
 
 #include "accounts/run_figures.h"
 #include "automation/reports.h"
+#include "base/failure.h"
 #include "base/text.h"
 #include "phone/views/approvals.h"
 #include "phone/views/followed.h"
@@ -17,6 +18,7 @@
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
+#include "store/page/run_lists.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -41,15 +43,25 @@ Json project_name(Connection& db, const Json& organization) {
 // The pictures that the runs of a chat have drawn, by the run's id.
 using Drawn = std::map<std::string, Json, std::less<>>;
 
+void add_drawn(Drawn& drawn, const store::QuickRecord& task) {
+    if (!task.has_items("generatedImages")) return;
+    for (const Json& picture : task.value("generatedImages"))
+        drawn[std::string{task.text("id")}].push_back(image_link(base::text(picture, "path")));
+}
+
 Drawn drawn_in(store::Workspace& workspace, std::string_view conversation) {
-    Drawn drawn;
+    std::set<std::int64_t> rows;
     const accounts::AllRuns runs = accounts::run_figures(workspace);
-    for (const auto& run : *runs) {
-        if (run->conversation != conversation || run->pictures.empty()) continue;
-        const Record task = store::load_row(*workspace.lock(), Table::tasks, run->row);
-        if (!task) continue;
-        for (const Json& picture : base::array(*task, "generatedImages"))
-            drawn[std::string{base::text(*task, "id")}].push_back(image_link(base::text(picture, "path")));
+    for (const auto& run : *runs)
+        if (run->conversation == conversation && !run->pictures.empty()) rows.insert(run->row);
+    const std::vector<store::StoredRun> stored = store::load_runs(*workspace.lock(), rows);
+    Drawn drawn;
+    for (const store::StoredRun& run : stored) {
+        try {
+            add_drawn(drawn, store::QuickRecord{run.sealed});
+        } catch (const Failure&) {
+            // The start has counted it.
+        }
     }
     return drawn;
 }
