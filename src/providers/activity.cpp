@@ -1,5 +1,7 @@
 #include "providers/activity.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/browser_use.h"
@@ -15,6 +17,12 @@ Json activity(std::string_view kind, std::string text) {
 
 Json of_call(Json step, std::string_view call) {
     if (!call.empty()) step["call"] = call;
+    return step;
+}
+
+Json another_try(std::string_view reason, std::int64_t number, std::int64_t most) {
+    Json step = activity("retry", fmt::format("{}; trying again ({} of {})", reason, number, most));
+    step.update({{"number", number}, {"most", most}});
     return step;
 }
 

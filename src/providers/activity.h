@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,6 +16,9 @@ Json activity(std::string_view kind, std::string text);
 
 // The same with the id of the call behind it, by which its outcome is found.
 Json of_call(Json step, std::string_view call);
+
+// The program asks its service once more, for this time out of so many.
+Json another_try(std::string_view reason, std::int64_t number, std::int64_t most);
 
 // What a tool answered: a text, or a list of parts.
 std::string printed_text(const Json& content);

@@ -195,6 +195,17 @@ TEST(CodexEvents, TellThePlanAndTheFiles) {
     EXPECT_EQ(read({{"type", "web_search"}, {"query", "frost"}}).activity.at(0)["text"], "Search: frost");
 }
 
+TEST(CodexEvents, TellThatTheServiceIsAskedAgain) {
+    const char* const message = "Reconnecting... 2/5 (stream disconnected before completion)";
+    const auto read = providers::read_codex_event({{"type", "error"}, {"message", message}}, nullptr);
+    ASSERT_EQ(read.activity.size(), 1);
+    EXPECT_EQ(read.activity[0]["number"], 2);
+    EXPECT_EQ(read.activity[0]["text"],
+              "The connection broke (stream disconnected before completion); trying again (2 of 5)");
+    EXPECT_THAT(providers::read_codex_event({{"type", "error"}, {"message", "No"}}, nullptr).activity,
+                testing::IsEmpty());
+}
+
 TEST(CodexEvents, CountOnlyTheTurnOfASession) {
     providers::Session session;
     session.totals = {{"input_tokens", 5000}, {"output_tokens", 90}};

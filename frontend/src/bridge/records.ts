@@ -104,7 +104,7 @@ export type TaskStatus =
 
 /** One thing that an agent did: `text` is short, `kind` says what it was. */
 export interface ActivityEntry {
-  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait", "background" */
+  /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait", "retry", "background" */
   kind: string;
   text: string;
   at: number;
@@ -117,6 +117,9 @@ export interface ActivityEntry {
   failed?: boolean;
   /** Of a wait. */
   seconds?: number;
+  /** Of a program that asks its service once more. */
+  number?: number;
+  most?: number;
 }
 
 /** Another account or model goes on with the work. */

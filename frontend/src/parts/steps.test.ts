@@ -26,6 +26,7 @@ test.each([
   ["tool", "mcp_tavrel_history_search_history", "Looks into earlier chats "],
   ["tool", "mcp__user_shop · list_open_orders", " shop · list open orders"],
   ["background", "npm run dev", "Waits for what still runs: npm run dev"],
+  ["retry", "The connection broke", " The service isn't responding. Attempt 1 of 1."],
   ["something new", "says itself", " says itself"],
 ])("a step of kind %s, “%s”, reads “%s”", (kind, text, words) => {
   const { doing, subject } = readStep({ kind, text, at: 0 });

@@ -138,6 +138,17 @@ export function readStep(entry: ActivityEntry): Step {
           formatDuration(entry.seconds ?? 0),
         ),
       };
+    case "retry":
+      return {
+        icon: Hourglass,
+        doing: "",
+        subject: t(
+          "The service isn't responding. Attempt {0} of {1}.",
+          "Služba neodpovídá. Pokus {0} z {1}.",
+          entry.number ?? 1,
+          entry.most ?? 1,
+        ),
+      };
     case "background":
       return {
         icon: Hourglass,

@@ -173,9 +173,8 @@ void read_retry(AgentEvent& read, const Json& event) {
     const std::int64_t attempt = base::integer(event, "attempt");
     const std::string reason =
         std::to_string(status) + " " + base::redacted_summary(base::text(event, "error"));
-    read.activity.push_back(activity("tool", "The service answered " + reason + "; trying again (" +
-                                                 std::to_string(attempt) + " of " +
-                                                 std::to_string(base::integer(event, "max_retries")) + ")"));
+    read.activity.push_back(
+        another_try("The service answered " + reason, attempt, base::integer(event, "max_retries")));
     if (status == 401 && attempt >= hopeless_attempt) {
         read.failure = "Claude reported an unsuccessful result: Failed to authenticate (" + reason +
                        "). Any reported token measurements were retained.";

@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cstdio>
 
+#include "base/redact.h"
 #include "base/text.h"
 #include "providers/activity.h"
 #include "providers/codex/codex.h"
@@ -51,6 +53,14 @@ void read_completed(AgentEvent& read, const Json& item) {
     }
 }
 
+// "Reconnecting... 2/5 (stream disconnected before completion)"
+void read_retry(AgentEvent& read) {
+    int number = 0, most = 0, end = 0;
+    if (std::sscanf(read.complaint.c_str(), "Reconnecting... %d/%d%n", &number, &most, &end) != 2) return;
+    const std::string reason = base::redacted_summary(read.complaint.substr(static_cast<std::size_t>(end)));
+    read.activity.push_back(another_try("The connection broke " + reason, number, most));
+}
+
 Json to_plan(const Json& items) {
     Json plan = Json::array();
     bool is_next = true;  // the first that is open is being worked on
@@ -86,6 +96,7 @@ AgentEvent read_codex_event(const Json& event, const Json&) {
     if (type == "error" || type == "turn.failed") {
         read.complaint = base::text(event, "message", base::text(base::member(event, "error"), "message"));
         read.gives_up = type == "turn.failed";
+        read_retry(read);
     }
     if (type == "item.started") read_started(read, item);
     if (type == "item.completed") read_completed(read, item);
