@@ -156,6 +156,21 @@ TEST_F(Publishing, TriesAgainOnlyWhatNeverLeftTheComputer) {
     EXPECT_EQ(stored("blocked")["status"], "approved") << "it begins anew";
 }
 
+TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
+    answer = [](const Posting&) -> std::string { throw Failure{"Sign in again", sign_in_ended}; };
+    post("first");
+    EXPECT_THAT(send(), ElementsAre("first"));
+    clock.advance(3 * 24 * hour);
+    EXPECT_THAT(send(), IsEmpty());
+    EXPECT_EQ(stored("first")["status"], "approved");
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("x: the post could not be sent: Sign in again"));
+
+    answer = {};
+    save(Table::settings, channel("x", {{"credentials", {{"webhook", "https://discord.com/new"}}}}));
+    EXPECT_THAT(send(), ElementsAre("first"));
+    EXPECT_EQ(stored("first")["status"], "sent");
+}
+
 TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
     save(Table::settings, channel("y"));
     std::promise<void> silence;

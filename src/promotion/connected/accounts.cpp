@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/publishing/channel.h"
+#include "promotion/publishing/reply.h"
 #include "store/settings_rows.h"
 
 namespace connected {
@@ -143,7 +144,8 @@ Record account_of_channel(const promotion::Library& library, const Json& channel
     });
     if (base::member(*account, "revision") != base::member(credentials, "connectionRevision") ||
         base::member(*account, "projectId") != base::member(channel, "projectId"))
-        throw Failure{"Service account changed; select and approve its current connection again"};
+        throw Failure{"Service account changed; select and approve its current connection again",
+                      publishing::sign_in_ended};
     return account;
 }
 

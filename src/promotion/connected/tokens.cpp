@@ -121,12 +121,12 @@ std::string token_of_account(const promotion::Library& library, const Json& acco
         library.with([&](Connection& db) { return load_record(db, store::Table::settings, *id); });
     if (!stored || base::member(*stored, "revision") != base::member(account, "revision") ||
         !base::is_text(*stored, "status", "authorized"))
-        throw Failure{"Reconnect this service account"};
+        throw Failure{"Reconnect this service account", publishing::sign_in_ended};
     const Json& tokens = base::member(*stored, "tokens");
     if (holds_a_while(tokens) && base::member(tokens, "access_token").is_string())
         return tokens["access_token"];
     const auto refresh = base::optional_text(tokens, "refresh_token");
-    if (!refresh) throw Failure{"This service requires authorization again"};
+    if (!refresh) throw Failure{"This service requires authorization again", publishing::sign_in_ended};
     net::Request request = renewal(app_of(*stored), *refresh);
     request.time = std::chrono::seconds{90};
     const Json reply = ask(std::move(request), "Authorization service unavailable");

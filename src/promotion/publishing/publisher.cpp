@@ -56,11 +56,12 @@ void name_attachments(Connection& db, std::vector<MediaItem>& media) {
 }
 
 // How often a post couldn't be sent though nothing is wrong with it, and when last. It is tried again ever
-// more rarely, for about a day.
+// more rarely, for about a day. Where the sign-in has ended it waits for another one.
 struct Tries {
     explicit Tries(const Json& post)
         : count(base::integer(base::member(post, "tries"), "count")),
-          last(base::integer(base::member(post, "tries"), "last")) {}
+          last(base::integer(base::member(post, "tries"), "last")),
+          ended_sign_in(base::text(base::member(post, "tries"), "endedSignIn")) {}
 
     bool must_rest() const {
         constexpr std::int64_t longest = 1800;
@@ -71,6 +72,7 @@ struct Tries {
 
     std::int64_t count;
     std::int64_t last;
+    std::string_view ended_sign_in;
 };
 
 // It is still approved, and goes out as soon as that is possible.
@@ -188,6 +190,7 @@ std::vector<std::string> Publisher::channels_with_posts() {
         const std::string_view channel = base::text(*due.channel, "id");
         if (std::exchange(last, channel) == channel) continue;
         const Tries tries{*due.post};
+        if (tries.ended_sign_in == fingerprint_of_keys(*due.channel)) continue;
         if (tries.count == 0 || (!tries.must_rest() && is_online_())) channels.emplace_back(channel);
     }
     return channels;
@@ -207,6 +210,13 @@ std::optional<Json> Publisher::send_next(const std::string& channel, const std::
         if (known && known->kind == try_later && !Tries{post}.are_too_many()) {
             set_waiting(post, failure.what());
             save(post);
+            return std::nullopt;
+        }
+        if (known && known->kind == sign_in_ended) {
+            set_waiting(post, failure.what());
+            post["tries"]["endedSignIn"] = fingerprint_of_keys(*record);
+            save(post);
+            notify(*record, post);
             return std::nullopt;
         }
         if (stop.stop_requested()) return std::nullopt;  // the next start says that it was cut off
@@ -278,7 +288,7 @@ void Publisher::notify(const Json& channel, const Json& post) {
                      {{"screen", "promo"}});
     };
     const Platform& platform = platform_of(channel);
-    if (base::is_text(post, "status", "failed"))
+    if (!base::is_text(post, "status", "sent"))
         say("post-failed", base::first_characters(base::text(post, "error"), 180));
     else if (platform.is_mail && platform.is_account)
         say("draft-saved", base::localize_text(language, "draft-saved-body"));

@@ -16,6 +16,9 @@ inline constexpr const char* may_be_out = mail::may_have_arrived;
 // computer isn't online, or the network wants fewer of them. The post goes out later.
 inline constexpr const char* try_later = mail::try_later;
 
+// The kind of a failure that passes when the person signs in to the channel's account again.
+inline constexpr const char* sign_in_ended = "sign-in-ended";
+
 // What there is to know about a request without an answer, or with a refusal: `uncertain` when it may have
 // been carried out.
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain);
