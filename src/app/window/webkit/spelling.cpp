@@ -26,9 +26,12 @@ Names own_dictionaries() {
     for (const char* const* name = g_get_language_names(); *name; ++name)
         if (!std::strpbrk(*name, ".@")) names.emplace_back(*name);
     std::erase_if(names, [](const std::string& name) { return name == "C" || name == "POSIX"; });
-    for (std::string& name : names)
-        if (name.size() == 2) name = with_country(name, names);
-    return names;
+    Names whole;  // each once, or every suggestion would come twice
+    for (const std::string& name : names) {
+        const std::string dictionary = name.size() == 2 ? with_country(name, names) : name;
+        if (std::ranges::find(whole, dictionary) == whole.end()) whole.push_back(dictionary);
+    }
+    return whole;
 }
 
 void set_dictionaries(WebKitWebContext* context, const Names& names) {
