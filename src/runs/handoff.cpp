@@ -42,12 +42,13 @@ std::vector<std::string> file_lines(const std::vector<Change>& changed) {
     return lines;
 }
 
-// Only those of the account that worked last.
+// Only those of the account that worked last. It has waited for its service, too, often ten times.
 std::vector<std::string> last_steps(const Json& activity) {
+    constexpr std::string_view no_steps[] = {"say", "wait", "retry"};
     std::vector<std::string> lines;
     for (auto entry = activity.rbegin(); entry != activity.rend() && lines.size() < most_steps; ++entry) {
         if (base::is_text(*entry, "kind", "switch")) break;
-        if (!base::is_text(*entry, "kind", "say"))
+        if (std::ranges::count(no_steps, base::text(*entry, "kind")) == 0)
             lines.push_back("- " + base::shorten(base::collapse(base::text(*entry, "text")), 200));
     }
     std::ranges::reverse(lines);

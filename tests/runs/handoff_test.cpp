@@ -11,7 +11,8 @@ TEST(Handoff, TellsWhatIsDoneAndWhatIsLeft) {
          {{{"kind", "tool"}, {"text", "of the account before"}},
           {{"kind", "switch"}},
           {{"kind", "say"}, {"text", "Hello"}},
-          {{"kind", "tool"}, {"text", "opened\n  a.txt"}}}},
+          {{"kind", "tool"}, {"text", "opened\n  a.txt"}},
+          {{"kind", "retry"}, {"text", "The service answered 529; trying again (1 of 10)"}}}},
         {"partialOutput", "  Now the rest "},
     };
     const std::string text = runs::handoff_text(task, {{"M", "a.txt"}});
