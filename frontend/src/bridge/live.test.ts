@@ -20,6 +20,9 @@ test("what a command printed stands in its step, also when that was stored befor
     printed: { call: "c", text: "done" },
   });
   expect(joinEntries([command], live.activity)).toEqual([{ ...command, printed: "done" }]);
+
+  const again = withProgress(withProgress(live, { activity: [command] }), { printed: { call: "c", text: "new" } });
+  expect(again.activity.map(({ printed }) => printed)).toEqual(["done", "new"]);
 });
 
 test("an agent that does thousands of things shows the latest ones", () => {

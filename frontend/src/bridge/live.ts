@@ -50,9 +50,11 @@ function change(id: string, next: (current: Live) => Live) {
 export function withProgress(current: Live, progress: TaskProgress): Live {
   const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
   const text = partialOutput ?? current.text;
+  // Some programs number their calls anew with each try.
+  const step = printed ? current.activity.findLastIndex(({ call }) => call === printed.call) : -1;
   const done = printed
-    ? current.activity.map((entry) =>
-        entry.call === printed.call ? { ...entry, printed: printed.text, failed: printed.failed } : entry,
+    ? current.activity.map((entry, at) =>
+        at === step ? { ...entry, printed: printed.text, failed: printed.failed } : entry,
       )
     : current.activity;
   return {
