@@ -60,7 +60,21 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
   );
 });
 
-export function CopyButton({ text, label = t("Copy", "Kopírovat") }: { text: string; label?: string }) {
+/** Into letters and documents it comes with its headings, lists and tables. */
+async function copyFormatted(text: string) {
+  const html = import("./formatted").then(({ toHtml }) => new Blob([toHtml(text)], { type: "text/html" }));
+  const item = new ClipboardItem({ "text/plain": new Blob([text], { type: "text/plain" }), "text/html": html });
+  await navigator.clipboard.write([item]);
+}
+
+interface CopyProps {
+  text: string;
+  label?: string;
+  /** The text is Markdown. */
+  formatted?: boolean;
+}
+
+export function CopyButton({ text, label = t("Copy", "Kopírovat"), formatted }: CopyProps) {
   const [copied, setCopied] = useState(false);
   useEffect(() => {
     if (!copied) return;
@@ -73,7 +87,7 @@ export function CopyButton({ text, label = t("Copy", "Kopírovat") }: { text: st
       icon={copied ? Check : Copy}
       label={copied ? t("Copied", "Zkopírováno") : label}
       onPress={async () => {
-        await navigator.clipboard.writeText(text);
+        await (formatted ? copyFormatted(text) : navigator.clipboard.writeText(text));
         setCopied(true);
       }}
     />

@@ -263,7 +263,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       )}
       {text && !running && (
         <footer data-latest={latest || undefined}>
-          <CopyButton text={text} label={t("Copy the answer", "Kopírovat odpověď")} />
+          <CopyButton formatted text={text} label={t("Copy the answer", "Kopírovat odpověď")} />
           {task?.status === "completed" && (
             <IconButton
               size="small"

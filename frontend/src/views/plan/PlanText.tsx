@@ -184,7 +184,7 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
           <h2>{plan.title}</h2>
           <small>{t("{0}, by {1}", "{0}, {1}", formatAgo(plan.updatedAt), writerOf(plan.updatedBy, name))}</small>
         </div>
-        <CopyButton text={plan.text} label={t("Copy the text", "Kopírovat text")} />
+        <CopyButton formatted text={plan.text} label={t("Copy the text", "Kopírovat text")} />
         {plan.versions.length > 0 && (
           <IconButton
             icon={History}

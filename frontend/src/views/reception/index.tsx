@@ -117,7 +117,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
             <Button icon={MessageCircle} onPress={() => go("chat", task.conversationId)}>
               {t("Continue in the chat", "Pokračovat v chatu")}
             </Button>
-            {text && <CopyButton text={text} />}
+            {text && <CopyButton formatted text={text} />}
           </>
         )}
       </footer>
