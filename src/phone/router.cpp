@@ -78,8 +78,11 @@ net::Answer Router::find_answer(const net::Incoming& request) {
 net::Answer Router::pair(const net::Incoming& request) {
     const Json body = read_body(request.rest->read_all(longest_body, time_for_body));
     try {
-        const auto db = computer_.profile.workspace.lock();
-        return json({{"token", pairing_.pair(*db, body, request.peer)}});
+        // The code is good for one phone, whose token may be lost on its way.
+        return json(came_in_.once(std::string{base::text(body, "request")}, [&]() -> Json {
+            const auto db = computer_.profile.workspace.lock();
+            return {{"token", pairing_.pair(*db, body, request.peer)}};
+        }));
     } catch (const Failure& failure) {
         return decline(failure.what(), 403);
     }

@@ -25,6 +25,7 @@ class Router {
     const Pages& pages_;
     Pairing& pairing_;
     Answered answered_;
+    Answered came_in_;  // apart from the others: strangers ask for this, too
 };
 
 }  // namespace phone

@@ -49,13 +49,15 @@ TEST_F(Phones, GetThePageAndNothingElseUntilTheyArePaired) {
 
 TEST_F(Phones, ComeInByTheCodeOnTheComputer) {
     const auto try_code = [&](const std::string& code) {
-        return post("/api/pair", {{"code", code}, {"name", std::string(80, 'x')}});
+        return post("/api/pair", {{"code", code}, {"name", std::string(80, 'x')}, {"request", code}});
     };
     EXPECT_EQ(try_code("").error(), wrong_code);
     const std::string code = pairing.begin();
     EXPECT_EQ(ask("POST", "/api/pair", "no JSON").error(), wrong_code);
-    const Answer answer = try_code("  " + base::ascii_lower(code) + " ");
+    const std::string typed = "  " + base::ascii_lower(code) + " ";
+    const Answer answer = try_code(typed);
     ASSERT_EQ(answer.status, 200);
+    EXPECT_EQ(try_code(typed).text, answer.text) << "the same phone, whose answer was lost";
     EXPECT_EQ(try_code(code).status, 403);
 
     token = answer.json()["token"];

@@ -7,7 +7,7 @@ import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
 import { t } from "../texts";
 import css from "./sign.module.css";
-import { connect } from "./talk/computer";
+import { connect, nameWishes } from "./talk/computer";
 import { device, freshCode, isIPhone, isOnHomeScreen } from "./talk/device";
 
 /** Says what there is to say in the middle, and has what can be pressed at the foot. */
@@ -66,12 +66,13 @@ export function Connecting() {
   const { wasRemoved } = useStore(device);
   const [skipped, setSkipped] = useState(false);
   const [code, setCode] = useState(() => spaced(freshCode()));
+  const [nameOf] = useState(nameWishes);
   const [problem, setProblem] = useState<unknown>();
   if (isIPhone && !isOnHomeScreen && !skipped && !wasRemoved)
     return <HomeScreenFirst onSkip={() => setSkipped(true)} />;
   const send = async () => {
     setProblem(undefined);
-    await connect(code.replace(" ", "")).catch(setProblem);
+    await connect(code.replace(" ", ""), nameOf(code)).catch(setProblem);
   };
   const lead =
     wasRemoved && !freshCode()

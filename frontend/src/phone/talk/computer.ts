@@ -89,8 +89,8 @@ export async function transcribe(sound: Blob, form: string, language: string): P
   return readJson<{ text: string }>(answer).text.trim();
 }
 
-export async function connect(code: string): Promise<void> {
-  const { token } = await post<{ token: string }>("/api/pair", { code, name: nameOfDevice() });
+export async function connect(code: string, request: string): Promise<void> {
+  const { token } = await post<{ token: string }>("/api/pair", { code, name: nameOfDevice() }, request);
   connected(token);
 }
 
