@@ -128,6 +128,12 @@ bool is_media(const fs::path& file) {
     return is_picture_type(type) || std::ranges::count(video_types, type) > 0;
 }
 
+std::string title_of(const Json& copy) {
+    const fs::path name{base::text(copy, "name", "photo")};
+    const fs::path title = is_media(name) ? name.stem() : name;
+    return title.empty() ? "photo" : title.string();
+}
+
 std::string check_media_file_type(const fs::path& file) {
     if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
     return type_of(file);

@@ -14,6 +14,9 @@ bool is_media(const std::filesystem::path& file);  // a picture or video that th
 // The lower-case ending of such a file; fails for others.
 std::string check_media_file_type(const std::filesystem::path& file);
 
+// What people call a copy, without the ending of a file: "Mr. Baker" has none.
+std::string title_of(const Json& copy);
+
 // Copies one file into a project's library and gives the copy's record, in which `more` stands too. The run
 // that brings it is null for the person's own.
 Json import_selected_media(const Library& library, const std::string& project,

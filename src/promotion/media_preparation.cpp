@@ -199,7 +199,7 @@ class Preparation {
                       const Json& told = Json::object()) {
         check_wanted();
         const char* const label = label_of(request_.kind);
-        const std::string name = fs::path{base::text(sources.front()->copy, "name", "photo")}.stem();
+        const std::string name = title_of(sources.front()->copy);
         Json more = {{"mediaJobId", job_["id"]},
                      {"chatMedia", std::ranges::all_of(sources,
                                                        [](const Source* source) {

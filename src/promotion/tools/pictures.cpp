@@ -34,11 +34,6 @@ Record granted_photo(const Call& call, const char* refusal) {
     return photo;
 }
 
-std::string name_of_clean(const Json& photo) {
-    const std::string stem = fs::path{base::text(photo, "name")}.stem();
-    return (stem.empty() ? "photo" : stem) + " · clean.jpg";
-}
-
 }  // namespace
 
 Json show_picture(std::string_view jpeg) {
@@ -67,9 +62,10 @@ Json clean_product_photo(const Call& call) {
     const double tolerance = std::clamp(base::number(call.arguments, "tolerance", 30), 10.0, 80.0);
     const double share =
         pictures::clean_picture_background(call.file_of(*photo), picture, background, tolerance);
-    return {{"asset", keep(call, (*photo)["projectId"], picture, name_of_clean(*photo))},
-            {"info", {{"backgroundShare", std::lround(share)}}},
-            {"notice", "Look at it with view_media: only plain backgrounds clean well."}};
+    return {
+        {"asset", keep(call, (*photo)["projectId"], picture, promotion::title_of(*photo) + " · clean.jpg")},
+        {"info", {{"backgroundShare", std::lround(share)}}},
+        {"notice", "Look at it with view_media: only plain backgrounds clean well."}};
 }
 
 Json preview_post(const Call& call) {
