@@ -216,7 +216,8 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
     } catch (const Failure&) {
         // It can be told without them.
     }
-    runs::notify(profile_, base::localize_text(language, title, {name}), failure.what(), std::move(place));
+    runs::notify(profile_, base::localize_text(language, title, {name}),
+                 runs::told_outside(language, failure.what()), std::move(place));
 }
 
 void Runner::tell_of_disk() {

@@ -219,7 +219,7 @@ News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
     run["error"] = sentence;
     end_run(run, "failed");
     store::save_record(db, Table::settings, run);
-    return {"workflow-stopped", sentence};
+    return {"workflow-stopped", runs::told_outside(store::interface_language(db), sentence)};
 }
 
 // For a look at the results, or with an agent whose rights have changed since they were accepted.

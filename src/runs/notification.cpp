@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "runs/request_text.h"
 #include "runs/title.h"
+#include "runs/why_failed.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -129,6 +130,10 @@ void announce_question(store::Profile& profile, const Json& task) {
 
 std::string failure_text(std::string_view language, std::string_view kind) {
     return base::localize_text(language, fmt::format("fail-{}", kind));
+}
+
+std::string told_outside(std::string_view language, std::string_view failure) {
+    return language == "en" ? std::string{failure} : failure_text(language, why_failed(failure).kind);
 }
 
 ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,

@@ -23,6 +23,9 @@ void announce_question(store::Profile& profile, const Json& task);
 // Says what kind of failure it was (why_failed.h) and what to do.
 std::string failure_text(std::string_view language, std::string_view kind);
 
+// For notifications, where no page puts the sentence of a failure into the person's language: its kind.
+std::string told_outside(std::string_view language, std::string_view failure);
+
 // While it lives it tells the person each time the run begins to wait for an approval.
 class ApprovalReminder {
   public:

@@ -27,6 +27,8 @@ TEST(FailureTexts, TellTheKindOfFailure) {
     EXPECT_EQ(text("ETIMEDOUT"), text("fetch failed"));
     EXPECT_EQ(std::set({limit, sign_in, other, text("network"), text("500"), text("context length")}).size(),
               6);
+    EXPECT_EQ(told_outside("en", "The agent is gone"), "The agent is gone");
+    EXPECT_EQ(told_outside("de", "The agent is gone"), failure_text("de", "other"));
 }
 
 TEST(Titles, AreTheFirstLineThatSaysSomething) {
