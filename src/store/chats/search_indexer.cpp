@@ -145,9 +145,10 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
         if (db->derived<IndexWork>().number != number) return true;  // the contents were replaced
         const auto end = Clock::now() + longest_step;
         Savepoint savepoint{*db, "index_step", Savepoint::memory};
-        do
-            index(*db, found.texts[next++]);
-        while (next < found.texts.size() && Clock::now() < end);
+        do {
+            const SearchedText& text = found.texts[next++];
+            if (is_still_there(*db, text)) index(*db, text);
+        } while (next < found.texts.size() && Clock::now() < end);
         savepoint.release();
     }
     auto db = workspace_.lock();

@@ -105,6 +105,12 @@ void index(Connection& db, const SearchedText& text) {
     }
 }
 
+bool is_still_there(Connection& workspace, const SearchedText& text) {
+    if (text.source == IndexPart::messages) return conversation_exists(workspace, text.id);
+    const std::string table = text.source == IndexPart::conversations ? "conversations" : text.kind;
+    return workspace.query("SELECT 1 FROM main." + table + " WHERE rowid=?1", text.row).next();
+}
+
 void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
                   const std::function<void(std::int64_t row, std::int64_t seal)>& look) {
     constexpr std::int64_t beginning = sizeof(std::uint64_t);  // see payload_digest()

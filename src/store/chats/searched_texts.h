@@ -26,7 +26,9 @@ struct SearchedTexts {
 };
 
 SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // some of it, the last rows first
-void index(Connection& db, const SearchedText& text);  // unless a writer has indexed it meanwhile
+// Unless a writer has indexed it meanwhile.
+void index(Connection& db, const SearchedText& text);
+bool is_still_there(Connection& workspace, const SearchedText& text);
 
 // All rows of a table, the last first, without their texts.
 void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
