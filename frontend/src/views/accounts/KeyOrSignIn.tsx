@@ -1,17 +1,20 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { openLink } from "../../bridge/links";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
+import { report } from "../../parts/Toast";
 import { t } from "../../texts";
-import { check, problemOf } from "./connecting";
+import { check, problemOf, programs } from "./connecting";
 
 /** For a program that takes a key, or asks by itself who the person is, in a window of its own. */
 export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
   const takesKey = methodOf(account).key;
+  const keys = programs.find(({ method }) => method === account.method)?.keys;
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
@@ -57,6 +60,11 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
       }
     >
       {takesKey && <TextField type="password" label={t("API key", "Klíč API")} value={key} onChange={setKey} />}
+      {keys && (
+        <a href={keys} onClick={(event) => (event.preventDefault(), void openLink(keys).catch(report))}>
+          {t("Create a key in Google AI Studio", "Vytvořit klíč v Google AI Studiu")}
+        </a>
+      )}
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>
   );

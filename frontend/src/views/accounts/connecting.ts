@@ -37,6 +37,8 @@ export interface Program {
   detail: () => string;
   /** Where to get it. */
   page: string;
+  /** Where people get the key that it takes. */
+  keys?: string;
 }
 
 export const programs: Program[] = [
@@ -65,6 +67,7 @@ export const programs: Program[] = [
         "S klíčem z Google AI Studia nebo účtem Google, přes Gemini CLI",
       ),
     page: "https://github.com/google-gemini/gemini-cli",
+    keys: "https://aistudio.google.com/apikey",
   },
   {
     method: "ollama",
