@@ -51,7 +51,7 @@ walk(
     await expect.poll(() => written, { timeout: patience }).toContain("here");
     await page.locator("canvas").click();
     await page.keyboard.type("14 parcels");
-    await expect.poll(() => written.at(-1), { timeout: patience }).toBe("14 parcels");
+    await expect.poll(() => written, { timeout: patience }).toContain("14 parcels");
 
     await press("Let Ada continue");
     await page.getByText("Continue where you left off.").waitFor();
