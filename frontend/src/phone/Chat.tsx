@@ -56,21 +56,23 @@ interface EndProps {
  */
 function End({ answered, sent, children }: EndProps) {
   const list = useRef<HTMLDivElement>(null);
-  const isAtEnd = useRef(true);
+  const kept = useRef<"end" | Element | undefined>("end");
+  const wayTo = (answer: Element) =>
+    answer.getBoundingClientRect().top - list.current!.getBoundingClientRect().top - 12;
   const follow = () => {
-    if (isAtEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
+    const { current: place } = kept;
+    if (place === "end") list.current!.scrollTop = list.current!.scrollHeight;
+    else if (place?.isConnected) list.current!.scrollTop += wayTo(place);
   };
   const before = useRef({ answered, sent });
   useLayoutEffect(() => {
     const { current: last } = before;
     before.current = { answered, sent };
-    isAtEnd.current ||= sent !== last.sent;
+    if (sent !== last.sent) kept.current = "end";
+    const latest = [...list.current!.querySelectorAll("article")].at(-1);
+    const isLong = latest && latest.clientHeight >= list.current!.clientHeight;
+    if (kept.current === "end" && answered !== last.answered && isLong) kept.current = latest;
     follow();
-    const { top, height } = list.current!.getBoundingClientRect();
-    const answer = [...list.current!.querySelectorAll("article")].at(-1)?.getBoundingClientRect();
-    if (!isAtEnd.current || answered === last.answered || !answer || answer.height < height) return;
-    list.current!.scrollTop += answer.top - top - 12;
-    isAtEnd.current = false;
   });
   useLayoutEffect(() => {
     const watch = new ResizeObserver(follow);
@@ -78,14 +80,13 @@ function End({ answered, sent, children }: EndProps) {
     watch.observe(list.current!.firstElementChild!);
     return () => watch.disconnect();
   }, []);
+  /** Whoever scrolls goes where they want. */
+  const note = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
+    if (scrollHeight - scrollTop - clientHeight < 60) kept.current = "end";
+    else if (kept.current === "end" || (kept.current && Math.abs(wayTo(kept.current)) > 5)) kept.current = undefined;
+  };
   return (
-    <div
-      ref={list}
-      className={css.scroll}
-      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) =>
-        (isAtEnd.current = scrollHeight - scrollTop - clientHeight < 60)
-      }
-    >
+    <div ref={list} className={css.scroll} onScroll={({ currentTarget }) => note(currentTarget)}>
       <div className={css.talk}>{children}</div>
     </div>
   );
