@@ -101,22 +101,24 @@ Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
 
 Json list_gemini_models(const std::string& key) {
     constexpr std::size_t most = 200;
-    const Json account = {{"provider", "gemini"}};
+    const auto address = net::read_url("models", validate_provider_endpoint_url({{"provider", "gemini"}}));
+    net::Response response;
     try {
-        const auto address = net::read_url("models", validate_provider_endpoint_url(account));
-        const net::Response response =
-            ask(*address, provider_auth_headers("gemini", key), std::chrono::seconds{10}, "", "");
-        const auto body = response.is_success() ? base::read_json(response.body) : std::nullopt;
-        if (!body) return nullptr;
-        Names models = parse_model_list_answer(*body);
-        std::erase_if(models, [](const std::string& name) {
-            return !name.starts_with("gemini") || name.find("embedding") != std::string::npos;
-        });
-        models.resize(std::min(models.size(), most));
-        return models.empty() ? Json{} : Json(models);
+        response = ask(*address, provider_auth_headers("gemini", key), std::chrono::seconds{10}, "", "");
     } catch (const Failure&) {
         return nullptr;
     }
+    if (response.status == 401 || response.status == 403 ||
+        (response.status == 400 && response.body.find("API key") != std::string::npos))
+        throw Failure{"The service refused this key"};
+    const auto body = response.is_success() ? base::read_json(response.body) : std::nullopt;
+    if (!body) return nullptr;
+    Names models = parse_model_list_answer(*body);
+    std::erase_if(models, [](const std::string& name) {
+        return !name.starts_with("gemini") || name.find("embedding") != std::string::npos;
+    });
+    models.resize(std::min(models.size(), most));
+    return models.empty() ? Json{} : Json(models);
 }
 
 Json discover_zozeva() {

@@ -25,7 +25,8 @@ Json discover_service(const Json& account, const std::optional<std::string>& key
 Json discover_ollama(const Json& account, std::chrono::milliseconds time = std::chrono::seconds{5});
 Json discover_zozeva();
 
-// The Gemini models that a key of Google's AI Studio can use; null when the service does not tell.
+// The Gemini models that a key of Google's AI Studio can use; null when the service does not tell. Fails when
+// Google refuses the key.
 Json list_gemini_models(const std::string& key);
 
 }  // namespace accounts

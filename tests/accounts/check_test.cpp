@@ -182,6 +182,20 @@ TEST_F(AccountCheck, AsksOllama) {
               "Only credential-free HTTP loopback endpoints are supported");
 }
 
+TEST(GeminiKey, IsRefusedOnlyByGoogleItself) {
+    Service service;
+    standins::redirect(net::outside("gemini"), service.address());
+    const auto answer = [&](int status, const char* message) {
+        service.on("/v1beta/openai/models",
+                   {Service::json(Json::array({{{"error", {{"message", message}}}}}), status)});
+        return failure_of([] { EXPECT_TRUE(list_gemini_models(secret).is_null()); });
+    };
+    EXPECT_EQ(answer(400, "API key not valid. Please pass a valid API key."), "The service refused this key");
+    EXPECT_EQ(answer(403, "Forbidden"), "The service refused this key");
+    EXPECT_EQ(answer(400, "User location is not supported"), "");
+    EXPECT_EQ(answer(503, "Overloaded"), "");
+}
+
 TEST_F(AccountCheck, RefusesWhatIsNoKey) {
     for (const std::string& key :
          {std::string{"two words"}, std::string{"a\xC2\xA0z"}, std::string(1001, 'k')})
