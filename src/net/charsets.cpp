@@ -136,12 +136,17 @@ std::string_view plain_header(std::string_view content_type) {
 
 }  // namespace
 
+std::string decode_text(std::string_view bytes, std::string_view label) {
+    if (Charset charset = find_charset(label)) return decode_labelled(bytes, std::move(charset));
+    if (base::is_utf8(bytes)) return std::string{bytes};
+    return decode_labelled(bytes, find_charset("windows-1250"));
+}
+
 std::string decode_page(std::string_view bytes, std::string_view content_type) {
     for (const std::string& label : {label_in_header(plain_header(content_type)), label_in_page(bytes)}) {
         if (Charset charset = find_charset(label)) return decode_labelled(bytes, std::move(charset));
     }
-    if (base::is_utf8(bytes)) return std::string{bytes};
-    return decode_labelled(bytes, find_charset("windows-1250"));
+    return decode_text(bytes, {});
 }
 
 std::string decode_feed(std::string_view bytes, std::string_view content_type) {

@@ -7,6 +7,8 @@
 // U+FFFD.
 namespace net {
 
+// Nothing, or a label that nobody knows: UTF-8, else windows-1250.
+std::string decode_text(std::string_view bytes, std::string_view label);
 std::string decode_page(std::string_view bytes, std::string_view content_type);
 std::string decode_feed(std::string_view bytes, std::string_view content_type);
 

@@ -46,6 +46,12 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
          "Content-Type: text/plain; charset=utf-8\n\n\x8Elu\x9Dou\xE8k\xFD",
          " | Novák <a@b.cz> | Žluť |  | Žluťoučký"},
         {"Subject: a\nContent-Type: text/plain; charset=us-ascii\n\nŽluť\xFF", " |  | a |  | Žluť\uFFFD"},
+        // More than the encoding has that they name, as nearly all of them write.
+        {"Subject: =?iso-8859-1?Q?It=92s_=805?=\nContent-Type: text/plain; charset=iso-8859-1\n\nIt\x92s \x80"
+         "5",
+         " |  | It’s €5 |  | It’s €5"},
+        {"Subject: =?x-sjis?B?h0CT+pZ7?=\nContent-Type: text/plain; charset=euc-kr\n\n\x8C\x63",
+         " |  | ①日本 |  | 똠"},
         {"Subject: a\nContent-Type: multipart/alternative; boundary=b\n\n"
          "--b\nContent-Type: text/plain\n\n \n--b\nContent-Type: text/html\n\n<p>Offer</p>\n--b--\n",
          " |  | a |  | <p>Offer</p>"},

@@ -3,39 +3,78 @@
 
 #include "base/text.h"
 #include "mail/module/functions.h"
+#include "net/charsets.h"
+#include "net/url.h"
 
 namespace mail {
 
 namespace {
 
-// The library drops what follows an encoded word whose base64 is padded, and breaks letters that were cut
-// over two words. In the other encoding it does neither.
-std::string without_base64_words(std::string_view header) {
+// Many programs name no encoding or one that they don't use.
+std::string decode(std::string_view bytes, std::string_view charset) {
+    const std::string name = base::ascii_lower(charset);
+    if (!name.empty() && name != "us-ascii" && name != "utf-8" && name != "utf8")
+        return net::decode_text(bytes, name);
+    std::string text = base::valid_utf8(bytes);
+    const std::string sound = base::replace_all(text, "\uFFFD", "");
+    const bool has_letters = std::ranges::any_of(sound, [](char c) { return (c & 0x80) != 0; });
+    return has_letters || sound.size() == text.size() ? text : net::decode_text(bytes, other_charset);
+}
+
+// "=?charset?B?text?=", with which the header begins.
+struct Word {
+    std::string charset;
+    std::string bytes;
+    std::size_t size;  // as it is written
+};
+
+std::optional<Word> read_word(std::string_view header) {
     constexpr const char* ends = "? \r\n";  // none of these stands within a part of such a word
+    const std::size_t charset = std::min(header.find_first_of(ends, 2), header.size());
+    const std::string kind = base::ascii_lower(header.substr(charset, 3));
+    const std::size_t end = header.find_first_of(ends, charset + 3);
+    if (!header.starts_with("=?") || (kind != "?b?" && kind != "?q?") || end == std::string_view::npos ||
+        header.substr(end, 2) != "?=")
+        return std::nullopt;
+    Word word{.charset = base::ascii_lower(header.substr(2, charset - 2)), .size = end + 2};
+    std::string text{header.substr(charset + 3, end - charset - 3)};
+    if (kind == "?b?") {
+        gsize size = 0;
+        const Held<char> bytes{reinterpret_cast<char*>(g_base64_decode(text.c_str(), &size))};
+        word.bytes.assign(bytes.get(), size);
+    } else {
+        for (const auto& [sign, meant] : {std::pair{"%", "%25"}, {"=", "%"}, {"_", " "}})
+            text = base::replace_all(std::move(text), sign, meant);
+        word.bytes = net::percent_decode(text);
+    }
+    return word;
+}
+
+// The library knows few encodings, breaks letters that were cut over two words, and drops what follows some
+// of them. It reads all of them in UTF-8.
+std::string with_words_in_utf8(std::string_view header) {
     std::string rewritten;
-    for (;;) {
+    while (true) {
         const std::size_t begin = header.find("=?");
         rewritten += header.substr(0, begin);
         if (begin == std::string_view::npos) return rewritten;
         header.remove_prefix(begin);
-        const std::size_t charset_end = std::min(header.find_first_of(ends, 2), header.size());
-        const std::size_t text = charset_end + 3;
-        const bool is_base64 = base::ascii_lower(header.substr(charset_end, 3)) == "?b?";
-        const std::size_t end = is_base64 ? header.find_first_of(ends, text) : std::string_view::npos;
-        if (end == std::string_view::npos || header.substr(end, 2) != "?=") {
+        std::optional<Word> word = read_word(header);
+        if (!word) {
             rewritten += "=?";
             header.remove_prefix(2);
             continue;
         }
-        gsize size = 0;
-        const std::string encoded{header.substr(text, end - text)};
-        const Held<char> bytes{reinterpret_cast<char*>(g_base64_decode(encoded.c_str(), &size))};
-        rewritten += header.substr(0, charset_end);
-        rewritten += "?Q?";
-        for (const char c : std::string_view{bytes.get(), size})
+        header.remove_prefix(word->size);
+        while (const auto next = read_word(base::trim_start(header))) {
+            if (next->charset != word->charset) break;
+            word->bytes += next->bytes;
+            header = base::trim_start(header).substr(next->size);
+        }
+        rewritten += "=?utf-8?Q?";
+        for (const char c : decode(word->bytes, word->charset))
             rewritten += fmt::format("={:02X}", static_cast<unsigned char>(c));
         rewritten += "?=";
-        header.remove_prefix(end + 2);
     }
 }
 
@@ -115,7 +154,7 @@ InternetAddress* first_address(InternetAddressList* list) {
 
 std::string sender_text(const std::string& header) {
     const Held<InternetAddressList> list{
-        internet_address_list_parse(nullptr, without_base64_words(header).c_str())};
+        internet_address_list_parse(nullptr, with_words_in_utf8(header).c_str())};
     InternetAddress* const address = first_address(list.get());
     if (!address) return {};
     const std::string name = shown(text_or_empty(internet_address_get_name(address)));
@@ -124,7 +163,7 @@ std::string sender_text(const std::string& header) {
 }
 
 std::string subject_text(const std::string& header) {
-    const Held<char> text{g_mime_utils_header_decode_text(nullptr, without_base64_words(header).c_str())};
+    const Held<char> text{g_mime_utils_header_decode_text(nullptr, with_words_in_utf8(header).c_str())};
     return shown(text_or_empty(text.get()));
 }
 
@@ -155,18 +194,8 @@ std::string bytes_of(GMimeTextPart* part) {
     return {reinterpret_cast<const char*>(bytes->data), bytes->len};
 }
 
-// Many programs name no encoding or one that they don't use, and the library leaves out whatever doesn't fit.
 std::string text_of(GMimeTextPart* part) {
-    const std::string charset = base::ascii_lower(text_or_empty(g_mime_text_part_get_charset(part)));
-    if (charset.empty() || charset == "us-ascii" || charset == "utf-8" || charset == "utf8") {
-        std::string text = base::valid_utf8(bytes_of(part));
-        const std::string sound = base::replace_all(text, "\uFFFD", "");
-        const bool has_letters = std::ranges::any_of(sound, [](char c) { return (c & 0x80) != 0; });
-        if (has_letters || sound.size() == text.size()) return text;
-        g_mime_text_part_set_charset(part, other_charset);
-    }
-    const Held<char> text{g_mime_text_part_get_text(part)};
-    return base::valid_utf8(text_or_empty(text.get()));
+    return decode(bytes_of(part), text_or_empty(g_mime_text_part_get_charset(part)));
 }
 
 std::string name_of(GMimeObject* part) {
