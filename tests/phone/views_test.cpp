@@ -214,6 +214,17 @@ TEST_F(PhoneViews, ShowAChat) {
     EXPECT_EQ(chats[0]["project"], "Shop");
 }
 
+TEST_F(PhoneViews, TellWhichWordsAreAFailure) {  // the phone says these in the person's language
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    store::append_message(*test.lock(), chat, "assistant", "Tea", Json::object());
+    store::append_message(*test.lock(), chat, "assistant", "Tea\n\nNo cup", {{"failure", "No cup"}});
+    store::append_message(*test.lock(), chat, "assistant", "It waits", {{"tavrelNote", true}});
+    const Json messages = get("/api/chat?agent=ann").json()["messages"];
+    EXPECT_FALSE(messages[0].contains("failure"));
+    EXPECT_EQ(messages[1]["failure"], "No cup");
+    EXPECT_EQ(messages[2]["failure"], "It waits");
+}
+
 TEST_F(PhoneViews, ShowWhatAnAgentHasDrawn) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("logo", "completed", now,

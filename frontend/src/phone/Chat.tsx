@@ -8,6 +8,7 @@ import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
 import { t } from "../texts";
+import { explainIn } from "../texts/problems";
 import { RunQuestion } from "./Asking";
 import { Chats } from "./Chats";
 import { AnsweredAt, Formatted, Suggested } from "./Formatted";
@@ -24,8 +25,9 @@ import { Away } from "./talk/road";
 /** The computer sends the end of a chat, and the beginning of what is very long. */
 const most = { messages: 40, letters: 20_000 };
 
-function Said({ message: { role, text, timestamp, docs, images } }: { message: Message }) {
+function Said({ message: { role, text: said, timestamp, docs, images, failure } }: { message: Message }) {
   const isOwn = role === "user";
+  const text = explainIn(said, failure);
   return (
     <article className={css.said} data-own={isOwn || undefined}>
       {images.map((path) => (

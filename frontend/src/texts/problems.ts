@@ -33,6 +33,10 @@ function inWords(sentence: string): string | undefined {
   return undefined;
 }
 
+/** A text of the back end in which such a sentence stands. */
+export const explainIn = (text: string, sentence?: string) =>
+  sentence ? text.replace(sentence, () => explain(sentence)) : text;
+
 /** The sentence that a person reads about a failure. */
 export function explain(problem: unknown): string {
   const message = problem instanceof Error ? problem.message : String(problem);

@@ -78,11 +78,18 @@ Json shown_message(const Json& message, const Drawn& drawn = {}) {
     const auto own = drawn.find(base::text(base::member(message, "metadata"), "taskId"));
     if (own != drawn.end() && base::is_text(message, "role", "assistant"))
         images.insert(images.end(), own->second.begin(), own->second.end());
-    return {{"role", base::member(message, "role")},
-            {"text", base::first_characters(base::text(message, "text"), longest)},
-            {"timestamp", base::member(message, "timestamp")},
-            {"docs", std::move(docs)},
-            {"images", std::move(images)}};
+    Json shown = {{"role", base::member(message, "role")},
+                  {"text", base::first_characters(base::text(message, "text"), longest)},
+                  {"timestamp", base::member(message, "timestamp")},
+                  {"docs", std::move(docs)},
+                  {"images", std::move(images)}};
+    const Json& metadata = base::member(message, "metadata");
+    if (base::flag(metadata, "tavrelNote")) {
+        shown["failure"] = shown["text"];
+    } else if (const Json& failure = base::member(metadata, "failure"); failure.is_string()) {
+        shown["failure"] = failure;
+    }
+    return shown;
 }
 
 Json last_messages(Connection& db, std::string_view conversation, const Drawn& drawn) {

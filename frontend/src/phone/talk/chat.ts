@@ -9,6 +9,8 @@ export interface Message {
   timestamp: number;
   docs: string[];
   images: string[];
+  /** A sentence of the back end within the text. */
+  failure?: string;
 }
 
 export interface ChatState {

@@ -25,7 +25,7 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
-import { explain } from "../../texts/problems";
+import { explainIn } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
 import { WrittenPosts } from "../posts/Waiting";
@@ -196,11 +196,6 @@ interface Told {
   failure?: string;
 }
 
-const textOf = ({ text, metadata }: Message) => {
-  const { failure } = (metadata ?? {}) as Told;
-  return failure ? text.replace(failure, () => explain(failure)) : text;
-};
-
 export const Answer = memo(function Answer(props: AnswerProps) {
   const { message, agent, latest, unanswered, versions, onRetry } = props;
   const id = useId();
@@ -216,7 +211,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
   const { notes, teamCheck } = told;
   const lost =
     (message as Node | undefined)?.unreadable && t("This message can't be read.", "Tuhle zprávu nejde přečíst.");
-  const text = lost || (message ? textOf(message) : grown);
+  const text = lost || (message ? explainIn(message.text, told.failure) : grown);
   const name = props.by ?? answerer(agent, account);
   const unsaved = useLive(task?.id ?? "").problem;
   const running = task !== undefined && !message && !isOver(task) && !unsaved;
