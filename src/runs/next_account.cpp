@@ -41,10 +41,16 @@ std::vector<Candidate> candidates_for(const Json& agent, const Json& task) {
     return candidates;
 }
 
-std::string model_for(const Json& account, const Json& task, bool is_same_provider) {
+bool is_same_provider(const Json& account, const Json& task) {
+    const Json& before = base::member(task, store::task::account);
+    return base::member(account, "method") == base::member(before, "method");
+}
+
+std::string model_for(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const std::vector<std::string> models = base::texts(account, "models");
-    const std::string wished{is_same_provider ? base::text(task, "model") : std::string_view{}};
+    const std::string wished{is_same_provider(account, task) ? base::text(task, "model")
+                                                             : std::string_view{}};
     // Services share a method, but not their models.
     if (method.agent || std::ranges::count(models, wished) > 0 || models.empty()) return wished;
     return models.front();
@@ -54,6 +60,7 @@ std::string model_for(const Json& account, const Json& task, bool is_same_provid
 bool can_go_on(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const bool only_answers = method.service || method.local;
+    if (only_answers && model_for(account, task).empty()) return false;
     return base::is_text(account, "status", "connected") && !accounts::reads_projects(account) &&
            (method.agent || (only_answers && store::only_answers(task))) &&
            (method.files || base::array(task, "attachments").empty());
@@ -101,8 +108,7 @@ std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::str
     if (!next) return std::nullopt;
 
     const Json before = base::member(task, store::task::account);
-    const bool is_same_provider = base::member(*next, "method") == base::member(before, "method");
-    const std::string model = model_for(*next, task, is_same_provider);
+    const std::string model = model_for(*next, task);
     const Json subscription = accounts::read_account_observation(db, *next);
     const std::string notice =
         fmt::format("{} {}; continuing on {}", base::text(before, "alias", "The account"),
@@ -116,7 +122,7 @@ std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::str
          {{"alias", base::member(*next, "alias")},
           {"method", base::member(*next, "method")},
           {"model", model}}},
-        {"sameProvider", is_same_provider},
+        {"sameProvider", is_same_provider(*next, task)},
         {"reason", reason}};
     keep_attempt(task, entry);
     task.update({{store::task::tried_accounts, tried},

@@ -20,12 +20,14 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
     };
     save("off", {{"method", "codex"}, {"status", "disconnected"}});
     save("reader", {{"method", "codex"}, {"execution", "project-read"}});
+    save("empty", {{"method", "ollama"}, {"models", Json::array()}});
     save("service", {{"method", "api"}, {"models", {"small", "large"}}});
     save("gemini", {{"method", "gemini-cli"}});
     save("claude", {{"method", "claude-code"}});
     store::save_record(
         *db, Table::agents,
-        {{"id", "ada"}, {"fallbackAccounts", {"own", "off", "reader", "service", "gemini", "claude"}}});
+        {{"id", "ada"},
+         {"fallbackAccounts", {"own", "off", "reader", "empty", "service", "gemini", "claude"}}});
     const std::string binding =
         accounts::connection_fingerprint(*store::load_record(*db, Table::accounts, "claude"));
 
