@@ -3,6 +3,7 @@
 #include "accounts/models.h"
 #include "accounts/profile.h"
 #include "accounts/record.h"
+#include "base/text.h"
 
 namespace accounts {
 
@@ -32,8 +33,12 @@ Json connected(const Json& models, const char* diagnostics = "Connected. Answers
             {"diagnostics", diagnostics}};
 }
 
+void check_key(const net::Response& response) {
+    if (refuses_key(response) || response.status == 403) throw Failure{"The service refused this key"};
+}
+
 Json read_service_answer(const net::Response& response, std::string_view provider) {
-    if (response.status == 401 || response.status == 403) throw Failure{"The service refused this key"};
+    check_key(response);
     if (response.status == 404 || response.status == 405) {
         if (const auto models = builtin_model_list(provider)) return connected(*models);
         return connected(nullptr,
@@ -55,6 +60,11 @@ net::Response ask_service(const net::Request& request, const char* unreachable, 
     } catch (const HttpFailure& failure) {
         throw Failure{is_unreadable(failure) ? unreadable : unreachable};
     }
+}
+
+bool refuses_key(const net::Response& response) {
+    return response.status == 401 ||
+           (response.status == 400 && base::lower(response.body).find("api key") != std::string::npos);
 }
 
 net::Headers provider_auth_headers(std::string_view provider, const std::string& key) {
@@ -108,9 +118,7 @@ Json list_gemini_models(const std::string& key) {
     } catch (const Failure&) {
         return nullptr;
     }
-    if (response.status == 401 || response.status == 403 ||
-        (response.status == 400 && response.body.find("API key") != std::string::npos))
-        throw Failure{"The service refused this key"};
+    check_key(response);
     const auto body = response.is_success() ? base::read_json(response.body) : std::nullopt;
     if (!body) return nullptr;
     Names models = parse_model_list_answer(*body);

@@ -17,6 +17,9 @@ net::Headers provider_auth_headers(std::string_view provider, const std::string&
 // answers must be the one that was given the key.
 net::Response ask_service(const net::Request& request, const char* unreachable, const char* unreadable);
 
+// Whether the service doesn't know the key, or takes it no more. Some call that a bad request.
+bool refuses_key(const net::Response& response);
+
 // What a paid service tells of a key: what is left of its limit or balance.
 Json observe_service(const Json& account, const std::optional<std::string>& key, const std::stop_token& stop);
 

@@ -1,5 +1,6 @@
 #include "providers/chat.h"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 #include "accounts/api_key.h"
@@ -20,7 +21,7 @@ constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::chrono::seconds longest_time{900};
 
 constexpr const char* cancelled = "Run cancelled";
-constexpr const char* too_long = "Provider output exceeded limit";
+constexpr const char* too_much = "Provider output exceeded limit";
 constexpr const char* usage_limit = "The service reports a usage limit (429)";
 
 // What has come of an answer.
@@ -31,7 +32,7 @@ struct Answer {
     bool done = false;
 
     void add(std::string_view piece) {
-        if (text.size() + piece.size() > longest_answer) throw Failure{too_long};
+        if (text.size() + piece.size() > longest_answer) throw Failure{too_much};
         if (piece.empty()) return;
         text += piece;
         run.add_answer(piece);
@@ -64,7 +65,7 @@ class Lines {
 
   private:
     void add(std::string_view bytes) {
-        if (pending_.size() + bytes.size() > longest_line) throw Failure{too_long};
+        if (pending_.size() + bytes.size() > longest_line) throw Failure{too_much};
         pending_ += bytes;
     }
     Answer& answer_;
@@ -114,8 +115,8 @@ struct Sentences {
     const char* interrupted;
 };
 
-// Sends the request and reads the answer line by line until it is done. Gives the status.
-int stream(net::Request request, Answer& answer, ReadLine read, const Sentences& say) {
+// Sends the request and reads the answer line by line until it is done.
+net::Response stream(net::Request request, Answer& answer, ReadLine read, const Sentences& say) {
     Lines lines{answer, read};
     bool has_begun = false;
     std::exception_ptr refused;  // nothing may be thrown through the HTTP client
@@ -129,13 +130,13 @@ int stream(net::Request request, Answer& answer, ReadLine read, const Sentences&
         return !refused && !answer.done;
     };
     try {
-        const int status = net::send(request).status;
+        net::Response response = net::send(request);
         if (refused) std::rethrow_exception(refused);
         if (has_begun && !answer.done) lines.finish();
-        return status;
+        return response;
     } catch (const net::HttpFailure& failure) {
         if (refused) std::rethrow_exception(refused);
-        if (answer.done) return 200;
+        if (answer.done) return {.status = 200};
         if (answer.run.is_stopped()) throw Failure{cancelled};
         if (failure.reason == net::HttpFailure::timed_out && has_begun) throw Failure{say.timed_out};
         throw Failure{has_begun ? say.interrupted : say.unreachable};
@@ -153,6 +154,46 @@ void read_ollama_line(Answer& answer, std::string_view line) {
         answer.count(base::member(*event, "prompt_eval_count"), base::member(*event, "eval_count"));
 }
 
+// Models with room for little are asked for much in long chats.
+bool lacks_room(const net::Response& response) {
+    const std::string said = base::lower(response.body);
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"context length", "context_length", "context size",
+                                           "context window", "maximum context", "prompt is too long"},
+        [&](const char* words) { return said.find(words) != std::string::npos; });
+}
+
+Failure refusal(const net::Response& response) {
+    const int status = response.status;
+    const bool is_key = accounts::refuses_key(response);
+    if (is_key || status == 403) {
+        return Failure{
+            fmt::format("The service answered {}. Check the API key and account permissions.", status),
+            is_key ? signed_out : ""};
+    }
+    if (status == 404) return Failure{"The service answered 404. Check the API address and model name."};
+    if (status == 429) return Failure{usage_limit};
+    if (lacks_room(response)) {
+        return Failure{"The conversation is too long for the model. Start a new chat or shorten the message.",
+                       too_long};
+    }
+    if (status >= 500) {
+        return Failure{fmt::format(
+            "The service is temporarily unavailable ({}). Try again later; changing your key or model may "
+            "not help.",
+            status)};
+    }
+    return Failure{
+        fmt::format("The service rejected the request ({}). Check the service's API requirements.", status)};
+}
+
+// A refusal that comes when the service has begun to answer has its status in its words.
+Failure failure_within(const Json& error) {
+    const std::int64_t status = base::integer(error, "code");
+    if (status < 400 || status > 599) return Failure{"The answer was cut off"};
+    return refusal({.status = static_cast<int>(status), .body = std::string{base::text(error, "message")}});
+}
+
 void read_service_line(Answer& answer, std::string_view line) {
     line = base::trim(line);
     if (!line.starts_with("data:")) return;
@@ -163,28 +204,14 @@ void read_service_line(Answer& answer, std::string_view line) {
     }
     const auto event = base::read_json(base::valid_utf8(line));
     if (!event) return;  // some services keep the line open with words
+    if (const Json& error = base::member(*event, "error"); !error.empty() && error != "")
+        throw failure_within(error);
     const Json& usage = base::member(*event, "usage");
     if (base::member(usage, "prompt_tokens").is_number()) {
         answer.count(usage["prompt_tokens"], base::member(usage, "completion_tokens"));
     }
     const Json& choices = base::array(*event, "choices");
     if (!choices.empty()) answer.add(base::text(base::member(choices[0], "delta"), "content"));
-}
-
-std::string refusal(int status) {
-    if (status == 401 || status == 403) {
-        return fmt::format("The service answered {}. Check the API key and account permissions.", status);
-    }
-    if (status == 404) return "The service answered 404. Check the API address and model name.";
-    if (status == 429) return usage_limit;
-    if (status >= 500) {
-        return fmt::format(
-            "The service is temporarily unavailable ({}). Try again later; changing your key or model may "
-            "not help.",
-            status);
-    }
-    return fmt::format("The service rejected the request ({}). Check the service's API requirements.",
-                       status);
 }
 
 }  // namespace
@@ -195,7 +222,8 @@ Turn chat_with_ollama(Run& run, const Json& account) {
     Answer answer{run, {}, nullptr};
     const int status = stream(chat_request(run, address.text()), answer, read_ollama_line,
                               {"Ollama request failed; check local service", "Local provider timed out",
-                               "Ollama stream interrupted"});
+                               "Ollama stream interrupted"})
+                           .status;
     if (status == 429) throw Failure{usage_limit};
     if (status >= 400) throw Failure{"Ollama rejected request"};
     if (!answer.done || answer.text.empty()) {
@@ -215,10 +243,10 @@ Turn chat_with_service(Run& run, const Json& account) {
         }
     }
     Answer answer{run, {}, nullptr};
-    const int status =
+    const net::Response response =
         stream(std::move(request), answer, read_service_line,
                {"The service is unreachable", "The service timed out", "The answer was cut off"});
-    if (status < 200 || status > 299) throw Failure{refusal(status), status == 401 ? signed_out : ""};
+    if (!response.is_success()) throw refusal(response);
     if (!answer.done) throw Failure{"The answer was cut off before the service confirmed completion"};
     if (answer.text.empty()) throw Failure{"The service sent no answer"};
     return {std::move(answer.text), std::move(answer.usage)};

@@ -12,8 +12,9 @@ struct Turn {
 };
 
 // Kinds of failures that are certain, whatever the words of a program or service are: the account is used up,
-// or its owner has to sign in again.
+// the model can't take so much, or the owner has to sign in again.
 inline constexpr const char* limit_reached = "limit";
+inline constexpr const char* too_long = "long";
 using accounts::signed_out;
 
 // Carries out one approved request with its account: a chat with a service or a whole run of an agent

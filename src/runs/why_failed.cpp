@@ -27,7 +27,7 @@ const std::vector<Kind> kinds = {
     {"signin",
      {"401"},
      {"authentication_error", "token has expired", "token expired", "unauthorized", "invalid api key",
-      "not logged in", "please run /login", "log in again", "invalid credentials"}},
+      "api key not valid", "not logged in", "please run /login", "log in again", "invalid credentials"}},
     {"busy",
      {"500", "502", "503", "504", "529"},
      {"overloaded", "internal server error", "bad gateway", "service unavailable", "gateway timeout",
@@ -42,7 +42,7 @@ const std::vector<Kind> kinds = {
 const Phrases overloaded = {"overloaded", " 529", "(529)"};
 const Phrases signed_out = {"failed to authenticate", "oauth session expired",   "could not be refreshed",
                             "401 unauthorized",       "authentication required", "please run /login",
-                            "invalid credentials"};
+                            "invalid credentials",    "api key not valid"};
 const Phrases limits = {"usage limit",
                         "limit reached",
                         "hit your limit",

@@ -99,6 +99,9 @@ TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
     const std::pair<standins::Play, const char*> answers[] = {
         {standins::endless(std::string(100'000, '[')), "Invalid answer from the service"},
         {[](const auto&) { return Service::json("no list", 401); }, "The service refused this key"},
+        {[](const auto&) { return Service::json("API key not valid.", 400); },
+         "The service refused this key"},
+        {[](const auto&) { return Service::json("no list", 400); }, "The service answered 400"},
         {[](const auto&) { return Service::json(secret, 429); }, "The service answered 429"},
         {[](const auto&) { return net::answer("text/html", std::string(5 << 20, ' '), 500); },
          "The service answered 500"},

@@ -107,6 +107,36 @@ TEST_F(Chats, EndWithTheirSentenceAndKeepWhatCame) {
     EXPECT_EQ(run.answer(), "aa");
 }
 
+TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
+    const auto within = [](const char* error) {
+        return standins::streaming(
+            {event("So far"), std::string{R"(data: {"error":)"} + error + "}\n\n", "data: [DONE]\n"});
+    };
+    const auto refused = [](const char* words) {
+        return [=](auto&) { return standins::Service::json({{"error", {{"message", words}}}}, 400); };
+    };
+    const std::tuple<Play, const char*, const char*> cases[] = {
+        {within(R"({"code":429,"message":"Rate limit exceeded"})"), "The service reports a usage limit (429)",
+         ""},
+        {within(R"({"code":"server_error","message":"Provider disconnected"})"), "The answer was cut off",
+         ""},
+        {refused("API key not valid. Please pass a valid API key."),
+         "The service answered 400. Check the API key and account permissions.", signed_out},
+        {refused("This model's maximum context length is 8192 tokens"),
+         "The conversation is too long for the model. Start a new chat or shorten the message.", too_long},
+    };
+    for (const auto& [play, sentence, kind] : cases) {
+        service.on("*", play);
+        try {
+            api();
+            ADD_FAILURE() << sentence;
+        } catch (const Failure& failure) {
+            EXPECT_STREQ(failure.what(), sentence);
+            EXPECT_EQ(failure.kind, kind);
+        }
+    }
+}
+
 TEST_F(Chats, StopAtOnce) {
     service.on("*", standins::stalling({event("so far")}));
     std::jthread person{[&] {
