@@ -1,7 +1,9 @@
+import { symlinkSync, writeFileSync } from "node:fs";
 import { type Server, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect } from "vitest";
-import { open, page, patience, play, press, walk } from "./program";
+import { home, open, page, patience, play, press, walk } from "./program";
 
 /** A service that speaks as OpenAI's does, on this computer. */
 let service: Server;
@@ -148,4 +150,21 @@ walk("an answer that the end of a sign-in cut off leads to the accounts, where i
   await press("Continue");
   await page.getByText(/ivo@example.org/).waitFor();
   await expired.waitFor({ state: "detached" });
+});
+
+walk("a program that knows only by asking that its sign-in has ended is signed in again", async () => {
+  const programs = join(home, "programs");
+  const ended = { id: 2, error: { message: "Your refresh token has expired. Please log out and sign in again." } };
+  const signIn = ["[login status]", "[login]", "print https://auth.openai.com/codex/device", "print ABCD-1234", "read"];
+  const tells = ["[app-server]", `print {"id":1,"result":{}}`, `print ${JSON.stringify(ended)}`, "read all"];
+  writeFileSync(join(programs, "codex.script"), [...signIn, ...tells].join("\n"));
+  symlinkSync(resolve("../tests/standins/agent"), join(programs, "codex"));
+
+  await press("Add an account");
+  await press("Connect ChatGPT");
+  await page.getByText("sign-in expired", { exact: true }).waitFor();
+  await press("More for ChatGPT");
+  await page.getByRole("menuitem", { name: "Check the connection" }).press("Enter");
+  await page.getByRole("dialog", { name: "Sign in to ChatGPT" }).getByText("ABCD-1234").waitFor();
+  await page.keyboard.press("Escape");
 });

@@ -7,6 +7,7 @@ import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
+import { Working } from "../../parts/Progress";
 import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { check, problemOf, programs } from "./connecting";
@@ -18,6 +19,7 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
+  const [opened, setOpened] = useState(false);
   const connect = async () => {
     if (working) return;
     setWorking(true);
@@ -50,7 +52,7 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
       onSubmit={connect}
       footer={
         <>
-          <Button onPress={() => call("login_account", { id: account.id })}>
+          <Button onPress={() => call("login_account", { id: account.id }).then(() => setOpened(true))}>
             {t("Open its window", "Otevřít jeho okno")}
           </Button>
           <Button type="submit" tone="main" busy={working}>
@@ -64,6 +66,15 @@ export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (
         <a href={keys} onClick={(event) => (event.preventDefault(), void openLink(keys).catch(report))}>
           {t("Create a key in Google AI Studio", "Vytvořit klíč v Google AI Studiu")}
         </a>
+      )}
+      {opened && working && (
+        <Working
+          small
+          label={t(
+            "Close the program's window once you have signed in. The check starts then.",
+            "Až se přihlásíte, zavřete okno programu. Pak začne ověření.",
+          )}
+        />
       )}
       {problem !== undefined && <Problem problem={problem} />}
     </Dialog>

@@ -9,10 +9,9 @@ import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import css from "./SignInDialog.module.css";
-import { type SignIn, check, orOffline } from "./connecting";
+import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
 
 const pause = 800;
 
@@ -22,6 +21,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   const [problem, setProblem] = useState<unknown>();
   const [turn, setTurn] = useState(0);
   const [code, setCode] = useState("");
+  const [refused, setRefused] = useState<unknown>();
   const done = useRef(onClose);
   done.current = onClose;
   const { id } = account;
@@ -40,15 +40,15 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           if (status === "connected") done.current(true);
           else setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
         } else if (next.status === "failed" || next.status === "cancelled")
-          setProblem(next.error ?? t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
+          setProblem(next.error ? orOffline(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
         else timer = setTimeout(() => void follow("status"), pause);
       } catch (failure) {
-        if (!gone) setProblem(failure);
+        if (!gone) setProblem(orOffline(failure));
       }
     };
     const begin = async () => {
       // Who has signed in elsewhere meanwhile, as in a terminal, is done: some programs would sign them out first.
-      const known = turn > 0 ? await check(id).catch(() => undefined) : undefined;
+      const known = turn > 0 && !(await isSignedOut(account)) ? await check(id).catch(() => undefined) : undefined;
       if (gone) return;
       if (known?.status === "connected") done.current(true);
       else void follow("start");
@@ -67,7 +67,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   };
   const waiting = state.status === "waiting" && !problem;
   const send = () => {
-    if (waiting && code.trim()) call("login_action", { action: "code", id, code }).then(setState).catch(report);
+    if (!waiting || !code.trim()) return;
+    setRefused(undefined);
+    call("login_action", { action: "code", id, code }).then(setState, setRefused);
   };
 
   return (
@@ -96,8 +98,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         )
       }
     >
-      {problem !== undefined && <Problem problem={orOffline(problem)} onRetry={() => setTurn(turn + 1)} />}
-      {waiting && state.error && <Problem problem={state.error} />}
+      {problem !== undefined && <Problem problem={problem} onRetry={() => setTurn(turn + 1)} />}
+      {waiting && (refused ?? state.error) && <Problem problem={refused ?? state.error} />}
       {!problem && !waiting && (
         <Working
           small

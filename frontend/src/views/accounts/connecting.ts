@@ -1,5 +1,6 @@
 import { call } from "../../bridge/call";
-import type { MethodName } from "../../bridge/methods";
+import { refreshAccount, tellsMore } from "../../bridge/limits";
+import { type MethodName, methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { refreshWorkspace, saveRecord, workspace, workspaceCall } from "../../bridge/workspace";
 import { t } from "../../texts";
@@ -122,12 +123,21 @@ export async function check(id: string): Promise<Account> {
   return account;
 }
 
+/** Only its figures tell that a sign-in has come to its end. What they don't tell, a check finds out. */
+export async function isSignedOut(account: Account): Promise<boolean> {
+  const told = tellsMore(account) ? await refreshAccount(account.id, true).catch(() => undefined) : undefined;
+  return Boolean(methodOf(account).reports) && told?.authStatus === "expired";
+}
+
+/** It was made for chats that were brought in, and never answered. */
+const isForImports = ({ id, lastSuccess }: Account) => id.startsWith("import-") && !lastSuccess;
+
 /**
  * Makes an account for a program, or takes the one that an earlier try left, and checks it. Whoever wants another one
  * doesn't mean one whose sign-in has expired.
  */
 export async function connectProgram({ method, provider, name }: Program, another: boolean): Promise<Account> {
-  const known = workspace.get().accounts.filter((account) => account.method === method);
+  const known = workspace.get().accounts.filter((account) => account.method === method && !isForImports(account));
   // The program's own sign-in can belong to one account only; a further one gets a place of its own.
   const isTaken = known.some(({ profile }) => profile === "default");
   const unfinished =

@@ -1,6 +1,6 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
-import { useState } from "react";
-import { refreshAccount, tellsMore, useObservation } from "../../bridge/limits";
+import { useEffect, useState } from "react";
+import { tellsMore, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
@@ -21,7 +21,7 @@ import { ProgramDialog } from "./ProgramDialog";
 import { Figures } from "./Figures";
 import { SignIn } from "./SignIn";
 import { programName } from "./agentPrograms";
-import { check, programs, serviceNames } from "./connecting";
+import { check, isSignedOut, programs, serviceNames } from "./connecting";
 import { takesAnyModel } from "./models";
 
 const kindOf = (account: Account) => (account.method === "acp" ? programName(account) : kindOfProvider(account));
@@ -60,17 +60,30 @@ function detail(account: Account): string {
   return parts.filter(Boolean).join(" · ");
 }
 
+/** Who comes back to an AI without a model may have downloaded one. */
+function useFirstModel(account: Account) {
+  const { id, models, status } = account;
+  const waits = methodOf(account).local && status === "connected" && !models?.length;
+  useEffect(() => {
+    if (!waits) return;
+    const look = () => void check(id).catch(() => undefined);
+    look();
+    window.addEventListener("focus", look);
+    return () => window.removeEventListener("focus", look);
+  }, [id, waits]);
+}
+
 type Open = { what: "edit" | "remove" | "sign-in"; id: string };
 
 function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => void }) {
   useMinute();
+  useFirstModel(account);
   const { id, alias, method, status } = account;
   const observed = useObservation(account);
   // Of the others only a check tells that they work again. What never was signed in has not expired.
   const expired = observed?.authStatus === "expired" && !!tellsMore(account) && !!account.lastSuccess;
   const verify = async () => {
-    // Only this finds out that a sign-in has come to its end. What it could not find out, the check tells.
-    if (tellsMore(account)) await refreshAccount(id, true).catch(() => undefined);
+    if (await isSignedOut(account)) return onOpen({ what: "sign-in", id });
     const checked = await check(id);
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
