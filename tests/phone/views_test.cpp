@@ -3,6 +3,8 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
+#include "tools/approvals.h"
+#include "wait_until.h"
 
 using store::Table;
 using testing::AnyOf;
@@ -234,6 +236,18 @@ TEST_F(PhoneViews, ShowWhatAnAgentHasDrawn) {
     const Json messages = get("/api/chat?agent=ann").json()["messages"];
     EXPECT_EQ(messages[0]["images"], Json::array());
     EXPECT_EQ(messages[1]["images"], Json::array({"/api/image?path=%2Fa.png"}));
+}
+
+TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    save_run("runs", "running", now, {{"conversationId", chat}});
+    const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<bool>(); };
+    EXPECT_FALSE(asks());
+    const std::jthread agent{[&](const std::stop_token& stop) {
+        tools::ask_for_approval(tools::approval_folder(test.profile.folder, "runs"), {{"tool_name", "Write"}},
+                                [&] { return stop.stop_requested(); });
+    }};
+    wait_until(asks, "the question");
 }
 
 TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {

@@ -165,7 +165,12 @@ function Talk({ agent, chat, onAgain }: TalkProps) {
           {t("{0} is listening. What should be done?", "{0} poslouchá. Co je potřeba?", agent.name)}
         </p>
       )}
-      {run && (
+      {run?.asks && (
+        <p className={css.hello} role="status">
+          {t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)}
+        </p>
+      )}
+      {run && !run.asks && (
         <p className={css.now} role="status">
           <Symbol size={18} working />
           <span>{run.last || t("{0} is thinking…", "{0} přemýšlí…", agent.name)}</span>

@@ -22,6 +22,7 @@
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
+#include "tools/approvals.h"
 
 namespace phone {
 
@@ -223,6 +224,8 @@ net::Answer chat(Computer& computer, const Request& request) {
     if (!conversation.empty()) {
         const Drawn drawn = drawn_in(workspace, conversation);
         shown = show(*workspace.lock(), conversation, drawn);
+        if (Json& run = shown["run"]; !run.is_null())  // the person answers at the computer
+            run["asks"] = !tools::waiting_requests(computer.profile.folder, base::text(run, "id")).empty();
     }
     return json(answer(conversation, shown, request.parameter("have")));
 }

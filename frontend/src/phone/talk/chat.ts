@@ -18,7 +18,8 @@ export interface ChatState {
   title?: string;
   project?: string | null;
   messages: Message[];
-  run?: { id: string; last: string | null } | null;
+  /** `asks`: it waits for a permission, which the person gives at the computer. */
+  run?: { id: string; last: string | null; asks: boolean } | null;
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
