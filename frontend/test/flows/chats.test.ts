@@ -92,12 +92,15 @@ test("a message that is being written anew stays as it is while the person reads
   expect(faults).toEqual([]);
 });
 
-test("a long chat opens at its end, what was said before comes as the person goes back, and all of it is found", async () => {
-  const records = sample(3);
-  records.messages = Array.from({ length: 5000 }, (_, at) => {
+const longChat = () =>
+  Array.from({ length: 5000 }, (_, at): object => {
     const [role, text] = at % 2 ? ["assistant", `Because ${at}.`] : ["user", at ? `Question ${at}` : "Good morning"];
     return { id: `m${at}`, conversationId: "chat-2", role, text, timestamp: at + 1 };
   });
+
+test("a long chat opens at its end, what was said before comes as the person goes back, and all of it is found", async () => {
+  const records = sample(3);
+  records.messages = longChat();
   await open(records);
   await page.evaluate(() => (location.hash = "#/chat/chat-2"));
   const chat = page.getByRole("list", { name: "Conversation" });
@@ -120,6 +123,26 @@ test("a long chat opens at its end, what was said before comes as the person goe
   await page.getByRole("searchbox", { name: "Search this chat" }).fill("good morning");
   await chat.getByText("Good morning").waitFor();
   expect(await shown()).toBeGreaterThan(5000);
+  expect(faults).toEqual([]);
+});
+
+test("a long chat that was written anew from an early message shows the way from its beginning", async () => {
+  const records = sample(3);
+  const anew = {
+    id: "anew",
+    parentId: "m3",
+    conversationId: "chat-2",
+    role: "user",
+    text: "Or else?",
+    timestamp: 6000,
+  };
+  records.messages = [...longChat(), anew];
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  const chat = page.getByRole("list", { name: "Conversation" });
+  await chat.getByText("Good morning").waitFor();
+  await chat.getByText("Or else?").waitFor();
+  expect(await chat.getByText("Question 4").count()).toBe(0);
   expect(faults).toEqual([]);
 });
 

@@ -64,11 +64,6 @@ Json task(Services& services, const Json& payload) {
     return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
 }
 
-Json runs_of_conversation(Services& services, const Json& payload) {
-    const auto runs = store::runs_of_conversation(*services.workspace->lock(), id_of(payload));
-    return store::write_runs(runs);
-}
-
 Json ended_runs(Services& services, const Json& payload) {
     const store::EndedSearch search = store::read_ended_search(payload);
     const store::EndedRuns found = store::find_ended_runs(*services.workspace->lock(), search);
@@ -207,6 +202,12 @@ Json conversation(Services& services, const Json& payload) {
     const std::int64_t enough = std::max<std::int64_t>(base::integer(payload, "newest"), 0);
     return store::load_newest_messages(reader, id_of(payload), static_cast<std::size_t>(enough),
                                        base::flag(payload, "passOver"));
+}
+
+Json runs_of_conversation(Services& services, const Json& payload) {
+    const auto rows = find_rows(*services.workspace->lock(), Table::tasks, {.conversation = id_of(payload)});
+    Connection reader = reader_of(services);
+    return store::write_runs(store::load_runs(reader, {rows.begin(), rows.end()}));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {

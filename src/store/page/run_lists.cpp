@@ -217,11 +217,6 @@ std::vector<StoredRun> current_runs(Connection& db) {
     return load_runs(db, rows);
 }
 
-std::vector<StoredRun> runs_of_conversation(Connection& db, std::string_view id) {
-    const std::vector<std::int64_t> rows = find_rows(db, Table::tasks, {.conversation = id});
-    return load_runs(db, {rows.begin(), rows.end()});
-}
-
 EndedSearch read_ended_search(const Json& filters) {
     return {.query = std::string{base::text(filters, "query")},
             .agent = std::string{base::text(filters, "agent")},

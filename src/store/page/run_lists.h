@@ -24,7 +24,6 @@ Json shown_attempts(const Json& attempts);
 
 // Those that go on or wait for the person's word, and the latest.
 std::vector<StoredRun> current_runs(Connection& db);
-std::vector<StoredRun> runs_of_conversation(Connection& db, std::string_view id);
 
 // What the list of finished work is asked for. A filter that is left empty lets everything through.
 struct EndedSearch {

@@ -1,4 +1,4 @@
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { Refusal } from "../../bridge/call";
 import { type Conversation, type Organization, type Task, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
@@ -125,6 +125,10 @@ export function useChat(id: string) {
   const [chosen, choose] = useState<string>();
   const way = useMemo(() => readWay(loaded, tasks, chosen), [loaded, tasks, chosen]);
   const entries = useMemo(() => buildTimeline(way.messages, way.runs), [way]);
+  const loadEarlier = () => loaded?.earlier && want(loaded.stored.length * 5);
+  // What was written anew may follow a message of long ago.
+  const goesFarBack = way.messages.length < 100 && !!way.messages[0]?.parentId;
+  useEffect(() => void (goesFarBack && loadEarlier()), [goesFarBack, loaded]);
 
   const versions = useMemo(() => {
     const onChoose = (node: Node) => choose(endOf(loaded?.messages ?? [], node));
@@ -141,7 +145,7 @@ export function useChat(id: string) {
     hasTeam: teams.some(({ status }) => status === "running"),
     entries,
     versions,
-    loadEarlier: () => loaded?.earlier && want(loaded.stored.length * 5),
+    loadEarlier,
     loadAll: () => want(Infinity),
     /** Where a message goes on, when that is not the end of the chat. */
     branch: loaded?.header.type === "imported" || way.end !== way.newest ? (way.end ?? undefined) : undefined,
