@@ -155,6 +155,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"browser-pane/browser", browser_of_no_agent},
     {"browser", browser_of_no_agent},
     {"backups", note_of_no_copy},
+    {"backups", half_written},
     {health::unfinished_folder, unless_being_made},
     {"unfinished-copies", at_once},  // where earlier versions made them
     {"attachments/conversations", files_of_a_deleted_chat},

@@ -122,6 +122,11 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, int m
     sync_folder(aside.parent_path());
 }
 
+void sync_file(const std::filesystem::path& file) {
+    const Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
+    if (!opened || ::fsync(opened.get()) != 0) fail();
+}
+
 void sync_folder(const std::filesystem::path& folder) {
     const Descriptor opened{
         ::open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};

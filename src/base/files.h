@@ -19,6 +19,7 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, int m
 
 // Whether a name in the folder outlives a power cut is settled only with this. Not every file system can.
 void sync_folder(const std::filesystem::path& folder);
+void sync_file(const std::filesystem::path& file);  // fails where the disk can't take it
 
 // Copies a regular file of at most `most` bytes with its time of change. Replaces nothing and leaves nothing
 // behind when it fails. Links are not followed.

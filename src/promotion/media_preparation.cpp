@@ -215,6 +215,7 @@ class Preparation {
             more["sources"].push_back(source->copy["id"]);
         outputs_.push_back(import_selected_media(profile_, std::string{base::text(job_, "projectId")}, file,
                                                  base::member(job_, "runId"), more));
+        base::sync_file(check_media_asset_path(profile_.folder, outputs_.back()));  // soon the only one
         std::error_code ignored;
         fs::remove(file, ignored);  // a video's place is wanted for the next one
         note({{"progress", outputs_.size() * 100 / expected_}});

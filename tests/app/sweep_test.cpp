@@ -82,6 +82,7 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"promotion-media/jobs/edit-1", 0, false},
         {"promotion-media/imports/1", 0, false},
         {"backups/unfinished/left", 0, false},
+        {"backups/..unfinished.1.part", 3, false},
         {".config.json.1.part", 3, false},
     };
     for (const auto& [path, days, stays] : cases) {

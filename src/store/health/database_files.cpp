@@ -37,8 +37,7 @@ void move_file(const std::filesystem::path& from, const std::filesystem::path& t
     if (errno != EXDEV) throw Failure{std::strerror(errno)};
     std::filesystem::remove(to);
     base::copy_file(from, to, std::filesystem::file_size(from) + 1);
-    const base::Descriptor copy{::open(to.c_str(), O_RDONLY | O_CLOEXEC)};
-    if (!copy || ::fsync(copy.get()) != 0) throw Failure{std::strerror(errno)};
+    base::sync_file(to);
     std::filesystem::remove(from);
 }
 
