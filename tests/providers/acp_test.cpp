@@ -5,11 +5,14 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "providers/acp/earlier_accounts.h"
 #include "providers/acp/models.h"
 #include "providers/acp/session.h"
 #include "providers/home.h"
 #include "providers/turn.h"
 #include "store/failure_of.h"
+#include "store/records.h"
+#include "store/test_workspace.h"
 
 using namespace providers::acp;
 using store::Rights;
@@ -306,6 +309,20 @@ TEST(AgentProtocol, OnlyTheChangedPartOfAFileIsKept) {
     EXPECT_EQ(change.before, "line 497\nline 498\nline 499\nline 500\nline 501\nline 502\nline 503\n");
     EXPECT_EQ(change.after, "line 497\nline 498\nline 499\nnew\nline 501\nline 502\nline 503\n");
     EXPECT_EQ(changed_part("", "a").after, "a");
+}
+
+TEST(EarlierAccounts, TellModelsAndEffortsApart) {
+    TestWorkspace test;
+    const auto save = [&](const Json& account) {
+        store::save_record(*test.lock(), store::Table::accounts, account);
+    };
+    save({{"id", "old"}, {"method", "acp"}, {"models", {"large[low]", "large[high]", "small"}}});
+    save({{"id", "plain"}, {"method", "acp"}, {"models", {"small"}}});
+    tell_efforts_apart(*test.workspace);
+    const store::Record account = store::load_record(*test.lock(), store::Table::accounts, "old");
+    EXPECT_EQ((*account)["models"], Json::array({"large", "small"}));
+    EXPECT_EQ((*account)["modelEfforts"]["large"], Json::array({"low", "high"}));
+    EXPECT_FALSE(store::load_record(*test.lock(), store::Table::accounts, "plain")->contains("modelEfforts"));
 }
 
 }  // namespace

@@ -8,7 +8,6 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "net/hosts.h"
-#include "providers/acp/earlier_accounts.h"
 #include "standins/redirects.h"
 #include "standins/service.h"
 #include "store/failure_of.h"
@@ -217,16 +216,4 @@ TEST(Balance, IsWhatTheServiceSays) {
     }
     EXPECT_EQ(observe_service({{"provider", "deepseek"}}, std::nullopt, {})["limitsError"],
               "No API key saved");
-}
-
-TEST(EarlierAccounts, TellModelsAndEffortsApart) {
-    TestWorkspace test;
-    const auto save = [&](const Json& account) { save_record(*test.lock(), Table::accounts, account); };
-    save({{"id", "old"}, {"method", "acp"}, {"models", {"large[low]", "large[high]", "small"}}});
-    save({{"id", "plain"}, {"method", "acp"}, {"models", {"small"}}});
-    providers::acp::tell_efforts_apart(*test.workspace);
-    const store::Record account = load_record(*test.lock(), Table::accounts, "old");
-    EXPECT_EQ((*account)["models"], Json::array({"large", "small"}));
-    EXPECT_EQ((*account)["modelEfforts"]["large"], Json::array({"low", "high"}));
-    EXPECT_FALSE(load_record(*test.lock(), Table::accounts, "plain")->contains("modelEfforts"));
 }
