@@ -47,6 +47,16 @@ Json limits_in(const Json& told) {
     return Json::array({{{"id", "session"}, {"name", "5 h"}, {"primary", session}, {"secondary", week}}});
 }
 
+Json collect_model_efforts(const Json& models) {  // {model id: efforts}
+    Json collected = Json::object();
+    for (const Json& model : models) {
+        const auto id = base::optional_text(model, "id");
+        if (const Json& efforts = base::array(model, "efforts"); id && !efforts.empty())
+            collected[*id] = efforts;
+    }
+    return collected;
+}
+
 }  // namespace
 
 Json normalize_limit_window(const Json& window) {
@@ -118,16 +128,6 @@ Json limit_record(const Json& account, const Json& told) {
             {"limits", limits_in(told)},
             {"at", base::now_seconds()},
             {"configuration", configuration_of(account)}};
-}
-
-Json collect_model_efforts(const Json& models) {
-    Json collected = Json::object();
-    for (const Json& model : models) {
-        const auto id = base::optional_text(model, "id");
-        if (const Json& efforts = base::array(model, "efforts"); id && !efforts.empty())
-            collected[*id] = efforts;
-    }
-    return collected;
 }
 
 }  // namespace accounts

@@ -19,6 +19,4 @@ Json build_connected_account(const Json& account, const Json& observation);
 // The row that says how near the account is to its limit, from what Claude Code told during a run.
 Json limit_record(const Json& account, const Json& told);
 
-Json collect_model_efforts(const Json& models);  // {model id: efforts}
-
 }  // namespace accounts

@@ -8,6 +8,26 @@
 
 namespace accounts {
 
+namespace {
+
+Json read_usage_limit_windows(const Json& buckets, std::string_view name) {
+    if (!buckets.is_array()) return nullptr;
+    for (const Json& bucket : buckets) {
+        if (!base::is_text(bucket, "window", name)) continue;
+        const double remaining = base::number(bucket, "remaining_fraction", -1);
+        if (!(remaining >= 0 && remaining <= 1)) return nullptr;
+        const auto reset = base::read_date_time(base::text(bucket, "reset_time"));
+        return {{"usedPercent", std::round((1 - remaining) * 1000) / 10},
+                {"windowDurationMins", name == "5h"       ? Json(300)
+                                       : name == "weekly" ? Json(10080)
+                                                          : Json{}},
+                {"resetsAt", reset && *reset > 0 ? Json(*reset) : Json{}}};
+    }
+    return nullptr;
+}
+
+}  // namespace
+
 Json short_text(const Json& told, const char* member) {
     constexpr std::size_t longest = 180;
     const Json& text = base::member(told, member);
@@ -33,22 +53,6 @@ std::vector<std::string> sign_in_output_lines(std::string_view output) {
         if (!text.empty() && text.find("https://") == std::string_view::npos) shown.emplace_back(text);
     }
     return shown;
-}
-
-Json read_usage_limit_windows(const Json& buckets, std::string_view name) {
-    if (!buckets.is_array()) return nullptr;
-    for (const Json& bucket : buckets) {
-        if (!base::is_text(bucket, "window", name)) continue;
-        const double remaining = base::number(bucket, "remaining_fraction", -1);
-        if (!(remaining >= 0 && remaining <= 1)) return nullptr;
-        const auto reset = base::read_date_time(base::text(bucket, "reset_time"));
-        return {{"usedPercent", std::round((1 - remaining) * 1000) / 10},
-                {"windowDurationMins", name == "5h"       ? Json(300)
-                                       : name == "weekly" ? Json(10080)
-                                                          : Json{}},
-                {"resetsAt", reset && *reset > 0 ? Json(*reset) : Json{}}};
-    }
-    return nullptr;
 }
 
 Json read_quota_group_limits(const Json& groups) {

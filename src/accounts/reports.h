@@ -15,10 +15,8 @@ Json short_text(const Json& told, const char* member);  // null unless it is a t
 std::vector<std::uint32_t> parse_version_numbers(std::string_view version);
 std::vector<std::string> sign_in_output_lines(std::string_view output);  // worth showing to the user
 
-// Limits that come as groups of quota buckets: one entry for each of the first 8 groups, and one window of a
-// group by its name.
+// Limits that come as groups of quota buckets: one entry for each of the first 8 groups.
 Json read_quota_group_limits(const Json& groups);
-Json read_usage_limit_windows(const Json& buckets, std::string_view name);
 
 // The window that a program tells in a line of text, such as
 // "Current session: 45% used · resets Jan 3, 2027, 8:09pm (UTC)". Null when no line begins with the label.

@@ -46,8 +46,7 @@ std::string without_scripts(std::string_view page) {
     }
 }
 
-}  // namespace
-
+// The text between the tags. The ends of block elements and line breaks become line feeds.
 std::string markup_to_text(std::string_view markup, std::initializer_list<std::string_view> blocks) {
     std::string text;
     for (;;) {
@@ -72,6 +71,8 @@ std::string markup_to_text(std::string_view markup, std::initializer_list<std::s
     }
     return resolve_references(text);
 }
+
+}  // namespace
 
 std::string html_to_text(std::string_view page) {
     return markup_to_text(without_scripts(page),

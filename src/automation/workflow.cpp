@@ -120,17 +120,18 @@ std::string find_agent(const std::vector<Record>& agents, std::string_view name)
     return found == agents.end() ? "" : std::string{base::text(**found, "id")};
 }
 
-}  // namespace
-
-bool is_approval(const Json& step) {
-    return base::is_text(step, "kind", "approve");
-}
-
+// With nothing in them but what counts.
 std::vector<Json> steps_of(const Json& workflow) {
     const Json& steps = base::array(workflow, "steps");
     std::vector<Json> plain;
     std::ranges::transform(steps, std::back_inserter(plain), plain_step);
     return plain;
+}
+
+}  // namespace
+
+bool is_approval(const Json& step) {
+    return base::is_text(step, "kind", "approve");
 }
 
 std::optional<std::string> question_of(const Json& workflow) {

@@ -14,7 +14,6 @@ inline constexpr std::string_view workflow_prefix = "workflow:";
 inline const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};  // in the window
 
 bool is_approval(const Json& step);
-std::vector<Json> steps_of(const Json& workflow);              // with nothing in them but what counts
 std::optional<std::string> question_of(const Json& workflow);  // that the person answers at each start
 
 // Fails with the sentence of the first rule that does not hold.

@@ -132,9 +132,4 @@ std::string utc_date_time(std::int64_t seconds) {
     return fmt::format("{} {:02}:{:02}", utc_date(seconds), rest / 3600, rest / 60 % 60);
 }
 
-std::string utc_timestamp(std::int64_t seconds) {
-    const std::int64_t rest = second_of_day(seconds);
-    return fmt::format("{}T{:02}:{:02}:{:02}Z", utc_date(seconds), rest / 3600, rest / 60 % 60, rest % 60);
-}
-
 }  // namespace base

@@ -32,6 +32,5 @@ std::optional<int> read_clock_time(std::string_view text);
 
 std::string utc_date_time(std::int64_t seconds);  // "2024-01-31 09:05"
 std::string utc_date(std::int64_t seconds);       // "2024-01-31"
-std::string utc_timestamp(std::int64_t seconds);  // "2024-01-31T09:05:07Z"
 
 }  // namespace base

@@ -52,6 +52,12 @@ bool add_tags(Json& known, const std::vector<std::string>& imported) {
     return tags.size() > before;
 }
 
+// Whoever has an e-mail address is known by it, others by their name and company.
+std::string contact_match_key(std::string_view email, std::string_view name, std::string_view company) {
+    std::string address = base::lower(base::trim(email));
+    return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
+}
+
 }  // namespace
 
 Json load_contact_list(store::Connection& db) {
@@ -88,11 +94,6 @@ std::string fold_match_text(std::string_view text) {
         base::append_character(folded, place == accented.npos ? c : static_cast<char32_t>(plain[place]));
     }
     return folded;
-}
-
-std::string contact_match_key(std::string_view email, std::string_view name, std::string_view company) {
-    std::string address = base::lower(base::trim(email));
-    return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
 }
 
 Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {

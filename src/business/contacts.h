@@ -47,9 +47,6 @@ void save_contact_list(store::Connection& db, Json contacts);
 // An array of texts, or one text with commas and semicolons.
 std::vector<std::string> contact_tags(const Json& contact);
 
-// Whoever has an e-mail address is known by it, others by their name and company.
-std::string contact_match_key(std::string_view email, std::string_view name, std::string_view company);
-
 // As texts are compared: trimmed, in lower case, without the accents of Czech.
 std::string fold_match_text(std::string_view text);
 

@@ -145,6 +145,19 @@ Json conversation_of(const std::string& day, std::vector<Moment>& moments) {
             {"messages", std::move(messages)}};
 }
 
+std::vector<Json> gemini_conversations(const std::vector<Json>& activity) {
+    std::map<std::string, std::vector<Moment>> days;
+    for (const Json& entry : activity) {
+        const std::string_view time = base::text(entry, "time");
+        const std::optional<std::int64_t> at = milliseconds_of(time);
+        if (at && !prompt_of(entry).empty()) days[std::string{time.substr(0, 10)}].push_back({*at, &entry});
+    }
+    std::vector<Json> conversations;
+    for (auto& [day, moments] : days)
+        conversations.push_back(conversation_of(day, moments));
+    return conversations;
+}
+
 }  // namespace
 
 std::string plain_text(std::string_view html) {
@@ -167,19 +180,6 @@ std::string plain_text(std::string_view html) {
     for (const auto& [written, meant] : signs)
         text = base::replace_all(std::move(text), written, meant);
     return std::string{base::trim(text)};
-}
-
-std::vector<Json> gemini_conversations(const std::vector<Json>& activity) {
-    std::map<std::string, std::vector<Moment>> days;
-    for (const Json& entry : activity) {
-        const std::string_view time = base::text(entry, "time");
-        const std::optional<std::int64_t> at = milliseconds_of(time);
-        if (at && !prompt_of(entry).empty()) days[std::string{time.substr(0, 10)}].push_back({*at, &entry});
-    }
-    std::vector<Json> conversations;
-    for (auto& [day, moments] : days)
-        conversations.push_back(conversation_of(day, moments));
-    return conversations;
 }
 
 void read_gemini_activity(const std::filesystem::path& path, const Consumer& take) {

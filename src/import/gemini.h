@@ -15,8 +15,6 @@ inline constexpr const char* gemini_as_page =
 // What people asked Gemini, as Google Takeout gives it under "My Activity": one conversation for each day.
 void read_gemini_activity(const std::filesystem::path& path, const Consumer& take);
 
-std::vector<Json> gemini_conversations(const std::vector<Json>& activity);
-
 std::string plain_text(std::string_view html);
 
 }  // namespace imports

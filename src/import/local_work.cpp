@@ -116,13 +116,7 @@ std::size_t count_of(const LocalWork& work, std::string_view source) {
     return found == work.logs.end() ? 0 : found->second.size();
 }
 
-}  // namespace
-
-std::string LocalWork::name() const {
-    const std::string own = fs::path{folder}.filename().string();
-    return own.empty() ? folder : own;
-}
-
+// The latest first. Both programs keep a log of each session in the person's home.
 std::vector<LocalWork> find_local_work() {
     const fs::path person = home();
     std::vector<fs::path> codex_logs;
@@ -138,6 +132,13 @@ std::vector<LocalWork> find_local_work() {
         found.push_back(std::move(here));
     std::ranges::stable_sort(found, std::greater{}, &LocalWork::last);
     return found;
+}
+
+}  // namespace
+
+std::string LocalWork::name() const {
+    const std::string own = fs::path{folder}.filename().string();
+    return own.empty() ? folder : own;
 }
 
 LocalWork local_work_in(const std::string& folder) {

@@ -19,8 +19,6 @@ struct LocalWork {
     std::string name() const;                                        // the folder's own
 };
 
-// The latest first. Both programs keep a log of each session in the person's home.
-std::vector<LocalWork> find_local_work();
 LocalWork local_work_in(const std::string& folder);  // fails when it has no sessions any more
 
 Json list_local_work(store::Workspace& workspace);

@@ -43,11 +43,11 @@ std::optional<std::string> own_address_towards(const char* other, int port) {
     return ::inet_ntop(AF_INET, &place.sin_addr, text, sizeof text);
 }
 
-}  // namespace
-
 std::optional<std::string> find_lan_address() {
     return own_address_towards("192.168.0.1", 80);
 }
+
+}  // namespace
 
 std::optional<std::string> lan_phone_url(int port) {
     const auto address = find_lan_address();

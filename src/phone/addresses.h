@@ -7,7 +7,6 @@
 namespace phone {
 
 // Where phones find this computer. Nothing is sent to find out; what is not there gives nothing.
-std::optional<std::string> find_lan_address();
 std::optional<std::string> lan_phone_url(int port);        // "http://192.168.1.20:7731"
 std::optional<std::string> tailscale_phone_url(int port);  // "http://100.80.1.2:7731"
 

@@ -15,16 +15,17 @@ constexpr std::size_t shortest_token = 32;
 constexpr std::size_t longest_name = 60;
 constexpr std::int64_t between_visits = 300;
 
-}  // namespace
+void save_paired_devices(store::Connection& db, const Json& devices) {
+    store::save_record(db, store::Table::settings, {{"id", row_id}, {"devices", devices}});
+}
 
+// An array; damaged ones read as none.
 Json load_paired_devices(store::Connection& db) {
     const store::Record row = store::load_record(db, store::Table::settings, row_id);
     return row ? base::array(*row, "devices") : Json::array();
 }
 
-void save_paired_devices(store::Connection& db, const Json& devices) {
-    store::save_record(db, store::Table::settings, {{"id", row_id}, {"devices", devices}});
-}
+}  // namespace
 
 Json list_paired_device_views(store::Connection& db) {
     Json views = Json::array();

@@ -8,9 +8,6 @@
 // The phones that may come in, in the settings row "mobile-devices". Of their tokens only digests are kept.
 namespace phone {
 
-Json load_paired_devices(store::Connection& db);  // an array; damaged ones read as none
-void save_paired_devices(store::Connection& db, const Json& devices);
-
 // As the person sees them: {createdAt, id, lastSeen, name} each.
 Json list_paired_device_views(store::Connection& db);
 

@@ -60,6 +60,12 @@ void copy_whole(const fs::path& file, const fs::path& copy, std::uint64_t size) 
     throw Failure{"Media changed while it was being copied"};
 }
 
+// The lower-case ending of a picture or video; fails for other files.
+std::string check_media_file_type(const fs::path& file) {
+    if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
+    return type_of(file);
+}
+
 void check_chosen_file(const fs::path& file) {
     check_media_file_type(file);
     if (!file.is_absolute()) throw Failure{"Drop local files, not web addresses or relative paths"};
@@ -132,11 +138,6 @@ std::string title_of(const Json& copy) {
     const fs::path name{base::text(copy, "name", "photo")};
     const fs::path title = is_media(name) ? name.stem() : name;
     return title.empty() ? "photo" : title.string();
-}
-
-std::string check_media_file_type(const fs::path& file) {
-    if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
-    return type_of(file);
 }
 
 Json import_selected_media(const Library& library, const std::string& project, const fs::path& file,

@@ -11,8 +11,6 @@
 namespace promotion {
 
 bool is_media(const std::filesystem::path& file);  // a picture or video that the library takes, by its name
-// The lower-case ending of such a file; fails for others.
-std::string check_media_file_type(const std::filesystem::path& file);
 
 // What people call a copy, without the ending of a file: "Mr. Baker" has none.
 std::string title_of(const Json& copy);

@@ -35,16 +35,6 @@ bool is_stale(const fs::path& job, fs::file_time_type now) {
     return std::chrono::floor<std::chrono::seconds>(now - newest) > silence;
 }
 
-}  // namespace
-
-Paths list_files_under(const fs::path& path) {
-    std::error_code error;
-    if (fs::is_regular_file(path, error)) return {path};
-    Paths files;
-    collect_files(path, listing_depth, files);
-    return files;
-}
-
 Paths job_folders(const fs::path& agent_home) {
     return base::entries_of(agent_home / "jobs");
 }
@@ -55,6 +45,16 @@ void remove_stale(const Paths& job_folders) {
         std::error_code error;
         if (fs::is_directory(job, error) && is_stale(job, now)) fs::remove_all(job, error);
     }
+}
+
+}  // namespace
+
+Paths list_files_under(const fs::path& path) {
+    std::error_code error;
+    if (fs::is_regular_file(path, error)) return {path};
+    Paths files;
+    collect_files(path, listing_depth, files);
+    return files;
 }
 
 base::Background::Work job_sweep(const fs::path& profile_folder) {

@@ -12,9 +12,6 @@ namespace providers {
 // The regular files at or below a path, at most seven levels down; links are followed.
 std::vector<std::filesystem::path> list_files_under(const std::filesystem::path& path);
 
-std::vector<std::filesystem::path> job_folders(const std::filesystem::path& agent_home);
-void remove_stale(const std::vector<std::filesystem::path>& job_folders);
-
 // Removes what has become stale of the job folders that are there when this is called. To be called before
 // the first run: a folder that comes later may belong to work that is merely silent.
 base::Background::Work job_sweep(const std::filesystem::path& profile_folder);

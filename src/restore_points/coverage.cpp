@@ -42,6 +42,11 @@ std::uint64_t read_count(const Json& value) {
     return value.get<std::uint64_t>();
 }
 
+fs::path restore_point_coverage_path(const fs::path& store, std::string_view id) {
+    check_restore_point_id(id);
+    return store / "coverage" / (base::ascii_lower(id) + ".json");
+}
+
 }  // namespace
 
 void check_restore_point_id(std::string_view id) {
@@ -49,11 +54,6 @@ void check_restore_point_id(std::string_view id) {
         return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
     };
     if (id.size() != 40 || !std::ranges::all_of(id, is_digit)) throw Failure{"Invalid restore point"};
-}
-
-fs::path restore_point_coverage_path(const fs::path& store, std::string_view id) {
-    check_restore_point_id(id);
-    return store / "coverage" / (base::ascii_lower(id) + ".json");
 }
 
 std::string encode_restore_point_coverage(const Coverage& coverage) {

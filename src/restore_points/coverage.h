@@ -29,8 +29,6 @@ struct Coverage {
 
 void check_restore_point_id(std::string_view id);
 
-std::filesystem::path restore_point_coverage_path(const std::filesystem::path& store, std::string_view id);
-
 std::string encode_restore_point_coverage(const Coverage& coverage);
 Coverage decode_restore_point_coverage(std::string_view text);
 

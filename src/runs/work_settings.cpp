@@ -44,8 +44,6 @@ void add_tools(Preparation& preparation) {
         task["needsBrowser"] = true;
 }
 
-}  // namespace
-
 // They become arguments of the agent program.
 Json always_allowed_tools(const Json& agent) {
     constexpr const char* characters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
@@ -56,6 +54,8 @@ Json always_allowed_tools(const Json& agent) {
     }
     return names;
 }
+
+}  // namespace
 
 Json switched_off_tools(const Json& agent) {
     Json off = Json::array();

@@ -20,9 +20,8 @@ void add_user_instructions(Json& task);
 // What can be switched off for an agent.
 inline constexpr std::string_view tool_switches[] = {"web", "shell", "edit", "browser", "delegate"};
 
-// What an agent's record says of the tools that it never gets, and of those that it need not ask for.
+// What an agent's record says of the tools that it never gets.
 Json switched_off_tools(const Json& agent);
-Json always_allowed_tools(const Json& agent);
 
 // Where its browser puts what it fetches, and where it does so as long as the person has chosen nothing.
 std::string downloads_folder(store::Connection& db);

@@ -19,8 +19,7 @@ bool is_slug(std::string_view text) {
     return true;
 }
 
-}  // namespace
-
+// Of its name's letters and digits, or of its id.
 std::string slug_of_name(const Json& project) {
     const std::string_view id = base::text(project, "id");
     const std::string name = base::lower(base::text(project, "name", id));
@@ -37,6 +36,8 @@ std::string slug_of_name(const Json& project) {
     }
     return slug.empty() ? "general" : std::string{base::first_characters(slug, 60)};
 }
+
+}  // namespace
 
 std::string new_work_slug(const Json& project, std::string_view id) {
     const std::string ending = "-" + base::sha256_hex(id).substr(0, 12);

@@ -8,7 +8,6 @@
 namespace store {
 
 // A project's work folder is found by its `workSlug`, which never changes once the project is stored.
-std::string slug_of_name(const Json& project);  // of its name's letters and digits, or of its id
 std::string new_work_slug(const Json& project, std::string_view id);
 
 // Fails with "The project's saved work folder identifier is invalid; no fallback was used".

@@ -48,8 +48,6 @@ bool is_secure(const std::string& address) {
     return url && url->scheme == "https";
 }
 
-}  // namespace
-
 std::string this_system() {
     const std::string release =
         base::or_say(not_available, [] { return base::read_file("/etc/os-release", 1 << 16); });
@@ -58,6 +56,8 @@ std::string this_system() {
     return fmt::format("{}{}-{}", release_value(release, "ID="), release_value(release, "VERSION_ID="),
                        machine.machine);
 }
+
+}  // namespace
 
 Updates updates_of_this_program() {
     const auto maker = net::maker();

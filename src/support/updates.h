@@ -19,7 +19,6 @@ struct UpdateSource {
     std::string key;     // minisign's, as Base64 text
     std::string system;  // "debian12-x86_64"
 };
-std::string this_system();
 
 class Updates;
 Updates updates_of_this_program();

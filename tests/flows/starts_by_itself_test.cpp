@@ -70,7 +70,7 @@ TEST_F(StartingByItself, AWorkflowWaitsForItsYesOverARestart) {
 }
 
 TEST_F(StartingByItself, ABriefingIsMadeOfTodaysFeeds) {
-    const std::string now = base::utc_timestamp(base::now_seconds() - 3600);
+    const std::string now = base::utc_date_time(base::now_seconds() - 3600) + ":00Z";
     service.on("/rss", {net::answer("text/xml",
                                     "<rss><title>Daily</title><item><title>Rain &amp; wind</title>"
                                     "<link>https://daily.example/1</link><pubDate>" +

@@ -64,6 +64,15 @@ void reduce_account(Json& member) {
         seen[key] = base::member(account, key);
 }
 
+// Differs as soon as anything differs that the person has to confirm.
+std::string scope_digest(Json snapshot) {
+    snapshot.erase("digest");
+    reduce_account(snapshot["lead"]);
+    for (Json& worker : snapshot["workers"])
+        reduce_account(worker);
+    return base::sha256_hex(base::write_json(snapshot));
+}
+
 }  // namespace
 
 Json build_snapshot(store::Connection& db, const Json& request, const std::filesystem::path& profile) {
@@ -102,14 +111,6 @@ Json build_snapshot(store::Connection& db, const Json& request, const std::files
         worker["workingFolder"] = folder;
     snapshot["digest"] = scope_digest(snapshot);
     return snapshot;
-}
-
-std::string scope_digest(Json snapshot) {
-    snapshot.erase("digest");
-    reduce_account(snapshot["lead"]);
-    for (Json& worker : snapshot["workers"])
-        reduce_account(worker);
-    return base::sha256_hex(base::write_json(snapshot));
 }
 
 std::string shown_file_name(std::string_view path) {

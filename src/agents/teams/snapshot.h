@@ -11,9 +11,6 @@ namespace teams {
 // changes afterwards. Fails with the sentence that says what is wrong with the request.
 Json build_snapshot(store::Connection& db, const Json& request, const std::filesystem::path& profile);
 
-// Differs as soon as anything differs that the person has to confirm.
-std::string scope_digest(Json snapshot);
-
 // The last part of a path of any system; "file" when it names none.
 std::string shown_file_name(std::string_view path);
 

@@ -100,6 +100,10 @@ net::Request request_for_tokens(const App& app, net::Fields fields) {
     return request;
 }
 
+std::string callback_address() {
+    return "http://127.0.0.1:" + std::to_string(callback_port) + callback_path;
+}
+
 }  // namespace
 
 const Service& find_service(std::string_view name) {
@@ -118,10 +122,6 @@ Json list_services() {
                           {"scope", service.told},
                           {"clientId", ""}});
     return {{"redirectUri", callback_address()}, {"services", std::move(listed)}};
-}
-
-std::string callback_address() {
-    return "http://127.0.0.1:" + std::to_string(callback_port) + callback_path;
 }
 
 std::string sign_in_page(const App& app, const std::string& state, const std::string& verifier) {

@@ -45,7 +45,6 @@ struct App {
 // Where a sign-in comes back to. The person registers this address with their app.
 inline constexpr int callback_port = 53583;
 inline constexpr const char* callback_path = "/oauth/callback";
-std::string callback_address();
 
 // The page on which the person signs in. Whoever exchanges the code that comes back proves with the verifier
 // that the sign-in was theirs.

@@ -71,6 +71,20 @@ Json save_draft(net::Request request) {
     return draft;
 }
 
+Json outlook_message(const Json& post, const std::vector<MediaItem>& media) {
+    check_letter(post, media, most_for_outlook, "Outlook draft attachments may total at most 2 MiB");
+    Json message{{"subject", post["subject"]},
+                 {"body", {{"contentType", "Text"}, {"content", base::text(post, "text")}}},
+                 {"toRecipients", Json::array({{{"emailAddress", {{"address", post["to"]}}}}})}};
+    std::uint64_t budget = most_for_outlook;
+    for (const MediaItem& item : media)
+        message["attachments"].push_back({{"@odata.type", "#microsoft.graph.fileAttachment"},
+                                          {"name", item.name()},
+                                          {"contentType", item.type},
+                                          {"contentBytes", base::base64(read_attachment(item, budget))}});
+    return message;
+}
+
 }  // namespace
 
 std::string write_message(const Json& post, const std::vector<MediaItem>& media) {
@@ -88,20 +102,6 @@ std::string write_message(const Json& post, const std::vector<MediaItem>& media)
     for (const MediaItem& item : media)
         files.push_back({item.name(), item.type, read_attachment(item, budget)});
     return beginning + mail::module().write_with_files(text, files);
-}
-
-Json outlook_message(const Json& post, const std::vector<MediaItem>& media) {
-    check_letter(post, media, most_for_outlook, "Outlook draft attachments may total at most 2 MiB");
-    Json message{{"subject", post["subject"]},
-                 {"body", {{"contentType", "Text"}, {"content", base::text(post, "text")}}},
-                 {"toRecipients", Json::array({{{"emailAddress", {{"address", post["to"]}}}}})}};
-    std::uint64_t budget = most_for_outlook;
-    for (const MediaItem& item : media)
-        message["attachments"].push_back({{"@odata.type", "#microsoft.graph.fileAttachment"},
-                                          {"name", item.name()},
-                                          {"contentType", item.type},
-                                          {"contentBytes", base::base64(read_attachment(item, budget))}});
-    return message;
 }
 
 std::string draft_in_gmail(const Posting& posting) {

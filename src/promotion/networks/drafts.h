@@ -8,9 +8,7 @@ namespace networks {
 std::string draft_in_gmail(const Posting& posting);
 std::string draft_in_outlook(const Posting& posting);
 
-// What the mailboxes take; both fail with the sentence that says what is wrong with the letter. The first is
-// the whole message, the second what Outlook makes one of.
+// The whole message, as mailboxes take it; fails with the sentence that says what is wrong with the letter.
 std::string write_message(const Json& post, const std::vector<MediaItem>& media);
-Json outlook_message(const Json& post, const std::vector<MediaItem>& media);
 
 }  // namespace networks

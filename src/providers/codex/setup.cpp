@@ -37,6 +37,10 @@ std::string write_toml(const Json& value) {
     return value.is_array() ? "[" + inside + "]" : "{" + inside + "}";
 }
 
+bool is_plugin_name(std::string_view name) {
+    return base::is_plain_id(name) && name.size() <= 100;
+}
+
 // The user's own marketplaces are known to Codex by other names when they come from outside its setup.
 std::optional<std::string> loadable_plugin(const std::string& id) {
     const std::size_t at = id.find('@');
@@ -116,10 +120,6 @@ bool is_asked_for(std::string_view id, const std::vector<std::string>& names) {
 }
 
 }  // namespace
-
-bool is_plugin_name(std::string_view name) {
-    return base::is_plain_id(name) && name.size() <= 100;
-}
 
 CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {
     const Json config = read_config(codex_home);

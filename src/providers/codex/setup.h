@@ -45,6 +45,4 @@ std::vector<std::string> codex_server(const std::string& name, Json server,
 // Settings count for this start alone.
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings);
 
-bool is_plugin_name(std::string_view name);
-
 }  // namespace providers

@@ -23,6 +23,14 @@ struct ConversationList {
     std::uint64_t organizations = 0;
 };
 
+// Seconds since 1970, however the chat or the import wrote its time.
+double conversation_time(const Json& header) {
+    const Json& time = base::member(header, "timestamp");
+    const double seconds = base::json_seconds(time);
+    return time.is_number() && seconds > 1e11 ? seconds / 1000
+                                              : seconds;  // milliseconds, as some exports write
+}
+
 std::shared_ptr<const Conversation> open_row(Connection& db, const Rows& rows) {
     const std::string_view id = rows.text(1);
     const Record header = db.payloads.open("conversations", id, rows.text(4));
@@ -226,13 +234,6 @@ std::string_view shown_title(const Json& header, const Json& organization, std::
 
 bool is_hidden(const Json& header) {
     return base::flag(header, "teamInternal") || base::text(header, "title").starts_with("You are the lead");
-}
-
-double conversation_time(const Json& header) {
-    const Json& time = base::member(header, "timestamp");
-    const double seconds = base::json_seconds(time);
-    return time.is_number() && seconds > 1e11 ? seconds / 1000
-                                              : seconds;  // milliseconds, as some exports write
 }
 
 }  // namespace store

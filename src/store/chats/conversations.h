@@ -61,7 +61,4 @@ std::string_view shown_title(const Json& header, const Json& organization,
 // A team's own conversations are in no list.
 bool is_hidden(const Json& header);
 
-// Seconds since 1970, however the chat or the import wrote its time.
-double conversation_time(const Json& header);
-
 }  // namespace store

@@ -76,15 +76,8 @@ void keep_published_posts(store::Connection& today, store::Connection& copy) {
     }
 }
 
-}  // namespace
-
-void check_settled_tables(store::Connection& db) {
-    store::load_records(db, Table::settings);
-    for (const Table table : settled_tables)
-        store::load_records(db, table);
-    if (store::count_unreadable(db) > 0) throw Failure{platform::sealing_failure};
-}
-
+// A restored workspace describes the moment of its copy. Whatever was under way then is put to rest, and its
+// record tells what to check; connections have to be checked before they are used again.
 void settle_restored_records(store::Connection& db) {
     store::settle_restored_settings(db);
     for (const Table table : settled_tables) {
@@ -100,6 +93,15 @@ void settle_restored_records(store::Connection& db) {
         }
     }
     base::or_say("Restored; staging cleanup failed", [&] { db.run("DELETE FROM main.staged"); });
+}
+
+}  // namespace
+
+void check_settled_tables(store::Connection& db) {
+    store::load_records(db, Table::settings);
+    for (const Table table : settled_tables)
+        store::load_records(db, table);
+    if (store::count_unreadable(db) > 0) throw Failure{platform::sealing_failure};
 }
 
 void settle_copy(const std::filesystem::path& copy, store::Connection* today) {

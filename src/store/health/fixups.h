@@ -6,10 +6,6 @@
 
 namespace health {
 
-// A restored workspace describes the moment of its copy. Whatever was under way then is put to rest, and its
-// record tells what to check; connections have to be checked before they are used again.
-void settle_restored_records(store::Connection& db);
-
 // Fails where records that this would read don't open.
 void check_settled_tables(store::Connection& db);
 

@@ -46,6 +46,11 @@ bool clear_some(Workspace& workspace, std::string_view job) {
     return id.has_value();
 }
 
+void clear_import(Workspace& workspace, std::string_view job, const std::stop_token& stop = {}) {
+    while (!stop.stop_requested() && clear_some(workspace, job)) {
+    }
+}
+
 }  // namespace
 
 std::string waiting_place(std::string_view conversation) {
@@ -74,11 +79,6 @@ ImportStep::LooseRules::~LooseRules() {
 
 void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
     if (!has_room(workspace.file(), 2 * bytes)) throw Failure{disk_is_full};  // in the log, then in the file
-}
-
-void clear_import(Workspace& workspace, std::string_view job, const std::stop_token& stop) {
-    while (!stop.stop_requested() && clear_some(workspace, job)) {
-    }
 }
 
 void clear_import_or_later(Workspace& workspace, std::string_view job) {

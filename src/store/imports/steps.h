@@ -48,7 +48,6 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes);
 inline constexpr const char* disk_is_full = "The disk has too little free space for this import";
 
 // Takes back what a job has staged and prepared. The caller holds `workspace.importing()`.
-void clear_import(Workspace& workspace, std::string_view job, const std::stop_token& stop = {});
 void clear_import_or_later(Workspace& workspace, std::string_view job);  // what fails now is tried again
 
 // Imports that were under way when the program ended, or could not be taken back. They can be large, so the
