@@ -67,6 +67,8 @@ function Item({ page, chosen, count }: { page: Page; chosen: boolean; count: num
       aria-current={chosen ? "page" : undefined}
       data-tip={name}
       data-tip-side="right"
+      // Who presses the page on which they are goes on writing there.
+      onMouseDown={(event) => chosen && event.preventDefault()}
     >
       <page.icon aria-hidden />
       <span>{name}</span>

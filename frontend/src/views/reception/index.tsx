@@ -167,8 +167,9 @@ function useNames(): ReadonlyMap<string, string> | undefined {
 
 /** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
 function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
-  const recent = useRecent();
   const names = useNames();
+  // The list no longer has those that were archived.
+  const recent = useRecent().filter((task) => !names?.size || names.has(chatOf(task)));
   return (
     <ul role="list" className={css.examples} data-hidden={hidden || !names || undefined}>
       {recent.length > 0
