@@ -89,6 +89,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "save_api_key",
     "save_entry",
     "save_pasted_image",
+    "save_pasted_text",
     "schedule_action",
     "schedule_proposal_action",
     "send_feedback",

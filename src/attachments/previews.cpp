@@ -51,6 +51,21 @@ fs::path folder_of_pasted(const fs::path& profile) {
     return profile / "attachments" / "pasted";
 }
 
+// Without a name it is called after its number.
+fs::path store_pasted(const fs::path& profile, std::string_view bytes, const fs::path& name,
+                      const char* extension, const char* failure) {
+    const fs::path folder = folder_of_pasted(profile);
+    base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
+    fs::path path = folder / ("pasted-" + base::new_uuid());
+    if (!name.empty()) path /= name;
+    path += extension;
+    base::or_say(failure, [&] {
+        base::make_private_folder(path.parent_path());
+        base::write_file(path, bytes);
+    });
+    return path;
+}
+
 }  // namespace
 
 Json describe(const std::vector<std::string>& paths) {
@@ -105,16 +120,11 @@ fs::path save_pasted(const fs::path& profile, std::string_view media_type, std::
     if (!bytes) throw Failure{"The pasted image could not be read"};
     if (bytes->empty() || bytes->size() > largest_pasted)
         throw Failure{"Each image must be 10 MB or smaller"};
-    const fs::path folder = folder_of_pasted(profile);
-    base::or_say("Cannot store attachments", [&] { base::make_private_folder(folder); });
-    fs::path path = folder / ("pasted-" + base::new_uuid());
-    if (!made_of.stem().empty()) path /= made_of.stem();
-    path += kind->second;
-    base::or_say("Cannot store the pasted image", [&] {
-        base::make_private_folder(path.parent_path());
-        base::write_file(path, *bytes);
-    });
-    return path;
+    return store_pasted(profile, *bytes, made_of.stem(), kind->second, "Cannot store the pasted image");
+}
+
+fs::path save_pasted_text(const fs::path& profile, std::string_view text, const fs::path& name) {
+    return store_pasted(profile, text, name.filename(), ".txt", "Cannot store attachments");
 }
 
 void remove_old_pasted(const fs::path& profile, std::string_view drafts) {

@@ -27,6 +27,10 @@ Json picture_to_convert(const std::filesystem::path& path);
 std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
                                   std::string_view data, const std::filesystem::path& made_of = {});
 
+// The same for a text that is too long for a message.
+std::filesystem::path save_pasted_text(const std::filesystem::path& profile, std::string_view text,
+                                       const std::filesystem::path& name);
+
 // Removes those that are older than a day, but for those that `drafts` names: it is all there is of them.
 void remove_old_pasted(const std::filesystem::path& profile, std::string_view drafts);
 

@@ -82,6 +82,10 @@ TEST_F(Previews, KeepPastedPicturesForADayAndLongerForDrafts) {
     EXPECT_EQ(base::read_file(first, 9), "photo");
     const fs::path named = save_pasted(folder.path, "image/jpeg", base::base64("x"), "/dcim/IMG 1.2.heic");
     EXPECT_EQ(named.filename(), "IMG 1.2.jpg");
+    const fs::path text = save_pasted_text(folder.path, "Grüße", "../Eingefügter Text");
+    EXPECT_EQ(text.filename(), "Eingefügter Text.txt");
+    EXPECT_EQ(text.parent_path().parent_path(), first.parent_path());
+    EXPECT_EQ(base::read_file(text, 9), "Grüße");
     clock.advance(86'000);
     remove_old_pasted(folder.path, "");
     EXPECT_TRUE(fs::exists(first));

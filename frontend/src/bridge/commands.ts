@@ -90,6 +90,7 @@ export const commands = {
   personal_plugins: {},
   recording_action: { action: "text", payload: "json" },
   save_pasted_image: { mediaType: "text", data: "text", madeOf: "text?" },
+  save_pasted_text: { text: "text", name: "text" },
   reveal_attachment: { path: "text" },
   import_chat_files: { path: "text" },
   connection_action: { action: "text", payload: "json" },

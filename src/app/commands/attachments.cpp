@@ -47,6 +47,12 @@ Json save_pasted_image(Session& session, const Arguments& arguments) {
         .string();
 }
 
+Json save_pasted_text(Session& session, const Arguments& arguments) {
+    remove_old_pasted(session);
+    return attachments::save_pasted_text(session.folder(), arguments.text("text"), arguments.text("name"))
+        .string();
+}
+
 }  // namespace
 
 std::vector<Command> attachment_commands() {
@@ -59,6 +65,7 @@ std::vector<Command> attachment_commands() {
         {"save_pasted_image",
          {{"mediaType", Kind::text}, {"data", Kind::text}, {"madeOf", Kind::optional_text}},
          save_pasted_image},
+        {"save_pasted_text", {{"text", Kind::text}, {"name", Kind::text}}, save_pasted_text},
     };
 }
 

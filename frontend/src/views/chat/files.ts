@@ -7,6 +7,7 @@ import { pastedPictures } from "../../bridge/pastedPictures";
 import { useAnswer } from "../../bridge/useAnswer";
 import { fileName } from "../../parts/FileChip";
 import { report } from "../../parts/Toast";
+import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 
 export interface Attachment {
@@ -22,6 +23,7 @@ declare module "../../bridge/commands" {
   interface Results {
     inspect_attachments: Attachment[];
     save_pasted_image: string;
+    save_pasted_text: string;
     image_preview: string | null;
     image_to_convert: string | null;
     generated_image: string;
@@ -41,7 +43,7 @@ export interface Files {
   paths: string[];
   add: (paths: readonly string[]) => void;
   remove: (path: string) => void;
-  /** Takes the pictures out of a paste. */
+  /** Takes the pictures out of a paste, and a text that no message could hold. */
   paste: (event: ClipboardEvent) => void;
   /** What the back end says about each; missing while it looks. */
   facts: Map<string, Attachment>;
@@ -71,6 +73,7 @@ export async function toJpeg(path: string): Promise<string | null> {
   return canvas.toDataURL("image/jpeg", 0.85).replace(/^[^,]*,/, "");
 }
 
+const longestMessage = 16_000;
 const mostFiles = 20;
 const largestFile = 200 * 1024 * 1024;
 
@@ -125,10 +128,15 @@ export function useFiles(place: string): Files {
     add,
     remove: (path) => change((paths) => paths.filter((one) => one !== path)),
     paste: (event) => {
+      const text = event.clipboardData.getData("text/plain");
+      const isLong = (event.target as HTMLTextAreaElement).value.length + text.length > longestMessage;
       const pictures = pastedPictures(event.clipboardData);
-      if (!pictures) return;
+      if (!pictures && !isLong) return;
       event.preventDefault();
-      pictures.then(storePictures).then(add, report);
+      const stored = pictures
+        ? pictures.then(storePictures)
+        : call("save_pasted_text", { text, name: t("Pasted text", "Vložený text") }).then((path) => [path]);
+      stored.then(add, report);
     },
   };
 }
