@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/browser_use.h"
+#include "store/task_members.h"
 
 namespace providers {
 
@@ -18,6 +19,13 @@ Json activity(std::string_view kind, std::string text) {
 Json of_call(Json step, std::string_view call) {
     if (!call.empty()) step["call"] = call;
     return step;
+}
+
+Json known_steps(const Json& task) {
+    Json steps = base::array(task, "activity");
+    for (const Json& step : base::array(task, store::task::late_steps))
+        steps.push_back(step);
+    return steps;
 }
 
 Json another_try(std::string_view reason, std::int64_t number, std::int64_t most) {

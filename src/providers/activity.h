@@ -17,6 +17,9 @@ Json activity(std::string_view kind, std::string text);
 // The same with the id of the call behind it, by which its outcome is found.
 Json of_call(Json step, std::string_view call);
 
+// What is known of a run's steps: the first ones and the last ones.
+Json known_steps(const Json& task);
+
 // The program asks its service once more, for this time out of so many.
 Json another_try(std::string_view reason, std::int64_t number, std::int64_t most);
 

@@ -15,6 +15,7 @@ namespace providers {
 namespace {
 
 constexpr std::size_t most_log_lines = 200;
+constexpr std::size_t most_late_steps = 40;
 constexpr std::chrono::seconds between_saves{2};
 constexpr int share_of_saves = 50;  // so small a part of the time a long record keeps others waiting
 
@@ -45,7 +46,16 @@ void Run::add_activity(const std::vector<Json>& entries) {
     Json& kept = task_["activity"];
     if (!kept.is_array()) kept = Json::array();
     for (const Json& entry : entries) {
-        if (kept.size() < most_activity || base::is_text(entry, "kind", "switch")) kept.push_back(entry);
+        if (base::is_text(entry, "kind", "switch")) {
+            task_.erase(store::task::late_steps);  // of the account before
+            kept.push_back(entry);
+        } else if (kept.size() < most_activity) {
+            kept.push_back(entry);
+        } else {
+            Json& late = task_[store::task::late_steps];
+            late.push_back(entry);
+            if (late.size() > most_late_steps) late.erase(0);
+        }
     }
     emit({{"activity", entries}});
 }

@@ -8,6 +8,7 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/activity.h"
 #include "providers/agent_programs.h"
 #include "runs/after_run.h"
 #include "runs/new_status.h"
@@ -77,7 +78,7 @@ std::string answer_of(const Json& task, const std::string& answer) {
     const int most_in_browser = program ? program->most_browser_steps : 0;
     const std::string_view language = language_code(task);
     std::vector<std::string> steps;
-    for (const Json& step : base::array(task, "activity")) {
+    for (const Json& step : providers::known_steps(task)) {
         const std::string_view text = base::text(step, "text");
         if (!base::trim(text).empty()) steps.emplace_back(base::first_characters(text, longest_step));
     }

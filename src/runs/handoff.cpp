@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "providers/activity.h"
 #include "runs/changes.h"
 #include "store/task_members.h"
 
@@ -43,8 +44,9 @@ std::vector<std::string> file_lines(const std::vector<Change>& changed) {
 }
 
 // Only those of the account that worked last. It has waited for its service, too, often ten times.
-std::vector<std::string> last_steps(const Json& activity) {
+std::vector<std::string> last_steps(const Json& task) {
     constexpr std::string_view no_steps[] = {"say", "wait", "retry"};
+    const Json activity = providers::known_steps(task);
     std::vector<std::string> lines;
     for (auto entry = activity.rbegin(); entry != activity.rend() && lines.size() < most_steps; ++entry) {
         if (base::is_text(*entry, "kind", "switch")) break;
@@ -69,7 +71,7 @@ std::string describe(const Json& task, const std::vector<Change>& changed) {
         "Continue from where it stopped: do not redo finished work and do not undo its changes.";
     add_plan(text, base::array(task, "plan"));
     add_section(text, "Files it already changed:", file_lines(changed));
-    add_section(text, "Its last steps:", last_steps(base::array(task, "activity")));
+    add_section(text, "Its last steps:", last_steps(task));
     const std::string said = words(task);
     if (!said.empty()) text += fmt::format("\n\nIts last words:\n{}", base::last_characters(said, 1500));
     return text;
@@ -99,7 +101,7 @@ std::string progress_text(const Json& task, const std::vector<Change>& changed) 
 std::string unfinished_answer(const Json& task) {
     constexpr std::string_view ends[] = {"cancelled", "failed", "interrupted"};
     const std::string said = words(task);
-    const std::vector<std::string> steps = last_steps(base::array(task, "activity"));
+    const std::vector<std::string> steps = last_steps(task);
     if (std::ranges::count(ends, base::text(task, "status")) == 0 || (said.empty() && steps.empty()))
         return {};
     std::string text = "(This answer ended before it was done.)";

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "providers/activity.h"
 #include "providers/agent_programs.h"
 #include "providers/sessions.h"
 #include "runs/handoff.h"
@@ -93,7 +94,7 @@ void hand_over(Run& run, HandOver describe) {
 // The same account begins anew after a wait. What it has done it must not do again; what it wrote is no
 // longer shown.
 void remind_of_work(Json& task) {
-    const bool has_worked = std::ranges::any_of(base::array(task, "activity"), [](const Json& step) {
+    const bool has_worked = std::ranges::any_of(providers::known_steps(task), [](const Json& step) {
         return step.contains("call") || base::is_text(step, "kind", "file");
     });
     if (!has_worked && base::array(task, store::task::tried_accounts).empty()) {

@@ -29,6 +29,7 @@ inline constexpr const char* restore_point = "checkpoint";
 inline constexpr const char* follow_ups = "followUps";          // what the person added while it ran
 inline constexpr const char* partial_answer = "partialOutput";  // what had come when it failed
 inline constexpr const char* last_answer = "finalOutput";       // without the notes on the way
+inline constexpr const char* late_steps = "lateSteps";  // the last ones that `activity` has no room for
 inline constexpr const char* tried_accounts = "triedAccounts";
 inline constexpr const char* attempts = "attempts";  // of other accounts or models, before the present one
 

@@ -213,10 +213,16 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
         throw Failure{"API Error (529): busy"};
     };
     const Turn sends_no_other = [](providers::Run& run) {
-        EXPECT_THAT(base::text(run.task(), "handoff"), HasSubstr("Its last steps:\n- send_letter"));
+        EXPECT_THAT(base::text(run.task(), "handoff"), HasSubstr("\n- send_letter"));
         return providers::Turn{"Sent", nullptr};
     };
     run({{"id", "letter"}}, {after_a_letter, sends_no_other}, "completed");
+    const Turn after_much_work = [&](providers::Run& run) {
+        run.add_activity(std::vector<Json>(350, {{"kind", "tool"}, {"text", "read"}}));
+        return after_a_letter(run);
+    };
+    task = run({{"id", "long"}}, {after_much_work, sends_no_other}, "completed");
+    EXPECT_EQ(task["activity"].size(), 300);
 
     task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
     EXPECT_EQ(task["error"], "API Error (529): busy");
