@@ -163,8 +163,15 @@ walk("a program that knows only by asking that its sign-in has ended is signed i
   await press("Add an account");
   await press("Connect ChatGPT");
   await page.getByText("sign-in expired", { exact: true }).waitFor();
-  await press("More for ChatGPT");
-  await page.getByRole("menuitem", { name: "Check the connection" }).press("Enter");
-  await page.getByRole("dialog", { name: "Sign in to ChatGPT" }).getByText("ABCD-1234").waitFor();
+  const checks = async () => {
+    await press("More for ChatGPT");
+    await page.getByRole("menuitem", { name: "Check the connection" }).press("Enter");
+    await page.getByRole("dialog", { name: "Sign in to ChatGPT" }).getByText("ABCD-1234").waitFor();
+  };
+  await checks();
+  await open("chat/new"); // as from the palette, which keeps no account busy
+  await page.getByRole("textbox", { name: "Write what you need" }).waitFor();
+  await open("accounts");
+  await checks();
   await page.keyboard.press("Escape");
 });

@@ -15,6 +15,8 @@ import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
 
 const pause = 800;
 
+const giveUp = (id: string) => call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended
+
 /** Signs an account in through its official program; the browser opens by itself. */
 export function SignInDialog({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
   const [state, setState] = useState<SignIn>({ status: "starting" });
@@ -26,6 +28,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   done.current = onClose;
   const { id } = account;
 
+  // Who leaves by another way has given up, too: the account would stay busy.
+  useEffect(() => () => void giveUp(id), [id]);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let gone = false;
@@ -62,7 +66,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   }, [id, turn]);
 
   const cancel = async () => {
-    await call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended already
+    await giveUp(id);
     onClose(false);
   };
   const waiting = state.status === "waiting" && !problem;
