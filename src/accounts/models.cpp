@@ -38,7 +38,8 @@ std::vector<std::uint32_t> numbers_in(std::string_view name) {
 
 Names parse_model_list_answer(const Json& answer) {
     constexpr std::size_t most = 500;
-    Names ids = members(base::array(answer, "data"), "id");
+    const Json& list = answer.is_array() ? answer : base::array(answer, "data");  // some send only the list
+    Names ids = members(list, "id");
     ids.resize(std::min(ids.size(), most));
     for (std::string& id : ids)
         while (id.starts_with("models/"))

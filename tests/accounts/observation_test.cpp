@@ -61,6 +61,7 @@ TEST(Models, AreReadAndKeepTheUsersOrder) {
     const Json answer =
         Json::parse(R"({"data": [7, {"name": "x"}, {"id": "models/models/gemini"}, {"id": "models/"}]})");
     EXPECT_THAT(parse_model_list_answer(answer), ElementsAre("gemini", ""));
+    EXPECT_THAT(parse_model_list_answer(answer["data"]), ElementsAre("gemini", ""));
     Json many{{"data", Json::array()}};
     for (int i = 0; i < 600; ++i)
         many["data"].push_back({{"id", std::to_string(i)}});
