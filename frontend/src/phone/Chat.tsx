@@ -61,10 +61,14 @@ function End({ answered, sent, children }: EndProps) {
   const kept = useRef<"end" | Element | undefined>("end");
   const wayTo = (answer: Element) =>
     answer.getBoundingClientRect().top - list.current!.getBoundingClientRect().top - 12;
+  /** Where this has scrolled to. The browser tells of it later, when a picture may have made the list longer. */
+  const own = useRef(0);
   const follow = () => {
     const { current: place } = kept;
     if (place === "end") list.current!.scrollTop = list.current!.scrollHeight;
     else if (place?.isConnected) list.current!.scrollTop += wayTo(place);
+    else return;
+    own.current = list.current!.scrollTop;
   };
   const before = useRef({ answered, sent });
   useLayoutEffect(() => {
@@ -84,6 +88,7 @@ function End({ answered, sent, children }: EndProps) {
   }, []);
   /** Whoever scrolls goes where they want. */
   const note = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
+    if (scrollTop === own.current) return;
     if (scrollHeight - scrollTop - clientHeight < 60) kept.current = "end";
     else if (kept.current === "end" || (kept.current && Math.abs(wayTo(kept.current)) > 5)) kept.current = undefined;
   };
