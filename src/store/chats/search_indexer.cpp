@@ -75,20 +75,18 @@ void SearchIndexer::begin(const std::stop_token& stop, Connection& reader) {
     if (!workspace_.was_first()) return;  // the other process sees to the file
     const fs::path saved = saved_words(workspace_.file());
     try {
-        if (are_words_sound(saved, stop) && take_up(saved, stop, reader, false)) return;
-        if (stop.stop_requested()) return;
-        if (save(stop) && take_up(saved, stop, reader, true)) return;
+        if (are_words_sound(saved, stop) && take_up(saved, stop, reader)) return;
+        if (!stop.stop_requested() && save(stop)) take_up(saved, stop, reader);
     } catch (const Failure&) {
         // What is not in the file is in the tables.
+        const auto db = workspace_.lock();
+        index_all_later(*db);
+        db->derived<IndexWork>().has_begun = true;
     }
-    const auto db = workspace_.lock();
-    index_all_later(*db);
-    db->derived<IndexWork>().has_begun = true;
 }
 
-// False when too little of it is still true.
-bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, Connection& reader,
-                            bool is_new) {
+// False when so much is missing that the file is better made anew first.
+bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, Connection& reader) {
     std::uint64_t number = 0;
     {
         const auto db = workspace_.lock();
@@ -97,7 +95,7 @@ bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, 
     }
     ComparedWords compared = compare_words(reader, saved, stop);
     if (stop.stop_requested()) return true;
-    if (!is_new && compared.different > compared.same / 2) return false;
+    const bool is_enough = compared.different <= compared.same / 2;
     is_outdated_ = compared.different > compared.same / 32 || (compared.has_gone && is_old(saved));
     for (auto entry = compared.gone.begin(); entry != compared.gone.end();) {
         const auto db = workspace_.lock();
@@ -111,7 +109,7 @@ bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, 
     }
     const auto db = workspace_.lock();
     if (db->derived<IndexWork>().number == number) note_compared(*db, std::move(compared));
-    return true;
+    return is_enough;
 }
 
 void SearchIndexer::note_stop() {

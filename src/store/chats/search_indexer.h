@@ -18,8 +18,7 @@ class SearchIndexer {
     void work(const std::stop_token& stop);
     bool index_next(const std::stop_token& stop, Connection& reader);  // false when nothing is left
     void begin(const std::stop_token& stop, Connection& reader);
-    bool take_up(const std::filesystem::path& saved, const std::stop_token& stop, Connection& reader,
-                 bool is_new);
+    bool take_up(const std::filesystem::path& saved, const std::stop_token& stop, Connection& reader);
     bool save(const std::stop_token& stop);
     void note_stop();
 
