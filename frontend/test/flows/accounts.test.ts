@@ -12,6 +12,7 @@ let asked: (string | undefined)[] = [];
 beforeAll(async () => {
   service = createServer(({ url, headers }, answer) => {
     asked.push(headers.authorization);
+    if (headers.authorization === "Bearer wrong-key") return answer.writeHead(401).end();
     if (!url!.startsWith("/v1/")) return answer.writeHead(404).end();
     if (url!.endsWith("/completions")) {
       answer.setHeader("Content-Type", "text/event-stream");
@@ -107,6 +108,20 @@ walk("a mistyped address is mended, and another host gets its key only from the 
   await page.getByText("The saved key belongs to another address").waitFor();
   await address.press("Enter");
   await expect.poll(() => asked, { timeout: patience }).toEqual([undefined]);
+
+  await press("More for AI on this computer 2");
+  await page.getByRole("menuitem", { name: "Edit" }).press("Enter");
+  const refusal = page.getByRole("dialog").getByRole("alert");
+  await key.fill("wrong-key");
+  await key.press("Enter");
+  await refusal.waitFor();
+  await page.keyboard.press("Escape");
+  await press("Connect");
+  await refusal.waitFor();
+  await key.fill("right-key");
+  await key.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await page.getByText("not connected", { exact: true }).count()).toBe(0);
 });
 
 walk("the models of all accounts stand in one list, and the button names the chosen one", async () => {

@@ -87,6 +87,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
     const checked = await check(id);
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
+    else if (methodOf({ method }).key) onOpen({ what: "edit", id });
     else throw new Error(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
   };
   return (
