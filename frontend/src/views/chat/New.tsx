@@ -10,7 +10,7 @@ import { t } from "../../texts";
 import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
-import { type ChatChoice, openChat, send } from "./sending";
+import { type ChatChoice, openChat, send, useRefusedChat } from "./sending";
 
 interface AgentChoiceProps {
   agents: readonly Agent[];
@@ -68,6 +68,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const [choice, setChoice] = useState<ChatChoice>({});
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string }>(undefined);
+  const refused = useRefusedChat();
   const agent = agents.find(({ id }) => id === agentOf);
   // An agent begins where it works for the person, or in their only project: that has the files they speak of.
   const home =
@@ -104,7 +105,13 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const start = async (text: string, files: string[]) => {
     const goOn = wayOn();
     const chat = await open();
-    await send(chat, { text, files, choice, agentId: agentOf });
+    refused.current = undefined;
+    try {
+      await send(chat, { text, files, choice, agentId: agentOf });
+    } catch (failure) {
+      refused.current = chat.id;
+      throw failure;
+    }
     goOn("chat", chat.id);
   };
 

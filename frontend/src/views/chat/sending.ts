@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
@@ -115,4 +116,17 @@ export async function openChat(agentId: string, projectId: string, choice: ChatC
   if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
   void reloadChats();
   return (await workspaceCall("conversation", { id })).header;
+}
+
+async function dropEmpty(id: string) {
+  const { messages } = await workspaceCall("conversation", { id });
+  if (messages.length === 0) await workspaceCall("deleteConversations", { ids: [id] });
+  await reloadChats();
+}
+
+/** The chat of a first message that was refused. It takes the next try, and is gone when the person leaves without one. */
+export function useRefusedChat() {
+  const refused = useRef<string>(undefined);
+  useEffect(() => () => void (refused.current && dropEmpty(refused.current).catch(() => undefined)), []);
+  return refused;
 }

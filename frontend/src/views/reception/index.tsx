@@ -24,7 +24,7 @@ import { currentLanguage, t } from "../../texts";
 import { Attach, Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
-import { type ChatChoice, retry, send } from "../chat/sending";
+import { type ChatChoice, retry, send, useRefusedChat } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
@@ -198,18 +198,20 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
-  // When the question is refused, its chat is there already and takes the next try.
-  const chat = useRef<string>(undefined);
+  const refused = useRefusedChat();
   const send = async () => {
     if (files.problem) return files.look();
     setSending(true);
     setProblem(undefined);
+    let chat = refused.current;
+    refused.current = undefined;
     try {
-      chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id;
-      onAsked(await ask(chat.current, text, files.paths));
+      chat ??= (await workspaceCall("newConversation", { accountId: "auto" })).id;
+      onAsked(await ask(chat, text, files.paths));
       write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
+      refused.current = chat;
       setProblem(failure);
       void files.look();
     }
