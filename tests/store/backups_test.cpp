@@ -1,6 +1,9 @@
+#include <fcntl.h>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <thread>
 
+#include "base/files.h"
 #include "base/time.h"
 #include "failure_of.h"
 #include "store/health/automatic_backups.h"
@@ -169,6 +172,16 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     const std::string safety = fs::path{report["safetyBackup"].get<std::string>()}.filename();
     restore(safety, preview(safety)["token"]);
     EXPECT_EQ(find_ids(*test.lock(), Table::agents, {}), (std::vector<std::string>{"then", "now"}));
+}
+
+TEST_F(Backups, WaitForAProgramThatIsJustBeingStarted) {
+    health::make_due_backup(*test.workspace);
+    base::Descriptor inherited{::open((folder / newest()).c_str(), O_WRONLY | O_CLOEXEC)};
+    const std::jthread starting{[&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds{20});
+        inherited.reset();
+    }};
+    EXPECT_TRUE(preview(newest()).contains("token"));
 }
 
 TEST_F(Backups, AreRefusedWhenTheyCannotBeRestored) {

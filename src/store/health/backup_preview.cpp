@@ -4,10 +4,12 @@
 #include <fcntl.h>
 #include <future>
 #include <sys/stat.h>
+#include <thread>
 
 #include "base/failure.h"
 #include "base/parallel.h"
 #include "ciphers/ciphers.h"
+#include "platform/waiting.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
@@ -108,12 +110,16 @@ void check_all_records(Connection& db) {
     });
 }
 
+// A program that is just being started has what we had open then for a moment, too.
 Hold::Hold(const fs::path& copy)
     : file_(::open(copy.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)) {
     if (!file_) throw Failure{being_changed};
     ::fcntl(file_.get(), F_SETSIG, SIGURG);  // the usual signal would end the program
-    is_leased_ = ::fcntl(file_.get(), F_SETLEASE, F_RDLCK) == 0;
-    if (!is_leased_ && errno == EAGAIN) throw Failure{being_changed};
+    const platform::Deadline deadline{std::chrono::seconds{2}};
+    while (!(is_leased_ = ::fcntl(file_.get(), F_SETLEASE, F_RDLCK) == 0) && errno == EAGAIN) {
+        if (deadline.passed()) throw Failure{being_changed};
+        std::this_thread::sleep_for(std::chrono::milliseconds{5});
+    }
 }
 
 void Hold::check() const {
