@@ -19,6 +19,19 @@ constexpr std::size_t most_late_steps = 40;
 constexpr std::chrono::seconds between_saves{2};
 constexpr int share_of_saves = 50;  // so small a part of the time a long record keeps others waiting
 
+// The latest step of the call.
+Json* find_step(Json& task, std::string_view call) {
+    if (call.empty()) return nullptr;
+    for (const char* const member : {store::task::late_steps, "activity"}) {
+        const auto steps = task.find(member);
+        if (steps == task.end() || !steps->is_array()) continue;
+        const auto step = std::find_if(steps->rbegin(), steps->rend(),
+                                       [&](const Json& entry) { return base::is_text(entry, "call", call); });
+        if (step != steps->rend()) return &*step;
+    }
+    return nullptr;
+}
+
 }  // namespace
 
 Run::Run(store::Profile& profile, Json task, store::ActiveWork::Entry work)
@@ -62,12 +75,8 @@ void Run::add_activity(const std::vector<Json>& entries) {
 
 void Run::add_printed(const Printed& printed) {
     constexpr std::size_t most = 1500;
-    Json& kept = task_["activity"];
-    if (!kept.is_array() || printed.call.empty()) return;
-    const auto step = std::find_if(kept.rbegin(), kept.rend(), [&](const Json& entry) {
-        return base::is_text(entry, "call", printed.call);
-    });
-    if (step == kept.rend()) return;
+    Json* const step = find_step(task_, printed.call);
+    if (!step) return;
     const std::optional<std::string> of_program = programs::printed_in(printed.text);
     const std::string_view text = base::trim(of_program ? *of_program : printed.text);
     const bool is_shown = base::is_text(*step, "kind", "terminal") && !text.empty();

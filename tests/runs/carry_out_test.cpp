@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "providers/agent_events.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -218,11 +219,15 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     };
     run({{"id", "letter"}}, {after_a_letter, sends_no_other}, "completed");
     const Turn after_much_work = [&](providers::Run& run) {
-        run.add_activity(std::vector<Json>(350, {{"kind", "tool"}, {"text", "read"}}));
+        run.add_activity(std::vector<Json>(350, {{"kind", "tool"}, {"text", "read"}, {"call", "0"}}));
+        run.add_printed({"0", "No such file", true});
         return after_a_letter(run);
     };
     task = run({{"id", "long"}}, {after_much_work, sends_no_other}, "completed");
     EXPECT_EQ(task["activity"].size(), 300);
+    EXPECT_FALSE(task["activity"][299].contains("failed"));  // but the last one, which the person sees
+    const Json printed{{"call", "0"}, {"text", "No such file"}, {"failed", true}};
+    EXPECT_THAT(test.events(), Contains(Json{{"id", "long"}, {"printed", printed}}));
 
     task = run({{"id", "u"}}, {overloaded, overloaded, overloaded}, "failed");
     EXPECT_EQ(task["error"], "API Error (529): busy");
