@@ -19,6 +19,9 @@ test("events stand in the person's own time", () => {
   const own = (start: string, zone: string) => shown(inOwnTime(event(start, zone)));
   expect(own("2026-12-08 23:30 UTC", "UTC")).toBe(here("2026-12-08T23:30Z"));
   expect(own("2026-12-08 09:00 (Europe/Prague)", "Europe/Prague")).toBe(here("2026-12-08T08:00Z"));
+  expect(own("2026-12-08 09:00 (Pacific Standard Time)", "Pacific Standard Time")).toBe(here("2026-12-08T17:00Z"));
+  const prefixed = "/program.example/20210210_1/Europe/Prague";
+  expect(own(`2026-07-08 09:00 (${prefixed})`, prefixed)).toBe(here("2026-07-08T07:00Z"));
   // The clocks of New York are changed at seven in the morning of UTC.
   expect(own("2027-03-14 01:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T06:30Z"));
   expect(own("2027-03-14 03:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T07:30Z"));
@@ -30,7 +33,7 @@ test("whole days and times of unknown zones stay as they were written", () => {
   const holiday = { ...event("2026-12-30"), end: "2027-01-02" };
   expect(inOwnTime(holiday).until).toBe("2027-01-01");
   expect(inOwnTime({ ...holiday, end: "2026-12-31" }).until).toBeUndefined();
-  const zone = "Central Europe Standard Time";
+  const zone = "Customized Time Zone";
   expect(shown(inOwnTime(event(`2026-12-08 10:45 (${zone})`, zone)))).toBe("2026-12-08 10:45");
 });
 

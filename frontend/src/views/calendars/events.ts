@@ -1,4 +1,5 @@
 import { today } from "../../texts/days";
+import zonesOfExchange from "./zones.json";
 
 /** An event as its calendar has it. `start` names the day and, unless it lasts all day, the time there. */
 export interface Event {
@@ -60,8 +61,13 @@ function clockIn(zone: string, moment: number): number {
   return Date.UTC(parts.year!, parts.month! - 1, parts.day, parts.hour, parts.minute);
 }
 
-/** When it is as late as that in a zone. The names that Exchange gives to zones are unknown here. */
-function momentIn(zone: string, clock: number): Date | undefined {
+/** "Pacific Standard Time" and "/program.example/Europe/Prague" as browsers know them. */
+const usualName = (zone: string) =>
+  (zonesOfExchange as Record<string, string>)[zone] ?? zone.replace(/^\/.*\/(?=[^/]+\/[^/]+$)/, "");
+
+/** When it is as late as that in a zone; nothing when nobody knows the zone. */
+function momentIn(name: string, clock: number): Date | undefined {
+  const zone = usualName(name);
   try {
     const near = clock - (clockIn(zone, clock) - clock);
     return new Date(clock - (clockIn(zone, near) - near));
