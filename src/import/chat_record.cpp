@@ -8,6 +8,7 @@
 #include "accounts/profile.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/text.h"
 #include "store/chats/titles.h"
 
 namespace imports {
@@ -271,7 +272,7 @@ store::ImportedConversation read_chat_record(std::string_view provider, std::str
     // Logs of agents don't say when they began, and lists would put them last.
     if (chat.timestamp.is_null() && !chat.messages.empty()) chat.timestamp = chat.messages.back().timestamp;
     add_warnings(record, chat);
-    if (text_or(title, "").empty()) chat.shown_title = title_of(chat);
+    if (base::trim(text_or(title, "")).empty()) chat.shown_title = title_of(chat);
     chat.raw = std::move(record);
     return chat;
 }
