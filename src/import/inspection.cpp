@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
 #include <set>
 
 #include "base/failure.h"
@@ -33,7 +32,7 @@ constexpr std::string_view never_read[] = {"auth.json",     "users.json",       
 
 struct Contents {
     std::set<std::string> categories;
-    bool has_chats = false;
+    std::optional<std::size_t> chats;  // the first member that holds some
     bool has_activity = false;
     std::uint64_t chat_bytes = 0;
     Json sessions = Json::array();
@@ -53,14 +52,15 @@ void add_session(Contents& contents, const archives::Listed& member) {
             {{"name", member.name}, {"size", member.size}, {"eligible", member.size <= 2 * gibibyte}});
 }
 
-void add_member(Contents& contents, const archives::Listed& member) {
+void add_member(Contents& contents, const archives::Reading& archive, std::size_t at) {
+    const archives::Listed& member = archive.members[at];
     const std::string& name = member.name;
     if (name.ends_with('/') || name.ends_with('\\')) return;
     if (is_session_member(name)) return add_session(contents, member);
     const bool is_activity = is_gemini_activity(name);
     if (is_conversations_file(lower_last_part(name)) || is_activity) {
         contents.categories.insert("conversations");
-        contents.has_chats = true;
+        if (!contents.chats) contents.chats = at;
         contents.has_activity = contents.has_activity || is_activity;
         if (member.size > gibibyte || (contents.chat_bytes += member.size) > gibibyte)
             throw Failure{"Conversation data exceeds 1 GiB decompressed limit"};
@@ -80,23 +80,12 @@ void add_member(Contents& contents, const archives::Listed& member) {
     }
 }
 
-// Whose export it is, as far as names tell: only ChatGPT puts other files beside the chats.
-Json source_of(const Contents& contents, const std::string& file) {
-    if (contents.has_activity) return "gemini";
-    if (contents.has_chats)
-        return contents.categories.contains("other files / attachments") ? "openai" : "anthropic";
-    if (contents.session_count == 0) return nullptr;
-    const std::string first{last_part(base::text(contents.sessions[0], "name"))};
-    return first.starts_with("rollout-") || file.find("codex") != std::string::npos ? "codex" : "claude-code";
-}
-
-// A lone file tells by how it begins.
-Json source_of_text(const fs::path& path, const std::string& name, bool is_session) {
-    if (is_session) return name.starts_with("rollout-") ? "codex" : "claude-code";
-    std::string begin(16 * 1024, '\0');
-    std::ifstream file{path, std::ios::binary};
-    file.read(begin.data(), static_cast<std::streamsize>(begin.size()));
-    begin.resize(static_cast<std::size_t>(file.gcount()));
+// Whose conversations they are, as far as their beginning tells.
+Json source_of_text(Stream stream) {
+    constexpr std::size_t enough = 16 * 1024;
+    const std::string begin = base::or_say("Cannot inspect file", [&] {
+        return read_whole(bounded(std::move(stream), enough), enough).value_or("");
+    });
     constexpr std::pair<const char*, const char*> signs[] = {{"\"tavrelExportVersion\"", "tavrel"},
                                                              {"\"tavrel-conversations\"", "tavrel"},
                                                              {"\"mapping\"", "openai"},
@@ -108,24 +97,40 @@ Json source_of_text(const fs::path& path, const std::string& name, bool is_sessi
     return nullptr;
 }
 
+Json source_of_file(const fs::path& path, const std::string& name, bool is_session) {
+    if (is_session) return name.starts_with("rollout-") ? "codex" : "claude-code";
+    constexpr const char* not_read = "Cannot inspect file";
+    return source_of_text(file_stream(open_file(path, not_read, not_read).file));
+}
+
+Json source_of(const Contents& contents, const archives::Reading& archive, const std::string& file) {
+    if (contents.has_activity) return "gemini";
+    if (contents.chats) return source_of_text(open_member(archive, *contents.chats, gibibyte));
+    if (contents.session_count == 0) return nullptr;
+    const std::string first{last_part(base::text(contents.sessions[0], "name"))};
+    return first.starts_with("rollout-") || file.find("codex") != std::string::npos ? "codex" : "claude-code";
+}
+
 void describe_archive(const fs::path& path, Json& description) {
     const OpenFile opened = open_file(path, "Cannot open selected ZIP", "Cannot open selected ZIP");
     Contents contents;
-    for (const archives::Listed& member : open_archive(opened.file.get()).members)
-        add_member(contents, member);
+    const archives::Reading archive = open_archive(opened.file.get());
+    for (std::size_t i = 0; i < archive.members.size(); ++i)
+        add_member(contents, archive, i);
+    const bool has_chats = contents.chats.has_value();
     const bool has_sessions = !contents.sessions.empty();
-    if (contents.has_page && !contents.has_chats) throw Failure{gemini_as_page};
-    description.update({{"conversationData", contents.has_chats},
-                        {"supported", contents.has_chats || has_sessions},
-                        {"source", source_of(contents, base::ascii_lower(path.filename().native()))},
+    if (contents.has_page && !has_chats) throw Failure{gemini_as_page};
+    description.update({{"conversationData", has_chats},
+                        {"supported", has_chats || has_sessions},
+                        {"source", source_of(contents, archive, base::ascii_lower(path.filename().native()))},
                         {"sessions", std::move(contents.sessions)},
                         {"sessionTotal", contents.session_count},
                         {"categories", contents.categories},
                         {"archives", std::move(contents.archives)},
                         {"chatFiles", contents.has_activity ? contents.activity_files : contents.chat_files},
-                        {"notice", contents.has_chats ? chats_only
-                                   : has_sessions     ? sessions_only
-                                                      : nothing_found}});
+                        {"notice", has_chats      ? chats_only
+                                   : has_sessions ? sessions_only
+                                                  : nothing_found}});
 }
 
 std::uint64_t size_limit(const std::string& extension) {
@@ -159,7 +164,7 @@ Json describe(const fs::path& path) {
         throw Failure{"This file lists the parts of a Claude export. Open its links, then choose the files"};
     description.update({{"conversationData", true},
                         {"supported", true},
-                        {"source", source_of_text(path, lower, is_session)},
+                        {"source", source_of_file(path, lower, is_session)},
                         {"sessions", Json::array()},
                         {"sessionTotal", 0},
                         {"categories", {"conversation data (schema checked during analysis)"}},

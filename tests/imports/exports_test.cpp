@@ -1,5 +1,9 @@
+#include <fcntl.h>
+
+#include "archives/archives.h"
 #include "import/chat_files.h"
 #include "import/export_parts.h"
+#include "import/inspection.h"
 #include "imports/someone.h"
 #include "small_disk.h"
 #include "store/deletion.h"
@@ -224,6 +228,23 @@ TEST_F(Exports, OfGeminiBringTheirPicturesToo) {
     EXPECT_EQ(imports::import_chat_files(ann.profile, files / "gemini-takeout.zip")["stored"], 1);
     const Json asked = ann.chats().at("2026-11-01 What is in this picture?")["messages"][0];
     EXPECT_EQ(asked["metadata"]["attachments"][0]["name"], "rose.png");
+}
+
+TEST_F(Exports, TellWhoseConversationsTheyHold) {
+    const auto source_of = [](const std::filesystem::path& file) {
+        return imports::inspect_files({file.string()})[0]["source"];
+    };
+    EXPECT_EQ(source_of(files / "chatgpt-2026.zip"), "openai");
+    EXPECT_EQ(source_of(files / "claude-2025.zip"), "anthropic");
+    EXPECT_EQ(source_of(files / "gemini-takeout.zip"), "gemini");
+
+    // Packed anew, without all that ChatGPT puts beside the chats.
+    const std::filesystem::path chats = ann.file("conversations.json", R"([{"title":"Tea","mapping":{}}])");
+    const std::filesystem::path packed = ann.file("packed.zip", "");
+    const base::Descriptor from{::open(chats.c_str(), O_RDONLY)};
+    const base::Descriptor to{::open(packed.c_str(), O_RDWR)};
+    archives::module().pack(from.get(), "conversations.json", 1, to.get(), {});
+    EXPECT_EQ(source_of(packed), "openai");
 }
 
 // What is wrong with a file, and what the person reads.
