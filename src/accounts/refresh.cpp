@@ -193,6 +193,14 @@ Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std:
     return refresh_held(workspace, accounts, id, force, stop);
 }
 
+void ask_in_next_round(store::Connection& db, std::string_view id) {
+    const store::Record known = load_record(db, Table::settings, observation_id({{"id", id}}));
+    if (!known) return;
+    Json observation = *known;
+    observation.erase("lastAttemptAt");
+    save_record(db, Table::settings, observation);
+}
+
 void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
     const std::vector<std::string> ids = find_ids(*workspace.lock(), Table::accounts, {});
     for (const std::string& id : ids) {

@@ -14,4 +14,7 @@ Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std:
 // or signed in waits for the next round.
 void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
 
+// For a run that has met a limit: the next round asks the account for its figures.
+void ask_in_next_round(store::Connection& db, std::string_view id);
+
 }  // namespace accounts

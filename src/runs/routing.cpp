@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <optional>
 
+#include "accounts/limits.h"
 #include "accounts/methods.h"
 #include "accounts/models.h"
 #include "base/failure.h"
@@ -111,7 +112,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
 
     const Record routing = store::load_if_readable(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
-    std::optional<Route> incomplete;
+    std::optional<Route> used_up, incomplete;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
         const auto account = std::ranges::find_if(
             accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
@@ -124,9 +125,13 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         if (!model_fits_method(method.name, chosen)) continue;
         if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
         const Route route{*account, chosen, candidate.reason};
-        if ((method.model != "needed" || !chosen.empty()) && (method.files || !has_files)) return route;
-        if (!incomplete) incomplete = route;
+        const bool is_complete =
+            (method.model != "needed" || !chosen.empty()) && (method.files || !has_files);
+        const bool is_used_up = is_complete && accounts::read_limits(db, **account).are_reached;
+        if (is_complete && !is_used_up) return route;
+        if (auto& kept = is_used_up ? used_up : incomplete; !kept) kept = route;
     }
+    if (used_up) return *used_up;
     if (incomplete) return *incomplete;  // whoever asks is told what it lacks
     throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
 }

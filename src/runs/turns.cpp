@@ -4,6 +4,7 @@
 #include <fmt/core.h>
 
 #include "accounts/check.h"
+#include "accounts/refresh.h"
 #include "base/background.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -140,11 +141,15 @@ void go_on_with_sonnet(Run& run) {
     begin_attempt(run, next);
 }
 
-void note_expired_sign_in(const Run& run) {
+// The person sees it at the account, too.
+void note_at_account(const Run& run, const WhyFailed& why) {
+    const std::string_view account = base::text(run.task(), "accountId");
     try {
-        accounts::note_expired_sign_in(*run.profile().workspace.lock(), base::text(run.task(), "accountId"));
+        const auto db = run.profile().workspace.lock();
+        if (why.is_signed_out) accounts::note_expired_sign_in(*db, account);
+        if (why.is_limit) accounts::ask_in_next_round(*db, account);
     } catch (const Failure&) {
-        // The run's own failure says it too.
+        // The run's own failure says it.
     }
 }
 
@@ -208,7 +213,7 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
     for (int waits = 0; !outcome.turn;) {
         bring_back(run, said);
         const WhyFailed why = outcome.why;
-        if (why.is_signed_out) note_expired_sign_in(run);
+        note_at_account(run, why);
         run.task().erase("handoff");  // of an account that has gone on since
         if (run.is_stopped() || !may_pass(why)) break;
 

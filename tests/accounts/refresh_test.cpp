@@ -154,6 +154,9 @@ TEST_F(Refresh, ComesByItselfOnceAnHour) {
     clock.advance(1);
     keep_up();
     EXPECT_EQ(asked, 2);
+    ask_in_next_round(*test.lock(), "one");  // a run has met a limit
+    keep_up();
+    EXPECT_EQ(asked, 3);
     for (const char* id : {"one", "two"})
         delete_record(*test.lock(), Table::accounts, id);
 

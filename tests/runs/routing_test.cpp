@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/failure.h"
+#include "base/time.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
 
@@ -64,6 +65,27 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("review"), "codex gpt-5");
     EXPECT_EQ(route("writing"), "claude opus");
     EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
+}
+
+TEST_F(Routing, PassesByWhatIsUsedUpWhileAnotherCanAnswer) {
+    add("claude", "claude-code", Json::array());
+    add("codex", "codex", {"gpt-5"});
+    const auto told = [&](const char* kind, const char* account, const char* method, Json more) {
+        more.update({{"id", std::string{kind} + ":" + account}, {"configuration", {{"method", method}}}});
+        save_record(db, Table::settings, more);
+    };
+    const std::int64_t now = base::now_seconds();
+    const Json full{{"primary", {{"usedPercent", 100}, {"resetsAt", now + 600}}}};
+    told("account-limit", "claude", "claude-code",
+         {{"status", "rejected"}, {"resetsAt", now + 600}, {"at", now}});
+    EXPECT_EQ(route("planning"), "codex gpt-5");
+    told("account-observation", "codex", "codex", {{"limits", {full}}, {"limitsObservedAt", now}});
+    EXPECT_EQ(route("planning"), "claude ") << "it says itself until when";
+    told("account-observation", "codex", "codex", {{"limits", {full, Json::object()}}});
+    EXPECT_EQ(route("planning"), "codex gpt-5") << "only one of its models is used up";
+    told("account-limit", "claude", "claude-code",
+         {{"status", "rejected"}, {"resetsAt", now}, {"at", now - 9}});
+    EXPECT_EQ(route("planning"), "claude ") << "its time has passed";
 }
 
 TEST_F(Routing, TakesTheAccountThatTheUserNamed) {

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <fmt/format.h>
 
-#include "accounts/record.h"
+#include "accounts/limits.h"
 #include "accounts/run_pictures.h"
 #include "automation/due.h"
 #include "base/text.h"
@@ -31,22 +31,6 @@ Json first_picture(const Json& post) {
     const std::vector<std::string> media = base::texts(post, "media");
     const auto picture = std::ranges::find_if(media, accounts::is_image_file_name);
     return picture == media.end() ? Json() : Json(image_link(*picture));
-}
-
-// What a run told last counts as much as what a check found: the newer one holds.
-Json limits_of(Connection& db, const Json& account) {
-    const auto load = [&](const std::string& id) {
-        const Record row = store::load_if_readable(db, Table::settings, id);
-        const bool is_of_today = row && accounts::configuration_of(base::member(*row, "configuration")) ==
-                                            accounts::configuration_of(account);
-        return is_of_today ? *row : Json();
-    };
-    const Json observed = load(accounts::observation_id(account));
-    const Json told = load(accounts::limit_id(account));
-    const bool is_told_later = !base::array(told, "limits").empty() &&
-                               base::integer(told, "at") > base::integer(observed, "limitsObservedAt");
-    return {{"limits", base::array(is_told_later ? told : observed, "limits")},
-            {"plan", base::member(observed, "plan")}};
 }
 
 template <class Shown>
@@ -98,8 +82,9 @@ Json limits_of_accounts(Connection& db) {
     Json list = Json::array();
     for (const Record& account : store::load_records(db, Table::accounts)) {
         if (!base::is_text(*account, "status", "connected")) continue;
-        Json entry = limits_of(db, *account);
-        if (entry["limits"].empty()) continue;
+        const accounts::Limits limits = accounts::read_limits(db, *account);
+        if (limits.windows.empty()) continue;
+        Json entry{{"limits", limits.windows}, {"plan", limits.plan}};
         entry.update(copied(*account, {"id", "method"}));
         entry["name"] = base::member(*account, "alias");
         list.push_back(std::move(entry));

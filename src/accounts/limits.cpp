@@ -1,0 +1,48 @@
+#include "accounts/limits.h"
+
+#include <algorithm>
+
+#include "accounts/record.h"
+#include "base/time.h"
+#include "store/records.h"
+
+namespace accounts {
+
+namespace {
+
+// What was told before the account was set up otherwise says nothing any more.
+Json load_current(store::Connection& db, const std::string& id, const Json& account) {
+    const store::Record row = store::load_if_readable(db, store::Table::settings, id);
+    const bool is_current =
+        row && configuration_of(base::member(*row, "configuration")) == configuration_of(account);
+    return is_current ? *row : Json();
+}
+
+bool is_ahead(const Json& told) {
+    return base::number(told, "resetsAt") > static_cast<double>(base::now_seconds());
+}
+
+bool is_full(const Json& limit) {
+    return std::ranges::any_of(std::initializer_list<const char*>{"primary", "secondary"},
+                               [&](const char* const name) {
+                                   const Json& window = base::member(limit, name);
+                                   return base::number(window, "usedPercent") >= 100 && is_ahead(window);
+                               });
+}
+
+}  // namespace
+
+Limits read_limits(store::Connection& db, const Json& account) {
+    const Json observed = load_current(db, observation_id(account), account);
+    const Json told = load_current(db, limit_id(account), account);
+    const bool is_told_later = base::integer(told, "at") > base::integer(observed, "limitsObservedAt");
+    const bool has_windows = !base::array(told, "limits").empty();
+    Limits limits{.windows = base::array(is_told_later && has_windows ? told : observed, "limits"),
+                  .plan = base::member(observed, "plan")};
+    // Some have further ones for single models.
+    limits.are_reached = (is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told)) ||
+                         (!limits.windows.empty() && std::ranges::all_of(limits.windows, is_full));
+    return limits;
+}
+
+}  // namespace accounts

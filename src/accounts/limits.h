@@ -1,0 +1,15 @@
+#pragma once
+
+#include "store/connection.h"
+
+namespace accounts {
+
+// What is left of an account, as a run or a check told it last.
+struct Limits {
+    Json windows = Json::array();  // in the form of an observation
+    Json plan;
+    bool are_reached = false;  // so it takes no work for now
+};
+Limits read_limits(store::Connection& db, const Json& account);
+
+}  // namespace accounts
