@@ -91,8 +91,11 @@ bool names(const Json& record, const char* list, std::string_view id) {
     return std::ranges::any_of(base::array(record, list), [&](const Json& entry) { return entry == id; });
 }
 
-// Posts name a copy by its file, whose name no other has.
-bool is_in_post(const Json& post, const fs::path& file) {
+// Posts name a copy by its file, whose name no other has. One that went out does without it: its text and its
+// address stay. One that was refused goes nowhere.
+bool needs(const Json& post, const fs::path& file) {
+    const std::string_view status = base::text(post, "status");
+    if (status == "sent" || status == "rejected") return false;
     return std::ranges::any_of(base::texts(post, "media"), [&](const std::string& media) {
         return fs::path{media}.filename() == file.filename();
     });
@@ -103,7 +106,7 @@ bool is_used(Connection& db, std::string_view id, const fs::path& file) {
     const auto jobs = working_media_jobs(db);
     const auto tasks =
         find_records(db, Table::tasks, {.statuses = {"queued", "running", "waiting-approval"}});
-    return std::ranges::any_of(posts, [&](const Record& post) { return is_in_post(*post, file); }) ||
+    return std::ranges::any_of(posts, [&](const Record& post) { return needs(*post, file); }) ||
            std::ranges::any_of(jobs, [&](const Record& job) { return names(*job, "sources", id); }) ||
            std::ranges::any_of(tasks, [&](const Record& task) { return names(*task, "mediaAssets", id); });
 }

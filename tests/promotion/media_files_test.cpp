@@ -136,6 +136,11 @@ TEST(MediaLibrary, KeepsACopyThatIsInUse) {
         delete_record(*bakery.lock(), table, base::text(user, "id"));
     }
     bakery.save(Table::tasks, {{"id", "t"}, {"status", "completed"}, {"mediaAssets", {id}}});
+    for (const char* const status : {"sent", "rejected"}) {
+        bakery.save(
+            Table::attachments,
+            {{"id", std::string{"post-"} + status}, {"kind", "post"}, {"status", status}, {"media", {file}}});
+    }
     const fs::path small = bakery.folder.path / "promotion-media" / "small" / (id + ".jpg");
     base::make_private_folder(small.parent_path());
     base::write_file(small, "what the page shows of it");
