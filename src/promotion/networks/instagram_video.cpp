@@ -13,7 +13,8 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// All that has to be done with one video within its time, which stands still while the video goes up.
+// All that has to be done with one video within its time, which stands still while the video goes up and
+// while Instagram works on it.
 class VideoPost {
   public:
     VideoPost(const Posting& posting, const char* kind) : posting_(posting), kind_(kind) {}
@@ -67,9 +68,14 @@ class VideoPost {
     }
 
     void process(const std::string& container) {
-        const std::string status = wait_for_container(
-            [&] { return ask(read('/' + container, "status_code"), "Instagram video status unavailable"); },
-            posting_.stop);
+        auto answered = steady_clock::now();
+        const auto look = [&] {
+            end_ += steady_clock::now() - answered;
+            Json reply = ask(read('/' + container, "status_code"), "Instagram video status unavailable");
+            answered = steady_clock::now();
+            return reply;
+        };
+        const std::string status = wait_for_container(look, posting_.stop);
         if (status == "FINISHED") return;
         if (status == "IN_PROGRESS")
             throw Failure{"Instagram is still processing the video; no publish request was sent"};
@@ -161,12 +167,13 @@ class VideoPost {
 }  // namespace
 
 std::string wait_for_container(const std::function<Json()>& ask, const std::stop_token& stop) {
-    constexpr int most = 45;
+    constexpr int often = 45;
+    constexpr int most = often + 30;
     for (int asked = 1;; ++asked) {
         const Json reply = ask();
         const std::string_view status = base::text(reply, "status_code");
         if (status != "IN_PROGRESS" || asked == most) return std::string{status};
-        base::wait(std::chrono::seconds{2}, stop);
+        base::wait(std::chrono::seconds{asked < often ? 2 : 30}, stop);
     }
 }
 
