@@ -104,9 +104,33 @@ bool names_kind(std::string_view title) {
     return has(title, {"typ", "label"});
 }
 
+// In German, Spanish, French, Italian, Dutch, Polish and Portuguese. Only the accents of Czech are gone.
+Target own_target_of(std::string_view title) {
+    if (names_kind(title) || title.starts_with("tipo ")) return nullptr;
+    if (has(title, {"correo", "courriel", "messagerie", "posta elettronica", "correio"})) return &Row::email;
+    if (has(title, {"movil", "movel", "mobiel", "telefoon", "cellulare"}) ||
+        is(title, {"tel", "handy", "portable", "gsm", "celular"}))
+        return &Row::phone;
+    if (is(title, {"vorname", "prenom", "nombre", "nome", "voornaam", "imię"})) return &Row::given_name;
+    if (is(title,
+           {"nachname", "nom", "apellidos", "cognome", "achternaam", "nazwisko", "sobrenome", "apelido"}))
+        return &Row::family_name;
+    if (is(title, {"unternehmen", "empresa", "compañia", "organizacion", "societe", "entreprise", "azienda",
+                   "società", "bedrijf", "organização"}))
+        return &Row::company;
+    if (is(title,
+           {"position", "puesto", "cargo", "fonction", "posizione", "functie", "stanowisko", "função"}))
+        return &Row::role;
+    if (is(title, {"notizen", "notas", "notities", "notatki"})) return &Row::note;
+    if (is(title, {"etiquetas", "etiquettes"})) return &Row::labels;
+    return nullptr;
+}
+
 // By the title as it is compared: in lower case, without accents. The first line that fits decides.
 Target target_of(std::string_view title) {
-    if (names_kind_of_another(title) || has(title, {"phonetic", "assistant", "asistent"})) return nullptr;
+    if (names_kind_of_another(title) ||
+        has(title, {"phonetic", "assistant", "asistent", "assistent", "ayudante", "asystent"}))
+        return nullptr;
     if (has(title, {"mail", "phone", "telefon", "tel."}) && names_kind(title)) return nullptr;
     if (is(title,
            {"name", "jmeno", "kontakt", "full name", "cele jmeno", "display name", "jmeno a prijmeni"}))
@@ -125,15 +149,8 @@ Target target_of(std::string_view title) {
     if (has(title, {"how to write", "oslov", "jak psat"})) return &Row::address_as;
     if (has(title, {"note", "poznam"})) return &Row::note;
 
-    // Outlook titles its columns in the person's language.
-    if (is(title, {"vorname", "prenom", "prénom", "nombre", "nome", "voornaam", "imię"}))
-        return &Row::given_name;
-    if (is(title,
-           {"nachname", "nom", "apellidos", "cognome", "achternaam", "nazwisko", "sobrenome", "apelido"}))
-        return &Row::family_name;
-    if (title == "position") return &Row::role;
-    if (title == "notizen") return &Row::note;
-    return nullptr;
+    // Outlook titles its columns in the person's language, and people their tables.
+    return own_target_of(title);
 }
 
 std::vector<Target> targets_of(const std::vector<std::string>& titles) {

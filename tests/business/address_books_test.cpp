@@ -116,6 +116,29 @@ END:VCARD
     }
 }
 
+TEST(AddressBooks, ComeInAsTheyAreSavedInThePersonsLanguage) {
+    const TestFolder folder;
+    const std::tuple<const char*, std::string, const char*> books[] = {
+        {"fr",
+         "Pr\xE9nom;Nom;Soci\xE9t\xE9;T\xE9l\xE9phone de l'assistant(e);T\xE9l\xE9phone (bureau);"
+         "Adresse de messagerie;Type de messagerie;Notes\r\n"
+         "H\xE9l\xE8ne;Lef\xE8vre;Cr\xEAperie;+33 9;+33 1;helene@creperie.example;SMTP;\xC0 midi\r\n",
+         "Hélène Lefèvre / Crêperie /  / helene@creperie.example / +33 1 /  /  / À midi"},
+        {"es",
+         "Nombre,Apellidos,Organizaci\xF3n,Puesto,Tel\xE9"
+         "fono del ayudante,M\xF3vil,"
+         "Tipo de correo electr\xF3nico,Direcci\xF3n de correo electr\xF3nico,Notas\r\n"
+         "Bego\xF1"
+         "a,Mu\xF1oz,Caf\xE9 Sol,Due\xF1"
+         "a,+34 9,+34 600,SMTP,begona@sol.example,Tutear\r\n",
+         "Begoña Muñoz / Café Sol / Dueña / begona@sol.example / +34 600 /  /  / Tutear"},
+    };
+    for (const auto& [language, text, contact] : books) {
+        base::write_file(folder.path / "book", text);
+        EXPECT_EQ(in_words(read_contact_file(folder.path / "book", language)), contact);
+    }
+}
+
 TEST(AddressBooks, AreReadWithWhateverTheyLack) {
     const Case tables[] = {
         {"no titles", "Ann,ann@example.com,123,Bakery,more\nBen\n",

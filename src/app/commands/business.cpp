@@ -4,6 +4,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "business/contact_files.h"
+#include "store/settings.h"
 
 namespace app {
 
@@ -14,7 +15,8 @@ Json import_contacts(Services& services, const Json&) {
                                                          .filter_name = "Contacts (CSV, vCard)",
                                                          .extensions = {"csv", "vcf", "vcard", "txt"}});
     if (chosen.empty()) return nullptr;
-    const std::vector<business::Contact> found = business::read_contact_file(chosen.front());
+    const std::string language = store::interface_language(*services.workspace->lock());
+    const std::vector<business::Contact> found = business::read_contact_file(chosen.front(), language);
     const auto db = services.workspace->lock();
     Json contacts = business::load_contact_list(*db);
     const business::Merged merged = business::merge_imported_contacts(contacts, found);
