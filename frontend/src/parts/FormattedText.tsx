@@ -216,42 +216,52 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
   }
 }
 
+interface Drawn {
+  growing: boolean;
+  /** What links are called that are explained elsewhere in the text: with other names they lead elsewhere. */
+  names: string;
+}
+
 const DrawnBlock = memo(
-  ({ token, growing }: { token: Token; growing: boolean }) => drawBlock(token, growing),
-  (before, after) => before.token.raw === after.token.raw && before.growing === after.growing,
+  ({ token, growing }: Drawn & { token: Token }) => drawBlock(token, growing),
+  (before, after) =>
+    before.token.raw === after.token.raw && before.growing === after.growing && before.names === after.names,
 );
 
 const stretchLength = 24;
 
-interface StretchProps {
-  blocks: Block[];
-  growing: boolean;
-}
-
 /** Some blocks in a row. A long answer is made of these, so that new words concern only the last one. */
 const Stretch = memo(
-  ({ blocks, growing }: StretchProps) => (
+  ({ blocks, growing, names }: Drawn & { blocks: Block[] }) => (
     <div className={css.stretch}>
       {blocks.map(({ token, start }, index) => (
-        <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />
+        <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} names={names} />
       ))}
     </div>
   ),
   // Blocks are only ever replaced at the end.
   (before, after) =>
     before.growing === after.growing &&
+    before.names === after.names &&
     before.blocks.length === after.blocks.length &&
     before.blocks.at(-1) === after.blocks.at(-1),
 );
 
 export default function FormattedText({ text, growing = false, typed }: MarkdownProps) {
-  const read = useRef<ReadText>(undefined);
-  if (read.current?.text !== text) read.current = readBlocks(text, growing ? read.current : undefined, typed);
-  const { blocks } = read.current;
+  const read = useRef<ReadText & { growing: boolean }>(undefined);
+  const known = read.current;
+  // Where named links lead may stand at the end of the text, so they are read once more when that has come.
+  const isWhole = known?.growing && !growing && Object.keys(known.links).length > 0;
+  if (known?.text !== text || isWhole)
+    read.current = { ...readBlocks(text, growing ? known : undefined, typed), growing };
+  const { blocks, links } = read.current!;
+  const names = growing ? "" : Object.keys(links).join();
   const stretches = [];
   for (let from = 0; from < blocks.length; from += stretchLength) {
     const last = from + stretchLength >= blocks.length;
-    stretches.push(<Stretch key={from} blocks={blocks.slice(from, from + stretchLength)} growing={growing && last} />);
+    stretches.push(
+      <Stretch key={from} blocks={blocks.slice(from, from + stretchLength)} growing={growing && last} names={names} />,
+    );
   }
   return stretches;
 }
