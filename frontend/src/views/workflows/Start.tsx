@@ -6,6 +6,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextArea } from "../../parts/Field";
 import { FileChip } from "../../parts/FileChip";
 import { Problem } from "../../parts/Page";
+import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
 import { type Workflow, act } from "./workflows";
 import css from "./workflows.module.css";
@@ -20,20 +21,15 @@ interface Props {
 export function Start({ workflow, onClose, onStarted }: Props) {
   const [text, write] = useState("");
   const [files, setFiles] = useState<string[]>([]);
-  const [problem, setProblem] = useState<unknown>();
+  const { busy, problem, attempt } = useAttempt();
   const attach = async () => {
     const paths = await call("choose_files", { purpose: "attachment" });
     setFiles((all) => [...new Set([...all, ...paths])]);
   };
   const start = async () => {
-    setProblem(undefined);
-    try {
-      await act("start", { id: workflow.id, input: { text, files } });
-      onClose();
-      onStarted();
-    } catch (failure) {
-      setProblem(failure);
-    }
+    await act("start", { id: workflow.id, input: { text, files } });
+    onClose();
+    onStarted();
   };
   return (
     <Dialog
@@ -52,11 +48,11 @@ export function Start({ workflow, onClose, onStarted }: Props) {
               )
       }
       onClose={onClose}
-      onSubmit={start}
+      onSubmit={() => attempt(start)}
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="main" type="submit" onPress={start}>
+          <Button tone="main" type="submit" busy={busy}>
             {t("Start", "Spustit")}
           </Button>
         </>
