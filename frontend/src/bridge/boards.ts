@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { call } from "./call";
 import { listen } from "./events";
-import { createStore, useStore } from "./store";
+import { createStore, loaderOf, useStore } from "./store";
 import { type Answer, useAnswer } from "./useAnswer";
 
 export type Kind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
@@ -137,16 +137,10 @@ function useAnswerOfBoards<Value>(ask: () => Promise<Value>, on: readonly unknow
 
 const all = createStore<{ value?: Summary[]; problem?: unknown }>({});
 let watchers = 0;
-let turn = 0;
 
-async function loadBoards(): Promise<void> {
-  const mine = ++turn;
-  const answer = await act("list", {}).then(
-    ({ boards }) => ({ value: boards.sort((left, right) => right.updatedAt - left.updatedAt) }),
-    (problem: unknown) => ({ value: all.get().value, problem }),
-  );
-  if (mine === turn) all.set(answer);
-}
+const loadBoards = loaderOf(all, async () => ({
+  value: (await act("list", {})).boards.sort((left, right) => right.updatedAt - left.updatedAt),
+}));
 
 let isFollowed = false;
 function follow() {

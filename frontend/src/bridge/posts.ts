@@ -4,7 +4,7 @@ import { type Channel, isSentByHand, useChannels } from "./channels";
 import { complete } from "./complete";
 import { listen } from "./events";
 import { addressOfShown } from "./shownFiles";
-import { createStore, useStore } from "./store";
+import { createStore, loaderOf, useStore } from "./store";
 import { useWorkspace } from "./workspace";
 
 /** What an agent has written for a channel. */
@@ -55,13 +55,7 @@ export const mostPosts = 300;
 const act = <Answer>(action: string, payload: object = {}) =>
   call("publish_action", { action, payload }) as Promise<Answer>;
 
-export async function loadPosts(): Promise<void> {
-  try {
-    state.set({ posts: complete("posts", await act<Post[]>("posts")) });
-  } catch (problem) {
-    state.set(({ posts }) => ({ posts, problem }));
-  }
-}
+export const loadPosts = loaderOf(state, async () => ({ posts: complete("posts", await act<Post[]>("posts")) }));
 
 /** All that the page has of them. */
 export const knownPosts = (): readonly Post[] => state.get().posts ?? [];

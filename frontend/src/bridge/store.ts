@@ -25,6 +25,19 @@ export function createStore<Value>(initial: Value): Store<Value> {
   };
 }
 
+/**
+ * Fills a store with what the back end says. What was there stays when that fails, and of several answers that are on
+ * their way only the last one counts, whichever comes first.
+ */
+export function loaderOf<State extends { problem?: unknown }>(store: Store<State>, ask: () => Promise<State>) {
+  let turn = 0;
+  return async (): Promise<void> => {
+    const mine = ++turn;
+    const next = await ask().catch((problem: unknown) => ({ ...store.get(), problem }));
+    if (mine === turn) store.set(next);
+  };
+}
+
 export function sameMembers(left: unknown, right: unknown): boolean {
   if (Object.is(left, right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;

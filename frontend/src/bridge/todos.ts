@@ -1,8 +1,9 @@
 import { useEffect } from "react";
+import { useMinute } from "../texts";
 import { today } from "../texts/days";
 import { call } from "./call";
 import { listen } from "./events";
-import { createStore, useStore } from "./store";
+import { createStore, loaderOf, useStore } from "./store";
 
 /** A task on the list that the person and the agents share. */
 export interface Todo {
@@ -33,13 +34,7 @@ const state = createStore<State>({});
 
 const act = (action: string, payload: object = {}) => call("todo_action", { action, payload });
 
-export async function loadTodos(): Promise<void> {
-  try {
-    state.set({ todos: (await act("list")) as Todo[] });
-  } catch (problem) {
-    state.set(({ todos }) => ({ todos, problem }));
-  }
-}
+export const loadTodos = loaderOf(state, async () => ({ todos: (await act("list")) as Todo[] }));
 
 /** Adds a task, or changes the one with that id. */
 export async function saveTodo(change: TodoChange): Promise<Todo> {
@@ -78,10 +73,12 @@ export function useTodos<Part>(select: (state: State) => Part): Part {
   return useStore(state, select);
 }
 
-/** What the person wanted to do until today. */
-export const useDueTodos = () =>
-  useTodos(
+/** How much the person wanted to do until today. */
+export function useDueTodos(): number {
+  useMinute(); // there is more of it on the next day
+  return useTodos(
     ({ todos }) =>
       todos?.filter(({ owner, status, due }) => owner === "user" && status !== "done" && due && due <= today())
         .length ?? 0,
   );
+}

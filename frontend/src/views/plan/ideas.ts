@@ -1,6 +1,6 @@
 import { call } from "../../bridge/call";
 import { changeKept } from "../../bridge/interfaceState";
-import { createStore } from "../../bridge/store";
+import { createStore, loaderOf } from "../../bridge/store";
 import { refreshWorkspace, saveRecord } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 
@@ -20,16 +20,9 @@ export const ideasState = createStore<State>({});
 const act = (action: string, payload: object = {}) =>
   call("ideas_action", { action, payload: { ...payload, confirmed: true } });
 
-const show = (list: unknown) => ideasState.set({ ideas: (list as { tasks: Idea[] }).tasks });
+const ideasIn = (list: unknown): State => ({ ideas: (list as { tasks: Idea[] }).tasks });
 
-/** What was there stays in view when the list can't be read now. */
-export async function loadIdeas(): Promise<void> {
-  try {
-    show(await act("list"));
-  } catch (problem) {
-    ideasState.set(({ ideas }) => ({ ideas, problem }));
-  }
-}
+export const loadIdeas = loaderOf(ideasState, async () => ideasIn(await act("list")));
 
 const change =
   <Given extends object>(action: string) =>
@@ -61,7 +54,7 @@ export async function shareIdeas(url: string, token: string): Promise<void> {
 }
 
 export async function keepIdeasHere(): Promise<void> {
-  show(await act("disconnect"));
+  ideasState.set(ideasIn(await act("disconnect")));
   await refreshWorkspace();
 }
 
