@@ -54,9 +54,12 @@ export function useUnsaved<Value extends object>(place: string, record: Value, a
     draft: { ...record, ...changes } as Value,
     changes,
     change: (more: Partial<Value>) => {
-      const all = Object.entries({ ...unsaved.get(place), ...more }) as [keyof Value, unknown][];
+      // What was written and taken back is no change: others may write there meanwhile.
+      const all = (Object.entries({ ...unsaved.get(place), ...more }) as [keyof Value, unknown][]).filter(
+        ([name, value]) => value !== record[name],
+      );
       unsaved.set(place, Object.fromEntries(all));
-      // What was written and taken back is no change, nor is an empty field that was missing.
+      // Nor is an empty field that was missing.
       if (asks && all.some(([name, value]) => (value || undefined) !== (record[name] || undefined)))
         changedAt.set(place, typeof asks === "string" ? asks : location.hash);
       else changedAt.delete(place);

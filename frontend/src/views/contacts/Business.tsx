@@ -18,7 +18,7 @@ export default function Business() {
   const stored = useWorkspace(({ settings }) => storedProfile(settings)) as Profile | undefined;
   const { draft, changes, change, forget } = useUnsaved<Profile>("contacts/business", stored ?? {}, true);
   const [problem, setProblem] = useState<unknown>();
-  const [added, setAdded] = useState<string>();
+  const [added, setAdded] = useState<string[]>([]);
   const isChanged = Object.entries(changes).some(([id, text]) => text !== textOf(stored?.[id]));
 
   const save = async () => {
@@ -40,12 +40,12 @@ export default function Business() {
         ? t("Agents read the first {0} characters.", "Agenti čtou prvních {0} znaků.", formatNumber(mostOfOne))
         : hint?.(),
       value: text,
-      autoFocus: id === added,
+      autoFocus: id === added.at(-1),
       onChange: (text: string) => change({ [id]: text }),
     };
     return long ? <TextArea key={id} rows={2} {...shared} /> : <TextField key={id} {...shared} />;
   };
-  const isShown = ({ id }: Question) => textOf(draft[id]).trim() !== "" || id in changes;
+  const isShown = ({ id }: Question) => textOf(draft[id]).trim() !== "" || id in changes || added.includes(id);
   const missing = Object.values(further).flatMap((questions) => questions.filter((one) => !isShown(one)));
   const length = Object.values(draft).reduce((sum, text) => sum + Math.min(textOf(text).trim().length, mostOfOne), 0);
 
@@ -125,7 +125,7 @@ export default function Business() {
                 placement="top-start"
                 items={missing.map(({ id, name }) => ({
                   label: name(),
-                  onChoose: () => (setAdded(id), change({ [id]: "" })),
+                  onChoose: () => setAdded([...added, id]),
                 }))}
               >
                 <Button icon={Plus}>{t("Add something else", "Přidat něco dalšího")}</Button>

@@ -88,8 +88,15 @@ function Versions({ plan, name, onRestore }: VersionsProps) {
   );
 }
 
+interface Written extends Pick<Plan, "agentId" | "title" | "text"> {
+  id?: string;
+  updatedBy?: string;
+  /** What the person began to rewrite. */
+  textBefore?: string;
+}
+
 interface FormProps {
-  plan: Pick<Plan, "agentId" | "title" | "text"> & { id?: string; updatedBy?: string };
+  plan: Written;
   onSaved: (plan: Plan) => Promise<void>;
   onCancel: () => void;
 }
@@ -99,7 +106,7 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
   // It may stand in a chat's dialog, which is closed by the time that the person is led back to it.
   const page = address("plan", "plans", plan.agentId);
   const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, page);
-  const [textBefore] = useState(plan.text);
+  const { textBefore = plan.text } = changes;
   const [problem, setProblem] = useState<unknown>();
   const save = async () => {
     try {
@@ -126,7 +133,7 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
         hint={t("Markdown: # headings, - lists, - [ ] steps", "Markdown: # nadpisy, - seznamy, - [ ] kroky")}
         maxLength={40_000}
         value={draft.text}
-        onChange={(text) => change({ text })}
+        onChange={(text) => change({ text, textBefore: text === plan.text ? undefined : textBefore })}
       />
       {plan.updatedBy === "agent" && plan.text !== textBefore && draft.text !== plan.text && (
         <p role="status">
