@@ -10,6 +10,7 @@ import { t } from "../../texts";
 import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
+import { organize } from "./organize";
 import { type ChatChoice, openChat, send, useRefusedChat } from "./sending";
 
 interface AgentChoiceProps {
@@ -67,7 +68,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const [chosen, setProject] = useState(projectId || undefined);
   const [choice, setChoice] = useState<ChatChoice>({});
   // When the first message is refused, its chat is there already and takes the next try.
-  const opened = useRef<{ chat: Conversation; agentId: string; project: string }>(undefined);
+  const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const refused = useRefusedChat();
   const agent = agents.find(({ id }) => id === agentOf);
   // An agent begins where it works for the person, or in their only project: that has the files they speak of.
@@ -99,7 +100,8 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     const known = opened.current;
     const fits = known?.agentId === agentOf && known.project === project;
     const chat = fits ? known.chat : await openChat(agentOf, project, choice);
-    opened.current = { chat, agentId: agentOf, project };
+    if (fits && known.choice !== choice) await organize(chat.id, { chatChoice: choice });
+    opened.current = { chat, agentId: agentOf, project, choice };
     return chat;
   };
   const start = async (text: string, files: string[]) => {

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import { Refusal } from "../../bridge/call";
+import { listen } from "../../bridge/events";
 import { type Conversation, type Organization, type Task, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -69,6 +70,14 @@ async function fetchChat(id: string, wanted: number): Promise<Stored> {
   return { ...fresh, earlier: known.earlier, messages: [...known.stored.slice(0, place), ...fresh.messages] };
 }
 
+/** What the chat says of itself is newer than what was changed here before. */
+async function loadAnew(id: string, wanted: number): Promise<Loaded> {
+  const changed = organized.get()[id];
+  const loaded = await load(id, wanted);
+  organized.set((all) => (changed && all[id] === changed ? { ...all, [id]: loaded.organization } : all));
+  return loaded;
+}
+
 async function load(id: string, wanted: number): Promise<Loaded> {
   const { messages: stored, ...chat } = await fetchChat(id, wanted);
   const { type, currentNode } = chat.header;
@@ -115,9 +124,12 @@ export function useChat(id: string) {
   // Whoever looks for words wants to see where they stand, however long ago that is.
   const [wanted, want] = useState(() => (listing.get().filter.query?.trim() ? Infinity : atFirst));
   const answer = useAnswer(
-    () => (known ? load(id, wanted) : loadRunsOf(id).then(() => undefined)),
+    () => (known ? loadAnew(id, wanted) : loadRunsOf(id).then(() => undefined)),
     [id, known && statuses(tasks), statuses(teams), wanted],
   );
+  const { reload } = answer;
+  // The model may have been chosen there.
+  useEffect(() => listen("quarn:task-progress", ({ status }) => status === "phone-updated" && void reload()), [reload]);
   const before = recent.get(id);
   const loaded = answer.value ?? (before && holds(before, wanted) ? before : undefined);
   const changed = useStore(organized, (all) => all[id]);
