@@ -2,6 +2,7 @@ import type { Placement } from "@floating-ui/react-dom";
 import { Check, type LucideIcon } from "lucide-react";
 import { Fragment, type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
 import { formatNumber, t } from "../texts";
+import { plain } from "../texts/plain";
 import { Badge } from "./Badge";
 import { Keys } from "./Keys";
 import css from "./Menu.module.css";
@@ -142,9 +143,9 @@ export function Select<Value extends string>({
   const id = useId();
   const chosen = options.find((option) => option.value === value);
   const close = () => (setAnchor(null), setSearch(""));
-  const wanted = search.trim().toLowerCase();
+  const wanted = plain(search.trim());
   const fits = ({ label, hint, group }: Option<Value>) =>
-    `${group ?? ""} ${label} ${hint ?? ""}`.toLowerCase().includes(wanted);
+    plain(`${group ?? ""} ${label} ${hint ?? ""}`).includes(wanted);
   const fresh = (typed && wanted ? typed(search.trim()) : []).filter(
     ({ value }) => !options.some((option) => option.value === value),
   );

@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from "react";
+import { plain } from "../texts/plain";
 
 const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 };
 
@@ -26,10 +27,10 @@ export function rove(event: KeyboardEvent<HTMLElement>, items: string, keys: Dir
   else if (event.key === "Home") to = all[0];
   else if (event.key === "End") to = all.at(-1);
   else if (event.key.length === 1 && event.key !== " " && !event.ctrlKey && !event.metaKey && !event.altKey) {
-    typed = Date.now() - typedAt < 700 ? typed + event.key.toLowerCase() : event.key.toLowerCase();
+    typed = (Date.now() - typedAt < 700 ? typed : "") + plain(event.key);
     typedAt = Date.now();
     const rest = [...all.slice(at + (typed.length === 1 ? 1 : 0)), ...all];
-    to = rest.find((item) => item.textContent?.trim().toLowerCase().startsWith(typed));
+    to = rest.find((item) => plain(item.textContent?.trim() ?? "").startsWith(typed));
   } else return;
   event.preventDefault();
   to?.focus();
