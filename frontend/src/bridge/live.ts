@@ -100,7 +100,8 @@ async function catchUp(id: string) {
   if (workspace.get().tasks[id]?.status !== "running") void refreshWorkspace();
   const task = await loadWholeRun(id).catch(() => undefined);
   const before = task?.partialOutput;
-  if (before) change(id, (current) => withEarlier(current, before));
+  // It may have ended while that was read, and is forgotten then.
+  if (before && (waiting.has(id) || live.get()[id])) change(id, (current) => withEarlier(current, before));
 }
 
 /** Agents end their answers with marks for the program, such as `[[tavrel:tools]]`; the last one may still be growing. */

@@ -7,7 +7,7 @@ import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { titleOf } from "../skills/titles";
-import { type Binding, isBinding, takeAway, useTexts } from "../skills/setup";
+import { type Binding, isBinding, takeAway, giveTexts } from "../skills/setup";
 
 interface Props {
   agent: Agent;
@@ -45,7 +45,7 @@ export function Skills({ agent, onChange }: Props) {
               "S nimi by odmítl každý úkol, při kterém má něco dělat. Místo nich může dostat jejich texty.",
             )}
           >
-            <Button size="small" tone="main" onPress={() => useTexts(packages)}>
+            <Button size="small" tone="main" onPress={() => giveTexts(packages)}>
               {t("Give it the text", "Dát mu texty")}
             </Button>
           </Entry>

@@ -16,8 +16,11 @@ const shown = 6;
 
 /** The project's latest chats, and the way to all of them. */
 export function Chats({ project }: { project: string }) {
-  const { value, problem, reload } = useAnswer(() => workspaceCall("search", { project, order: "used" }), [project]);
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks));
+  const { value, problem, reload } = useAnswer(
+    () => workspaceCall("search", { project, order: "used" }),
+    [project, tasks.length],
+  );
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {

@@ -1,7 +1,7 @@
 import { Bot, Check, Ellipsis, History, Layers, PenLine, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
-import { refreshWorkspace, saveRecord, workspaceCall } from "../../bridge/workspace";
+import { refreshWorkspace, saveRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Tabs } from "../../parts/Choice";
@@ -135,7 +135,11 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
 
 /** What agents remember of a project: notes, and what was asked and answered. */
 export function Remembered({ project }: { project: string }) {
-  const { value, problem, reload } = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project]);
+  const known = useWorkspace(({ memory }) => memory);
+  const { value, problem, reload } = useAnswer(
+    () => workspaceCall("remembered", { projectId: project }),
+    [project, known],
+  );
   const [tab, setTab] = useState<"notes" | "runs">("notes");
   const [writing, setWriting] = useState<Note>();
   const [confirming, setConfirming] = useState<Note>();

@@ -147,7 +147,7 @@ export async function takeAway(bindings: Binding[]) {
 }
 
 /** The texts of its skills in place of the skills with their files, which only agents that read can have. */
-export async function useTexts(bindings: Binding[]) {
+export async function giveTexts(bindings: Binding[]) {
   try {
     for (const { id, accountId } of bindings)
       await call("environment_action", { action: "use-text", payload: { id, accountId } });
