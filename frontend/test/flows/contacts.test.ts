@@ -90,7 +90,7 @@ test("a notice that stays makes way for the button below it", async () => {
     button.textContent = "At the foot";
     button.style.cssText = "position: fixed; left: 90px; bottom: 40px";
   });
-  await page.getByText("Prepare my news digest.").waitFor(); // now there are buttons in both corners
+  await page.getByText("A letter to the landlord").waitFor();
   await page.getByRole("button", { name: "At the foot" }).click();
   expect(await notice.isVisible()).toBe(true);
   expect(faults).toEqual([]);
