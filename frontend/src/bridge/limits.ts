@@ -39,12 +39,30 @@ function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: 
 export const useObservation = (account: Account) =>
   useWorkspace(({ settings }) => rowOf<Observation>(settings, "account-observation", account));
 
+/** What a run told. */
+interface Told extends Setting {
+  at?: number;
+  status?: string | null;
+  resetsAt?: number | null;
+  limits?: Limit[] | null;
+}
+
+/** Whether it takes no work for now, by the rule of src/accounts/limits.cpp. */
+export function isUsedUp(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
+  const observed = rowOf<Observation>(settings, "account-observation", account);
+  const told = rowOf<Told>(settings, "account-limit", account);
+  const isToldLater = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0);
+  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return true;
+  const limits = (isToldLater && told?.limits) || observed?.limits || [];
+  const isFull = ({ primary, secondary }: Limit) =>
+    [primary, secondary].some((window) => (window?.usedPercent ?? 0) >= 100 && (window?.resetsAt ?? 0) > now);
+  return limits.length > 0 && limits.every(isFull);
+}
+
 /** What a run told last counts as much as what a check found: the newer one holds. */
 export function useGauges(account: Account): Gauge[] {
   const observed = useObservation(account);
-  const told = useWorkspace(({ settings }) =>
-    rowOf<Setting & { at?: number; limits?: Limit[] | null }>(settings, "account-limit", account),
-  );
+  const told = useWorkspace(({ settings }) => rowOf<Told>(settings, "account-limit", account));
   const isToldLater = told?.limits && (told.at ?? 0) > (observed?.limitsObservedAt ?? 0);
   return gaugesOf((isToldLater ? told.limits : observed?.limits) ?? [], Date.now() / 1000);
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
+import { isUsedUp } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf } from "../../bridge/runs";
@@ -64,9 +65,10 @@ const whoHasFiles = (chat: string) =>
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
   const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
-  const { agents, accounts } = workspace.get();
+  const { agents, accounts, settings } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
-  const home = { ...chat, accountId: whoHasFiles(chat.id) ?? chat.accountId };
+  const free = accounts.filter((one) => !isUsedUp(one, settings));
+  const home = { ...chat, accountId: whoHasFiles(chat.id) ?? free.find(({ id }) => id === chat.accountId)?.id ?? "" };
   const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
   const task = await call("create_run", {
