@@ -5,7 +5,7 @@ import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Card, Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { formatList, t, useMinute } from "../../texts";
+import { formatList, t } from "../../texts";
 import { EventLine, dateOf } from "./Events";
 import { useAgenda } from "./agenda";
 import css from "./calendars.module.css";
@@ -38,7 +38,6 @@ function Day({ day, events }: { day: string; events: Shown[] }) {
 /** The days ahead from all calendars at once. */
 export default function Agenda() {
   const { connected, calendars, problem, reload } = useAgenda();
-  useMinute();
   if (connected.length === 0)
     return (
       <>

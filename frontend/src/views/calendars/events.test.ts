@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { today } from "../../texts/days";
-import { type Event, byDay, inOwnTime } from "./events";
+import { type Event, byDay, inOwnTime, withKnown } from "./events";
 
 const event = (start: string, timeZone: string | null = null): Event => ({
   title: start,
@@ -49,4 +49,12 @@ test("days come in their order with whole days first, today even when it is empt
     ["2026-12-08", []],
     ["2026-12-09", ["2026-12-09 Family", `${sooner.title} Family`, `${later.title} Work`]],
   ]);
+});
+
+test("a calendar that can't be read for a while still shows what it had", () => {
+  const work = { id: "1", name: "Work", events: [event("2026-12-09")] };
+  const silent = { ...work, events: [], error: true as const };
+  expect(withKnown([silent], [work])).toEqual([{ ...work, error: true }]);
+  expect(withKnown([silent])).toEqual([silent]);
+  expect(withKnown([{ ...work, events: [] }], [work])[0]!.events).toEqual([]);
 });

@@ -96,6 +96,10 @@ export function inOwnTime(event: Event, calendar?: string): Shown {
   return { ...own, title, place, calendar };
 }
 
+/** A calendar that can't be read at the moment keeps what it had. */
+export const withKnown = (read: Calendar[], known: Calendar[] = []): Calendar[] =>
+  read.map((one) => (one.error ? { ...one, events: known.find(({ id }) => id === one.id)?.events ?? [] } : one));
+
 const inOrder = (left: Shown, right: Shown) => left.day.localeCompare(right.day) || left.time.localeCompare(right.time);
 
 /** What is still to come, day by day; today is always there. */
