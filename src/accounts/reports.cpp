@@ -1,8 +1,8 @@
 #include "accounts/reports.h"
 
-#include <charconv>
 #include <cmath>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 
@@ -36,13 +36,8 @@ Json short_text(const Json& told, const char* member) {
 
 std::vector<std::uint32_t> parse_version_numbers(std::string_view version) {
     std::vector<std::uint32_t> numbers;
-    for (std::string_view part : base::split(version, '.')) {
-        if (part.starts_with('+')) part.remove_prefix(1);
-        std::uint32_t number = 0;
-        const char* const end = part.data() + part.size();
-        const auto [read, error] = std::from_chars(part.data(), end, number);
-        if (error == std::errc{} && read == end) numbers.push_back(number);
-    }
+    for (const std::string_view part : base::split(version, '.'))
+        if (const auto number = base::read_number<std::uint32_t>(part)) numbers.push_back(*number);
     return numbers;
 }
 

@@ -1,7 +1,6 @@
-#include <charconv>
-
 #include "accounts/reports.h"
 #include "base/local_time.h"
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace accounts {
@@ -9,15 +8,6 @@ namespace accounts {
 namespace {
 
 using namespace std::chrono;
-
-template <class Number>
-std::optional<Number> read_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    Number number{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
 
 // What follows the last mark, and what stands before it; all of it when there is none.
 std::pair<std::string_view, std::string_view> split_last(std::string_view text, std::string_view mark) {
@@ -32,8 +22,8 @@ std::optional<seconds> read_time(std::string_view text) {
     if (!afternoon && !text.ends_with("am")) return std::nullopt;
     text.remove_suffix(2);
     const std::size_t colon = std::min(text.find(':'), text.size());
-    const auto hour = read_number<unsigned>(text.substr(0, colon));
-    const auto minute = colon == text.size() ? 0U : read_number<unsigned>(text.substr(colon + 1));
+    const auto hour = base::read_number<unsigned>(text.substr(0, colon));
+    const auto minute = colon == text.size() ? 0U : base::read_number<unsigned>(text.substr(colon + 1));
     if (!hour || *hour < 1 || *hour > 12 || !minute || *minute > 59) return std::nullopt;
     return hours{*hour % 12 + (afternoon ? 12 : 0)} + minutes{*minute};
 }
@@ -47,13 +37,13 @@ std::vector<local_days> read_dates(std::string_view text, local_days today) {
     const std::string_view date = with_year.empty() ? text : with_year;
     const std::size_t space = std::min(date.find(' '), date.size());
     const auto month = std::ranges::find(months, date.substr(0, space));
-    const auto day = read_number<unsigned>(date.substr(std::min(space + 1, date.size())));
+    const auto day = base::read_number<unsigned>(date.substr(std::min(space + 1, date.size())));
     if (month == std::end(months) || !day) return {};
 
     const int this_year = static_cast<int>(year_month_day{today}.year());
     std::vector<int> years{this_year, this_year + 1};
     if (!with_year.empty()) {
-        const auto told = read_number<int>(last);
+        const auto told = base::read_number<int>(last);
         if (!told) return {};
         years = {*told};
     }
@@ -98,7 +88,7 @@ Json parse_usage_limit_line(std::string_view text, std::int64_t now, std::string
         constexpr std::string_view used = "% used";
         const std::size_t end = told.find(used);
         if (end == std::string_view::npos) return nullptr;
-        const auto percent = read_number<double>(base::trim(told.substr(0, end)));
+        const auto percent = base::read_number<double>(base::trim(told.substr(0, end)));
         if (!percent || !(*percent >= 0 && *percent <= 100)) return nullptr;
         // The program rounds, so that a window may seem to last a little longer than it can.
         const auto reset = read_reset(told.substr(end + used.size()), now, now + minutes * 60 + 3600);

@@ -1,9 +1,10 @@
 #include "base/time.h"
 
 #include <atomic>
-#include <charconv>
 #include <fmt/format.h>
 #include <nlohmann/json.hpp>
+
+#include "base/numbers.h"
 
 namespace base {
 
@@ -108,17 +109,10 @@ double json_seconds(const nlohmann::json& value) {
 std::optional<int> read_clock_time(std::string_view text) {
     const std::size_t colon = text.find(':');
     if (text.size() != 5 || colon == std::string_view::npos) return std::nullopt;
-    const auto number = [](std::string_view digits) -> std::optional<int> {
-        if (digits.starts_with('+')) digits.remove_prefix(1);
-        unsigned value = 0;
-        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), value);
-        if (error != std::errc{} || end != digits.end()) return std::nullopt;
-        return static_cast<int>(value);
-    };
-    const auto hours = number(text.substr(0, colon));
-    const auto minutes = number(text.substr(colon + 1));
+    const auto hours = read_number<unsigned>(text.substr(0, colon));
+    const auto minutes = read_number<unsigned>(text.substr(colon + 1));
     if (!hours || !minutes || *hours > 23 || *minutes > 59) return std::nullopt;
-    return *hours * 60 + *minutes;
+    return static_cast<int>(*hours * 60 + *minutes);
 }
 
 std::string utc_date(std::int64_t seconds) {

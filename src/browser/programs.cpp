@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/json.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "net/http.h"
 #include "net/url.h"
@@ -22,16 +23,6 @@ namespace fs = std::filesystem;
 constexpr const char* names[] = {"google-chrome",    "google-chrome-stable", "chromium",
                                  "chromium-browser", "microsoft-edge",       "microsoft-edge-stable"};
 constexpr const char* vendors_folders = "/opt/google/chrome:/opt/microsoft/msedge";
-
-// "9222", as the browser writes it.
-std::optional<std::uint16_t> read_port(std::string_view line) {
-    std::string_view digits = base::trim(line);
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint16_t port = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), port);
-    if (digits.empty() || error != std::errc{} || end != digits.data() + digits.size()) return std::nullopt;
-    return port;
-}
 
 bool is_devtools_path(std::string_view path) {
     constexpr std::string_view beginning = "/devtools/browser/";
@@ -90,7 +81,7 @@ Endpoint probe_devtools_active_port(const fs::path& profile, std::chrono::millis
         return {};
     }
     const auto lines = base::lines(told);
-    const auto port = lines.empty() ? std::nullopt : read_port(lines[0]);
+    const auto port = lines.empty() ? std::nullopt : base::read_number<std::uint16_t>(base::trim(lines[0]));
     if (!port) return {};
     const std::string_view path = lines.size() > 1 ? base::trim(lines[1]) : std::string_view{};
     return {is_devtools_path(path) && answers(*port, path, patience), *port};

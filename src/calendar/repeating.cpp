@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace calendar {
@@ -13,18 +13,6 @@ using namespace std::chrono;
 namespace {
 
 constexpr int most_days = 7'400;
-
-template <class Number>
-std::optional<Number> read_number(std::string_view text) {
-    if (text.starts_with('+')) {
-        text.remove_prefix(1);
-        if (text.starts_with('-')) return std::nullopt;
-    }
-    Number number{};
-    const char* const end = text.data() + text.size();
-    const auto [rest, problem] = std::from_chars(text.data(), end, number);
-    return problem == std::errc{} && rest == end ? std::optional{number} : std::nullopt;
-}
 
 // What follows "KEY=" in a rule.
 std::optional<std::string_view> find_rule_part(std::string_view rule, std::string_view key) {
@@ -98,9 +86,10 @@ std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start) {
     rule.frequency_ = static_cast<Frequency>(frequency - std::begin(names));
     // More than the days that count is the same as once.
     rule.interval_ = std::clamp<std::int64_t>(
-        read_number<std::int64_t>(find_rule_part(text, "INTERVAL=").value_or("")).value_or(1), 1, most_days);
+        base::read_number<std::int64_t>(find_rule_part(text, "INTERVAL=").value_or("")).value_or(1), 1,
+        most_days);
     rule.count_ =
-        read_number<std::uint64_t>(find_rule_part(text, "COUNT=").value_or("")).value_or(rule.endless);
+        base::read_number<std::uint64_t>(find_rule_part(text, "COUNT=").value_or("")).value_or(rule.endless);
     rule.last_ = start + days{most_days - 1};
     if (const auto until = read_day(find_rule_part(text, "UNTIL=").value_or("")))
         rule.last_ = std::min(rule.last_, *until);
@@ -117,7 +106,8 @@ bool RepeatRule::read_weekdays(std::string_view list) {
         const auto weekday = read_weekday(item.substr(item.size() - 2));
         if (!weekday) return;
         week_ |= 1U << *weekday;
-        const std::int64_t ordinal = read_number<std::int64_t>(item.substr(0, item.size() - 2)).value_or(0);
+        const std::int64_t ordinal =
+            base::read_number<std::int64_t>(item.substr(0, item.size() - 2)).value_or(0);
         if (ordinal >= -5 && ordinal <= 5) ordinals_[*weekday] |= ordinal_bit(ordinal);
     });
     return week_ != 0;
@@ -126,7 +116,7 @@ bool RepeatRule::read_weekdays(std::string_view list) {
 bool RepeatRule::read_days_of_month(std::string_view list) {
     bool names_any = false;
     each_item(list, [&](std::string_view item) {
-        const auto day = read_number<std::int64_t>(item);
+        const auto day = base::read_number<std::int64_t>(item);
         if (!day) return;
         names_any = true;
         if (*day >= 1 && *day <= 31) from_first_ |= 1U << (*day - 1);

@@ -1,8 +1,8 @@
 #include "mail/answer.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace mail {
@@ -73,20 +73,12 @@ std::size_t behind_value(const std::vector<Token>& tokens, std::size_t at) {
     return at;
 }
 
-template <class Number = std::uint32_t>
-std::optional<Number> read_number(std::string_view text) {
-    Number number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-
 }  // namespace
 
 std::optional<std::size_t> announced_size(std::string_view line) {
     const std::size_t open = line.rfind('{');
     if (!line.ends_with('}') || open == std::string_view::npos) return std::nullopt;
-    return read_number<std::size_t>(line.substr(open + 1, line.size() - open - 2));
+    return base::read_number<std::size_t>(line.substr(open + 1, line.size() - open - 2));
 }
 
 std::optional<Source> read_message(Answer answer) {
@@ -98,7 +90,7 @@ std::optional<Source> read_message(Answer answer) {
     for (std::size_t at = 4; at + 1 < tokens.size(); at = behind_value(tokens, at + 1)) {
         const std::string name = base::ascii_lower(tokens[at].value);
         Token& value = tokens[at + 1];
-        if (name == "uid") id = read_number(value.value);
+        if (name == "uid") id = base::read_number<std::uint32_t>(value.value);
         if (value.kind != Token::text) continue;
         if (name == "body[]" || name == "rfc822") whole = std::move(value.value);
         if (name == "body[header]" || name == "rfc822.header") header = std::move(value.value);
@@ -122,7 +114,7 @@ void add_found(std::vector<std::uint32_t>& ids, const Answer& answer) {
     const std::vector<std::string_view> words = base::words(answer.front());
     if (words.size() < 2 || base::ascii_lower(words[1]) != "search") return;
     for (std::size_t i = 2; i < words.size(); ++i)
-        if (const auto id = read_number(words[i])) ids.push_back(*id);
+        if (const auto id = base::read_number<std::uint32_t>(words[i])) ids.push_back(*id);
 }
 
 }  // namespace mail

@@ -1,7 +1,6 @@
 #include "mail/mailbox.h"
 
-#include <charconv>
-
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace mail {
@@ -16,11 +15,7 @@ std::uint16_t read_port(const Json& credentials, const char* key, std::uint16_t 
         return number >= 0 && number <= 65'535 ? static_cast<std::uint16_t>(number) : usual;
     }
     if (!given.is_string()) return usual;
-    std::string_view text = base::trim(given.get_ref<const std::string&>());
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint16_t port = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
-    return error == std::errc{} && end == text.data() + text.size() ? port : usual;
+    return base::read_number<std::uint16_t>(base::trim(given.get_ref<const std::string&>())).value_or(usual);
 }
 
 }  // namespace

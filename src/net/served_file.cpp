@@ -1,9 +1,10 @@
 #include "net/served_file.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 #include <sys/stat.h>
+
+#include "base/numbers.h"
 
 namespace net {
 
@@ -14,13 +15,6 @@ struct Range {
     std::uint64_t end;
 };
 
-std::optional<std::uint64_t> read_number(std::string_view text) {
-    std::uint64_t number = 0;
-    const auto read = std::from_chars(text.begin(), text.end(), number);
-    const bool is_number = !text.empty() && read.ec == std::errc{} && read.ptr == text.end();
-    return is_number ? std::optional{number} : std::nullopt;
-}
-
 // "bytes=5-9", "bytes=5-" or "bytes=-5". Whoever asks in another way gets the whole file.
 std::optional<Range> read_range(std::string_view range, std::uint64_t size) {
     constexpr std::string_view unit = "bytes=";
@@ -28,7 +22,8 @@ std::optional<Range> read_range(std::string_view range, std::uint64_t size) {
     if (!range.starts_with(unit) || dash == std::string_view::npos) return std::nullopt;
     const std::string_view first_text = range.substr(unit.size(), dash - unit.size());
     const std::string_view last_text = range.substr(dash + 1);
-    const auto first = read_number(first_text), last = read_number(last_text);
+    const auto first = base::read_number<std::uint64_t>(first_text);
+    const auto last = base::read_number<std::uint64_t>(last_text);
     if (first && (last || last_text.empty())) return Range{*first, last && *last < size ? *last + 1 : size};
     if (last && first_text.empty()) return Range{size - std::min(*last, size), size};
     return std::nullopt;

@@ -1,11 +1,11 @@
 #include "restore_points/maintenance.h"
 
-#include <charconv>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <thread>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "restore_points/git.h"
 
@@ -26,10 +26,8 @@ platform::Outcome run(const fs::path& store, const Arguments& arguments, const s
 unsigned read_count(std::string_view report, std::string_view label) {
     for (const auto line : base::lines(report)) {
         if (!line.starts_with(label)) continue;
-        const auto number = base::trim(line.substr(label.size()));
-        unsigned count = 0;
-        const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), count);
-        if (error == std::errc{} && end == number.data() + number.size()) return count;
+        if (const auto count = base::read_number<unsigned>(base::trim(line.substr(label.size()))))
+            return *count;
     }
     return 0;
 }

@@ -1,11 +1,11 @@
 #include "runs/continuation.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/core.h>
 #include <vector>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "runs/context_snapshot.h"
 #include "runs/request_text.h"
@@ -23,13 +23,9 @@ constexpr std::size_t most_report = 4000;
 
 std::uint32_t next_part(std::string_view prompt) {
     if (!prompt.starts_with(continuation::beginning)) return 1;
-    std::string_view digits = prompt.substr(continuation::beginning.size());
-    digits = digits.substr(0, digits.find(']'));
-    if (digits.starts_with('+')) digits.remove_prefix(1);
-    std::uint32_t part = 0;
-    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), part);
-    const bool is_number = error == std::errc{} && end == digits.data() + digits.size();
-    return is_number ? std::min(part, most_parts) + 1 : 1;
+    const std::string_view digits = prompt.substr(continuation::beginning.size());
+    const auto part = base::read_number<std::uint32_t>(digits.substr(0, digits.find(']')));
+    return std::min(part.value_or(0), most_parts) + 1;
 }
 
 std::string_view request_in(std::string_view prompt) {

@@ -1,12 +1,12 @@
 #include "support/updates.h"
 
-#include <charconv>
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/utsname.h>
 #include <tavrel_version.h>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "net/hosts.h"
 #include "net/http.h"
@@ -35,10 +35,9 @@ std::string release_value(const std::string& release, std::string_view key) {
 std::vector<int> numbers(std::string_view version) {
     std::vector<int> parts;
     for (const std::string_view part : base::split(version, '.')) {
-        int number = 0;
-        const auto [end, error] = std::from_chars(part.data(), part.data() + part.size(), number);
-        if (error != std::errc{} || end != part.data() + part.size()) return {};
-        parts.push_back(number);
+        const auto number = base::read_number<int>(part);
+        if (!number) return {};
+        parts.push_back(*number);
     }
     return parts;
 }

@@ -1,10 +1,10 @@
 #include "vision/link_preview.h"
 
 #include <algorithm>
-#include <charconv>
 #include <optional>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "net/charsets.h"
 #include "net/references.h"
@@ -72,11 +72,7 @@ struct Tag {
 
 // "80" and "80px"; nothing for "50%".
 std::optional<std::uint32_t> pixels(std::string_view size) {
-    size = size.substr(0, size.find("px"));
-    if (size.starts_with('+')) size.remove_prefix(1);
-    std::uint32_t number = 0;
-    const auto [end, error] = std::from_chars(size.begin(), size.end(), number);
-    return error == std::errc{} && end == size.end() ? std::optional{number} : std::nullopt;
+    return base::read_number<std::uint32_t>(size.substr(0, size.find("px")));
 }
 
 class Reader {

@@ -1,9 +1,9 @@
 #include "knowledge/feeds/stocks.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "knowledge/feeds/answers.h"
 #include "net/hosts.h"
@@ -61,11 +61,7 @@ std::optional<double> read_shown_number(const Json& text) {
     if (!text.is_string()) return std::nullopt;
     std::string plain = text.get<std::string>();
     std::erase_if(plain, [](char c) { return std::string_view{"$,%+"}.find(c) != std::string_view::npos; });
-    const std::string_view digits = base::trim(plain);
-    const char* const end = digits.data() + digits.size();
-    double value = 0;
-    const auto read = std::from_chars(digits.data(), end, value);
-    return read.ec == std::errc{} && read.ptr == end ? std::optional{value} : std::nullopt;
+    return base::read_number<double>(base::trim(plain));
 }
 
 }  // namespace feeds

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace media {
@@ -13,20 +14,13 @@ namespace {
 
 constexpr int least_of_large = 720;  // pixels of the shorter side
 
-std::optional<double> read_number(std::string_view text) {
-    double number = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc{} || end != text.end()) return std::nullopt;
-    return number;
-}
-
 // "00:01:05.50, start: 0.000000, bitrate: 273 kb/s"
 std::optional<double> read_duration(std::string_view text) {
     double seconds = 0;
     const auto parts = base::split(text.substr(0, text.find(',')), ':');
     if (parts.size() != 3) return std::nullopt;
     for (const std::string_view part : parts) {
-        const auto number = read_number(part);
+        const auto number = base::read_number<double>(part);
         if (!number) return std::nullopt;
         seconds = seconds * 60 + *number;
     }

@@ -1,10 +1,10 @@
 #include "media/video/silence.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 #include <optional>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace media {
@@ -21,10 +21,7 @@ std::optional<double> read_number_after_marker(std::string_view line, std::strin
     const auto pieces = base::words(line.substr(place + marker.size()));
     if (pieces.empty()) return std::nullopt;
     const std::string_view piece = pieces.front().substr(0, pieces.front().find('|'));
-    double number = 0;
-    const auto [end, error] = std::from_chars(piece.begin(), piece.end(), number);
-    if (error != std::errc{} || end != piece.end()) return std::nullopt;
-    return number;
+    return base::read_number<double>(piece);
 }
 
 std::string build_pad_labels(std::string_view prefix, std::size_t count) {

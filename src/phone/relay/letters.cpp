@@ -1,9 +1,9 @@
 #include "phone/relay/letters.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
+#include "base/numbers.h"
 #include "base/time.h"
 
 namespace phone {
@@ -27,14 +27,6 @@ struct Place {
     std::string_view text;
 };
 
-std::optional<std::size_t> read_number(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::size_t number = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return number;
-}
-
 std::optional<Place> read_piece(std::string_view piece) {
     std::array<std::string_view, 3> head;
     for (std::string_view& part : head) {
@@ -43,8 +35,8 @@ std::optional<Place> read_piece(std::string_view piece) {
         part = piece.substr(0, colon);
         piece.remove_prefix(colon + 1);
     }
-    const auto index = read_number(head[1]);
-    const auto count = read_number(head[2]);
+    const auto index = base::read_number<std::size_t>(head[1]);
+    const auto count = base::read_number<std::size_t>(head[2]);
     if (!index || !count || *count > most_pieces || *index >= *count || head[0].empty() ||
         head[0].size() > longest_id || piece.size() > longest_piece)
         return std::nullopt;

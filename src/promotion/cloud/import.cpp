@@ -1,8 +1,8 @@
-#include <charconv>
 #include <fcntl.h>
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/temporary_folder.h"
 #include "net/hosts.h"
 #include "promotion/cloud/folders.h"
@@ -21,17 +21,11 @@ namespace fs = std::filesystem;
 std::uint64_t size_of(const Json& item) {
     constexpr std::uint64_t most = 512ULL << 20;
     const Json& given = base::member(item, "size");
-    std::uint64_t size = 0;
-    if (given.is_number_unsigned()) {
-        size = given.get<std::uint64_t>();
-    } else {
-        std::string_view digits = base::text(item, "size");
-        if (digits.starts_with('+')) digits.remove_prefix(1);
-        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), size);
-        if (error != std::errc{} || end != digits.end()) throw Failure{"Cloud file size unavailable"};
-    }
-    if (size == 0 || size > most) throw Failure{"Cloud media must be 1 byte–512 MB"};
-    return size;
+    const auto size = given.is_number_unsigned() ? std::optional{given.get<std::uint64_t>()}
+                                                 : base::read_number<std::uint64_t>(base::text(item, "size"));
+    if (!size) throw Failure{"Cloud file size unavailable"};
+    if (*size == 0 || *size > most) throw Failure{"Cloud media must be 1 byte–512 MB"};
+    return *size;
 }
 
 std::string checked_name(const Storage& storage, const Json& raw) {

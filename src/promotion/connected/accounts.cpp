@@ -1,11 +1,11 @@
 #include "promotion/connected/accounts.h"
 
 #include <algorithm>
-#include <charconv>
 #include <set>
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/publishing/channel.h"
@@ -33,17 +33,11 @@ std::int64_t lifetime(const Json& reply) {
     constexpr std::int64_t usual = 3600;
     constexpr std::int64_t longest = 365 * 86'400;
     const Json& given = base::member(reply, "expires_in");
-    std::uint64_t seconds = 0;
-    if (given.is_number_unsigned()) {
+    std::uint64_t seconds = usual;
+    if (given.is_number_unsigned())
         seconds = given.get<std::uint64_t>();
-    } else if (given.is_string()) {
-        std::string_view digits = given.get_ref<const std::string&>();
-        if (digits.starts_with('+')) digits.remove_prefix(1);
-        const auto [end, error] = std::from_chars(digits.begin(), digits.end(), seconds);
-        if (error != std::errc{} || end != digits.end()) return usual;
-    } else {
-        return usual;
-    }
+    else if (given.is_string())
+        seconds = base::read_number<std::uint64_t>(given.get_ref<const std::string&>()).value_or(usual);
     return static_cast<std::int64_t>(std::clamp<std::uint64_t>(seconds, 1, longest));
 }
 

@@ -1,11 +1,11 @@
 #include "promotion/publishing/channel.h"
 
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace publishing {
@@ -39,13 +39,6 @@ constexpr Platform platforms[] = {
     {},  // any other
 };
 
-std::optional<int> read_number(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-    int number = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    return error == std::errc{} && end == text.end() ? std::optional{number} : std::nullopt;
-}
-
 Json without_tokens(const Json& channel) {
     Json settings = channel;
     const char* const tokens = platform_of(channel).tokens;
@@ -77,8 +70,8 @@ std::optional<int> send_time(const Json& channel) {
     const std::string_view time = base::text(channel, "sendTime");
     const std::size_t colon = time.find(':');
     if (colon == std::string_view::npos) return std::nullopt;
-    const auto hour = read_number(time.substr(0, colon));
-    const auto minute = read_number(time.substr(colon + 1));
+    const auto hour = base::read_number<int>(time.substr(0, colon));
+    const auto minute = base::read_number<int>(time.substr(colon + 1));
     if (!hour || !minute || *hour < 0 || *hour > 23 || *minute < 0 || *minute > 59) return std::nullopt;
     return *hour * 60 + *minute;
 }

@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <charconv>
 #include <fmt/format.h>
 
+#include "base/numbers.h"
 #include "base/redact.h"
 #include "base/text.h"
 #include "providers/activity.h"
@@ -63,10 +63,8 @@ Json show_tool(std::string_view name, const Json& input) {
 Json::iterator find_step(Json& plan, std::string_view number) {
     for (auto step = plan.end(); step != plan.begin();)
         if (base::is_text(*--step, "number", number)) return step;
-    std::size_t place = 0;
-    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), place);
-    const bool is_place = error == std::errc{} && end == number.data() + number.size() && place >= 1 &&
-                          place <= plan.size() && !plan[place - 1].contains("number");
+    const std::size_t place = base::read_number<std::size_t>(number).value_or(0);
+    const bool is_place = place >= 1 && place <= plan.size() && !plan[place - 1].contains("number");
     return is_place ? plan.begin() + static_cast<std::ptrdiff_t>(place - 1) : plan.end();
 }
 

@@ -1,11 +1,11 @@
 #include "store/health/profile_files.h"
 
 #include <algorithm>
-#include <charconv>
 #include <sys/stat.h>
 
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/numbers.h"
 #include "restore_points/work_copies.h"
 #include "store/health/database_files.h"
 #include "store/health/temporary_file.h"
@@ -48,12 +48,7 @@ std::optional<std::int64_t> number_of_copy(std::string_view name) {
     name.remove_prefix(begin.size());
     name.remove_suffix(end.size());
     name = name.substr(0, name.find('-'));
-    if (name.starts_with('+')) name.remove_prefix(1);
-    std::int64_t number = 0;
-    const auto [rest, error] = std::from_chars(name.data(), name.data() + name.size(), number);
-    if (name.starts_with('-') || error != std::errc{} || rest != name.data() + name.size())
-        return std::nullopt;
-    return number;
+    return base::read_number<std::int64_t>(name);
 }
 
 }  // namespace
