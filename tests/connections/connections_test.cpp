@@ -52,7 +52,8 @@ class Repositories : public testing::Test {
              {{"encoding", "base64"}, {"content", "UMWZw61y\ndcSNa2E=\n"}});
         const auto db = test.lock();
         store::save_record(*db, Table::accounts, account);
-        store::save_record(*db, Table::accounts, {{"id", "key"}, {"method", "api"}, {"status", "connected"}});
+        store::save_record(*db, Table::accounts,
+                           {{"id", "key"}, {"method", "api"}, {"status", "connected"}, {"models", {"m"}}});
         for (const char* const agent : {"ada", "bob"})
             store::save_record(*db, Table::agents,
                                {{"id", agent}, {"name", agent}, {"fallbackAccounts", {"key"}}});
