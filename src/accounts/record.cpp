@@ -3,6 +3,7 @@
 #include "accounts/methods.h"
 #include "base/ids.h"
 #include "base/json.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "store/records.h"
 
@@ -19,10 +20,7 @@ std::string id_of(const Json& account) {
 }  // namespace
 
 Json configuration_of(const Json& account) {
-    Json configuration = Json::object();
-    for (const char* const name : {"method", "profile", "executable"})
-        configuration[name] = base::member(account, name);
-    return configuration;
+    return base::members(account, {"method", "profile", "executable"});
 }
 
 std::string connection_fingerprint(const Json& account) {
@@ -69,10 +67,7 @@ Json read_account_observation(store::Connection& db, const Json& account) {
     if (!stored) return nullptr;
     const Json& observation = keep_current_observation(*stored, account);
     if (!base::is_text(observation, "status", "reported")) return nullptr;
-    Json told = Json::object();
-    for (const char* name : {"plan", "identityGroup", "observedAt"})
-        told[name] = base::member(observation, name);
-    return told;
+    return base::members(observation, {"plan", "identityGroup", "observedAt"});
 }
 
 void forget_observation(store::Connection& db, const Json& account) {

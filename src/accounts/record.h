@@ -16,7 +16,9 @@ inline constexpr const char* connection_members[] = {"method",   "profile",    "
                                                      "provider", "execution",  "acpAgent",   "command",
                                                      "args",     "homeAccount"};
 
-// Those of them that each observation and limit keeps beside itself: {method, profile, executable}.
+// Those of them that say which program and sign-in it starts: {method, profile, executable}. Observations,
+// limits and what was reviewed for the account keep them beside themselves, and count while they are the
+// same.
 Json configuration_of(const Json& account);
 
 // Equal for two readings of an account exactly when they connect the same way. Everything that was observed

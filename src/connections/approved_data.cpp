@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "connections/connections.h"
 #include "store/records.h"
-#include "tools/environments/bindings.h"
 
 namespace connections {
 
@@ -26,7 +26,7 @@ std::vector<Record> find_approved(const runs::Preparation& preparation) {
                                                     .agent = agent,
                                                     .project = preparation.project(),
                                                     .account = base::text(account, "id")});
-    const Json identity = environments::identity_of(account);
+    const Json identity = accounts::configuration_of(account);
     std::erase_if(rows, [&](const Record& row) {
         return !base::flag(*row, "enabled") || base::member(*row, "identity") != identity;
     });

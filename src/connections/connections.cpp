@@ -2,14 +2,15 @@
 
 #include <algorithm>
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/needed_text.h"
 #include "base/time.h"
 #include "connections/repository_reads.h"
 #include "connections/scope.h"
 #include "store/records.h"
-#include "tools/environments/bindings.h"
 
 namespace connections {
 
@@ -59,7 +60,7 @@ Json connect(store::Workspace& workspace, const GitHub& github, const Json& payl
         throw Failure{"Connection scope or GitHub identity changed; preview again"};
     const auto db = workspace.lock();
     const Scope scope = check_connection_scope(*db, payload);
-    if (connection["identity"] != environments::identity_of(*scope.account))
+    if (connection["identity"] != accounts::configuration_of(*scope.account))
         throw Failure{"AI profile changed during connection review"};
     connection.update({{"id", "service-connection:" + base::new_uuid()},
                        {"kind", "service-connection"},
@@ -163,17 +164,15 @@ Record load_active_service_connection(Connection& db, std::string_view id) {
         throw Failure{"Connection is disconnected; explicitly review and reconnect"};
     const Record account = store::load_record(db, Table::accounts, base::text(*connection, "accountId"));
     if (!account) throw Failure{"AI account not found"};
-    if (environments::identity_of(*account) != base::member(*connection, "identity"))
+    if (accounts::configuration_of(*account) != base::member(*connection, "identity"))
         throw Failure{"AI account profile changed; review this connection again"};
     return connection;
 }
 
 std::string digest_of_connection(const Json& connection) {
-    Json fields;
-    for (const char* const name : {"accountId", "agentId", "executable", "githubIdentity", "identity",
-                                   "projectId", "repository", "repositoryId"})
-        fields[name] = base::member(connection, name);
-    return digest_json_value(fields);
+    return digest_json_value(
+        base::members(connection, {"accountId", "agentId", "executable", "githubIdentity", "identity",
+                                   "projectId", "repository", "repositoryId"}));
 }
 
 }  // namespace connections

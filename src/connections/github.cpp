@@ -1,12 +1,12 @@
 #include "connections/github.h"
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "connections/request_checks.h"
 #include "connections/scope.h"
 #include "platform/child.h"
-#include "tools/environments/bindings.h"
 
 namespace connections {
 
@@ -127,7 +127,7 @@ Json build_github_connect_preview(store::Workspace& workspace, const GitHub& git
                  {"executable", program},
                  {"githubIdentity", identity},
                  {"accountId", base::member(*scope.account, "id")},
-                 {"identity", environments::identity_of(*scope.account)},
+                 {"identity", accounts::configuration_of(*scope.account)},
                  {"agentId", scope.agent},
                  {"projectId", scope.project},
                  {"private", base::member(repository, "private")},

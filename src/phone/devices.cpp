@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/records.h"
@@ -29,12 +30,8 @@ Json load_paired_devices(store::Connection& db) {
 
 Json list_paired_device_views(store::Connection& db) {
     Json views = Json::array();
-    for (const Json& device : load_paired_devices(db)) {
-        Json view;
-        for (const char* key : {"createdAt", "id", "lastSeen", "name"})
-            view[key] = base::member(device, key);
-        views.push_back(std::move(view));
-    }
+    for (const Json& device : load_paired_devices(db))
+        views.push_back(base::members(device, {"createdAt", "id", "lastSeen", "name"}));
     return views;
 }
 

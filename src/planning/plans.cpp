@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -34,13 +35,6 @@ std::vector<Record> latest_first(std::vector<Record> plans) {
     std::ranges::reverse(plans);  // of the same second the later one comes first
     std::ranges::stable_sort(plans, std::greater{}, changed_at);
     return plans;
-}
-
-Json only(const Record& plan, std::initializer_list<const char*> members) {
-    Json shown = Json::object();
-    for (const char* const member : members)
-        shown[member] = base::member(*plan, member);
-    return shown;
 }
 
 std::string checked_title(std::string_view given) {
@@ -127,7 +121,7 @@ std::vector<Record> plans_of(Connection& db, std::string_view agent) {
 Json plan_texts(const std::vector<Record>& plans) {
     Json texts = Json::array();
     for (const Record& plan : plans)
-        texts.push_back(only(plan, {"title", "text", "updatedAt"}));
+        texts.push_back(base::members(*plan, {"title", "text", "updatedAt"}));
     return texts;
 }
 
@@ -135,7 +129,7 @@ Json all_plans(Connection& db) {
     Json plans = Json::array();
     for (const Record& plan : latest_first(
              store::find_records(db, Table::settings, {.id_prefix = id_prefix, .kind = "agent-plan"})))
-        plans.push_back(only(plan, {"id", "agentId", "title", "text", "updatedAt", "updatedBy"}));
+        plans.push_back(base::members(*plan, {"id", "agentId", "title", "text", "updatedAt", "updatedBy"}));
     return plans;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -54,7 +55,7 @@ Json save(Connection& db, const Json& account, const Package& package, const Pla
     Json binding = {{"id", id},
                     {"kind", "environment-binding"},
                     {"mode", mode},
-                    {"identity", environments::identity_of(account)},
+                    {"identity", accounts::configuration_of(account)},
                     {"accountId", *account_id},
                     {"agentId", place.agent},
                     {"projectId", place.project},
@@ -100,7 +101,7 @@ Json describe_copy(const Json& source, const Json& account, const Place& place) 
         {"name", base::member(source, "name")},
         {"files", base::member(source, "files")},
         {"targetAccountId", base::member(account, "id")},
-        {"targetIdentity", environments::identity_of(account)},
+        {"targetIdentity", accounts::configuration_of(account)},
         {"agentId", place.agent},
         {"projectId", place.project},
         {"notice",

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/members.h"
 #include "base/parallel.h"
 #include "base/time.h"
 #include "pictures/convert.h"
@@ -46,17 +47,10 @@ class Sizes {
     std::unordered_map<std::string, pictures::Size> sizes_;
 };
 
-Json copy_members(const Json& record, std::initializer_list<const char*> names) {
-    Json copy = Json::object();
-    for (const char* const name : names)
-        copy[name] = base::member(record, name);
-    return copy;
-}
-
 Json choices(const std::vector<Record>& records, std::initializer_list<const char*> names) {
     Json list = Json::array();
     for (const Record& record : records)
-        list.push_back(copy_members(*record, names));
+        list.push_back(base::members(*record, names));
     return list;
 }
 
@@ -77,7 +71,7 @@ Json summarize(const Json& board, const fs::path& profile) {
     };
     const auto colours = std::ranges::find_if(cards, is("colors"));
     Json summary =
-        copy_members(board, {"id", "name", "projectIds", "agentIds", "daily", "template", "updatedAt"});
+        base::members(board, {"id", "name", "projectIds", "agentIds", "daily", "template", "updatedAt"});
     summary["count"] = cards.size();
     summary["goals"] = std::ranges::count_if(cards, is("goal"));
     summary["covers"] = covers_of(cards, profile);
@@ -158,7 +152,7 @@ Json pick_card_of_the_day(const std::vector<Record>& boards, const fs::path& pro
     if (candidates.empty()) return nullptr;
     const auto& [board, card] =
         candidates[static_cast<std::size_t>(base::now_seconds() / day) % candidates.size()];
-    return {{"board", copy_members(*board, {"id", "name"})}, {"card", card_on_page(*card, profile)}};
+    return {{"board", base::members(*board, {"id", "name"})}, {"card", card_on_page(*card, profile)}};
 }
 
 }  // namespace vision

@@ -3,6 +3,7 @@
 #include "app/services.h"
 #include "automation/reports.h"
 #include "base/failure.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "planning/plans.h"
 #include "planning/todos.h"
@@ -37,18 +38,11 @@ Json clear_done(Connection& db, const Json&) {
 
 // What stands beside them
 
-Json copied(const Json& record, std::initializer_list<const char*> members) {
-    Json copy = Json::object();
-    for (const char* const member : members)
-        copy[member] = base::member(record, member);
-    return copy;
-}
-
 Json list_notes(Connection& db, const Json&) {
     Json notes = Json::array();
     for (const Record& note : store::load_records(db, Table::memory)) {
         const std::string_view text = base::text(*note, "text");
-        Json shown = copied(*note, {"id", "projectId", "scope", "kind", "source", "generated"});
+        Json shown = base::members(*note, {"id", "projectId", "scope", "kind", "source", "generated"});
         shown.update({{"chars", base::count_characters(text)}, {"text", base::first_characters(text, 600)}});
         notes.push_back(std::move(shown));
     }
@@ -62,10 +56,10 @@ Json list_plans(Connection& db, const Json&) {
 Json directory(Connection& db, const Json&) {
     Json agents = Json::array();
     for (const Record& agent : store::load_records(db, Table::agents))
-        agents.push_back(copied(*agent, {"id", "name", "projects"}));
+        agents.push_back(base::members(*agent, {"id", "name", "projects"}));
     Json projects = Json::array();
     for (const Record& project : store::load_records(db, Table::projects))
-        projects.push_back(copied(*project, {"id", "name"}));
+        projects.push_back(base::members(*project, {"id", "name"}));
     return {{"agents", std::move(agents)}, {"projects", std::move(projects)}};
 }
 

@@ -4,6 +4,7 @@
 #include "accounts/run_pictures.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "phone/views/records.h"
 #include "store/task_members.h"
 
@@ -39,14 +40,14 @@ std::string_view request_of(const Json& task) {
 }  // namespace
 
 Json run_to_approve(const Json& task) {
-    Json rights = copied(task, {store::task::access, "accessNote", store::task::mode, "isolated",
-                                "mediaPreparation", store::task::work_folder});
+    Json rights = base::members(task, {store::task::access, "accessNote", store::task::mode, "isolated",
+                                       "mediaPreparation", store::task::work_folder});
     rights["byProgram"] = accounts::method_of(base::member(task, store::task::account)).decides == "program";
     return with_mark({{"text", request_of(task)}, {"rights", std::move(rights)}}, base::member(task, "id"));
 }
 
 Json post_to_approve(const Json& post) {
-    Json approval = copied(post, {"text", "title", "subject", "to", "at", "exact", "channelId"});
+    Json approval = base::members(post, {"text", "title", "subject", "to", "at", "exact", "channelId"});
     approval["media"] = Json::array();
     for (const std::string& path : base::texts(post, "media"))
         approval["media"].push_back(shown_file(path));

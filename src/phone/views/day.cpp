@@ -7,6 +7,7 @@
 #include "accounts/limits.h"
 #include "accounts/run_pictures.h"
 #include "automation/due.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "knowledge/feeds/day.h"
@@ -57,7 +58,7 @@ std::vector<std::string> times_of(const Json& schedule) {
 Json posts_that_wait(const Json& drafts) {
     Json list = Json::array();
     for (const Json& post : drafts) {
-        Json shown = copied(post, {"id", "agentId", "channel", "at"});
+        Json shown = base::members(post, {"id", "agentId", "channel", "at"});
         shown["image"] = first_picture(post);
         shown["text"] = compact(post, "text", 1200);
         shown["error"] = base::member(post, "error");  // it may be out already
@@ -85,7 +86,7 @@ Json limits_of_accounts(Connection& db) {
         const accounts::Limits limits = accounts::read_limits(db, *account);
         if (limits.windows.empty()) continue;
         Json entry{{"limits", limits.windows}, {"plan", limits.plan}};
-        entry.update(copied(*account, {"id", "method"}));
+        entry.update(base::members(*account, {"id", "method"}));
         entry["name"] = base::member(*account, "alias");
         list.push_back(std::move(entry));
     }
@@ -102,7 +103,7 @@ Json todo_list(Connection& db, const store::KeptList<ShownAgent>& agents,
         if (list.size() == most) break;
         if (base::is_text(todo, "status", "done") && base::integer(todo, "doneAt", -1) < since) continue;
         const std::string_view owner = base::text(todo, "owner");
-        Json shown = copied(todo, {"id", "title", "due", "status"});
+        Json shown = base::members(todo, {"id", "title", "due", "status"});
         shown.update({{"note", compact(todo, "note", 400)},
                       {"result", compact(todo, "result", 400)},
                       {"owner", owner == "user" ? "user" : name_in(agents, owner)},
@@ -118,7 +119,7 @@ Json schedules_of_today(Connection& db) {
     std::vector<std::pair<std::vector<std::string>, Json>> found;
     for (const Record& schedule : store::find_records(db, Table::settings, {.kind = "schedule"})) {
         if (!names_weekday(*schedule, now.weekday)) continue;
-        Json shown = copied(*schedule, {"agentId", "everyMinutes", "id", "name", "until"});
+        Json shown = base::members(*schedule, {"agentId", "everyMinutes", "id", "name", "until"});
         std::vector<std::string> times = times_of(*schedule);
         shown.update({{"paused", !base::flag(*schedule, "enabled")},
                       {"times", times},

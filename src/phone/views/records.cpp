@@ -85,13 +85,6 @@ std::shared_ptr<const store::KeptList<ShownNote>> shown_notes(store::Workspace& 
     return store::kept_list<ShownNote>(workspace, Table::memory, read_note);
 }
 
-Json copied(const Json& record, std::initializer_list<const char*> members) {
-    Json copy = Json::object();
-    for (const char* const member : members)
-        copy[member] = base::member(record, member);
-    return copy;
-}
-
 std::string image_link(std::string_view path) {
     return "/api/image?path=" + net::percent_encode(path);
 }

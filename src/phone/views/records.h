@@ -33,8 +33,6 @@ std::shared_ptr<const store::KeptList<ShownAgent>> shown_agents(store::Workspace
 std::shared_ptr<const store::KeptList<ShownProject>> shown_projects(store::Workspace& workspace);
 std::shared_ptr<const store::KeptList<ShownNote>> shown_notes(store::Workspace& workspace);
 
-Json copied(const Json& record, std::initializer_list<const char*> members);  // null where one is missing
-
 std::string image_link(std::string_view path);
 
 // Seconds since 1970 of a time that may have been written in milliseconds, or as a date.

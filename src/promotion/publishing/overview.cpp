@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/members.h"
 #include "base/text.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/posts.h"
@@ -27,13 +28,6 @@ std::int64_t ended(const Record& post) {
     return sent >= 0 ? sent : planned(post);
 }
 
-Json with_members(const Json& record, std::initializer_list<const char*> members) {
-    Json part = Json::object();
-    for (const char* const member : members)
-        part[member] = base::member(record, member);
-    return part;
-}
-
 const Json& channel_of(const std::vector<Record>& channels, const Json& post) {
     static const Json none;
     const auto found = std::ranges::find_if(channels, [&](const Record& channel) {
@@ -46,7 +40,7 @@ Json summaries(const std::vector<Record>& channels, const std::vector<Record>& p
     Json list = Json::array();
     for (const Record& post : posts) {
         if (list.size() == most_shown) break;
-        Json summary = with_members(*post, {"id", "agentId", "status", "at", "sentAt", "media", "url"});
+        Json summary = base::members(*post, {"id", "agentId", "status", "at", "sentAt", "media", "url"});
         summary.update({{"text", ""}, {"error", nullptr}});
         const Json& channel = channel_of(channels, *post);
         summary["channel"] = base::member(channel, "name");
@@ -70,7 +64,7 @@ Json overview_of_posts(Connection& db) {
     std::ranges::stable_sort(done, std::ranges::greater{}, ended);
     Json shown = Json::array();
     for (const Record& channel : channels)
-        shown.push_back(with_members(*channel, {"id", "name", "platform", "enabled", "mode"}));
+        shown.push_back(base::members(*channel, {"id", "name", "platform", "enabled", "mode"}));
     return {{"channels", shown},
             {"scheduled", summaries(channels, scheduled)},
             {"done", summaries(channels, done)}};

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/parallel.h"
 #include "store/chats/conversations.h"
 #include "store/imports/steps.h"
@@ -28,23 +29,16 @@ void check_texts(const Json& staged, Members required, Members optional) {
     if (!valid) throw Failure{"Invalid staged data"};
 }
 
-Json with_members(const Json& staged, Members keys) {
-    Json chosen = Json::object();
-    for (const char* const key : keys)
-        chosen[key] = base::member(staged, key);
-    return chosen;
-}
-
 Json message_of(const Json& staged) {
     check_texts(staged, {"id", "sourceId", "role", "text"}, {"parentId"});
     if (!staged.contains("timestamp") || !staged.contains("metadata")) throw Failure{"Invalid staged data"};
-    return with_members(staged, {"id", "sourceId", "parentId", "role", "text", "timestamp", "metadata"});
+    return base::members(staged, {"id", "sourceId", "parentId", "role", "text", "timestamp", "metadata"});
 }
 
 Json header_of(const Json& staged) {
     check_texts(staged, {"id", "sourceId", "provider", "accountId", "title"}, {"currentNode"});
     if (!base::member(staged, "messages").is_array()) throw Failure{"Invalid staged data"};
-    Json header = with_members(
+    Json header = base::members(
         staged, {"id", "sourceId", "title", "timestamp", "currentNode", "accountId", "provider"});
     header["type"] = "imported";
     header["warnings"] = base::texts(staged, "warnings");

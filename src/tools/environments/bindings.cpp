@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/record.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/time.h"
 #include "store/records.h"
 #include "tools/environments/inventory.h"
@@ -30,13 +32,6 @@ void check_place(Connection& db, const Place& place) {
 
 }  // namespace
 
-Json identity_of(const Json& account) {
-    Json identity;
-    for (const char* const name : {"method", "profile", "executable"})
-        identity[name] = base::member(account, name);
-    return identity;
-}
-
 Json official_account(Connection& db, std::string_view id) {
     const Record account = store::load_record(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
@@ -48,7 +43,7 @@ std::vector<Record> bindings_for(Connection& db, const Json& account, const Plac
                                  std::string_view mode) {
     const std::string_view account_id = base::text(account, "id");
     if (place.agent.empty() || account_id.empty()) return {};
-    const Json identity = identity_of(account);
+    const Json identity = accounts::configuration_of(account);
     std::vector<Record> rows = store::find_records(
         db, Table::settings,
         {.id_prefix = binding_prefix, .kind = kind, .agent = place.agent, .account = account_id});
@@ -94,7 +89,7 @@ Json bind_instructions(Connection& db, const Json& account, const Json& item, st
     Json binding = {{"id", id},
                     {"kind", kind},
                     {"accountId", account_id},
-                    {"identity", identity_of(account)},
+                    {"identity", accounts::configuration_of(account)},
                     {"agentId", place.agent},
                     {"projectId", place.project},
                     {"name", item["name"]},
@@ -133,10 +128,7 @@ Instructions load_instructions(Connection& db, const Json& account, const Place&
             "\n\nUser-reviewed instruction snapshot: {}\nMode: instructions only. Tools, hooks and scripts "
             "remain disabled.\n{}\nEnd of reviewed instruction snapshot.\n",
             base::text(*row, "name", "Skill"), *content);
-        Json told;
-        for (const char* const name : {"id", "name", "digest", "mode"})
-            told[name] = base::member(*row, name);
-        all.list.push_back(std::move(told));
+        all.list.push_back(base::members(*row, {"id", "name", "digest", "mode"}));
     }
     return all;
 }

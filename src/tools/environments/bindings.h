@@ -17,9 +17,6 @@ struct Place {
     std::string project;  // empty: all of them
 };
 
-// The program and sign-in that an account starts. Bindings count while that is the same.
-Json identity_of(const Json& account);
-
 // The account, of one of the programs whose set-up is known.
 Json official_account(store::Connection& db, std::string_view id);
 
