@@ -12,9 +12,14 @@ bool is_ascii_alphanumeric(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
+// macOS packs such a one beside each file.
+bool is_note_of_macos(std::string_view member) {
+    return last_part(member).starts_with("._");
+}
+
 bool names_gemini(std::string_view member, std::string_view ending) {
     const std::string lower = base::lower(member);
-    return lower.find("gemini") != std::string::npos && lower.ends_with(ending);
+    return !is_note_of_macos(member) && lower.find("gemini") != std::string::npos && lower.ends_with(ending);
 }
 
 }  // namespace
@@ -64,7 +69,7 @@ std::optional<std::string_view> export_part(std::string_view member) {
     static constexpr std::string_view parts[] = {"projects", "memories", "frames", "users", "login_history"};
     const std::string name = base::ascii_lower(member);
     const std::string_view last = last_part(name);
-    if (!last.ends_with(".json")) return std::nullopt;
+    if (!last.ends_with(".json") || is_note_of_macos(last)) return std::nullopt;
     const std::string_view stem = last.substr(0, last.size() - 5);
     for (const std::string_view part : parts) {
         if (stem == part || stem.starts_with(std::string{part} + '-')) return part;

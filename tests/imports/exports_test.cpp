@@ -4,6 +4,7 @@
 #include "import/chat_files.h"
 #include "import/export_parts.h"
 #include "import/inspection.h"
+#include "import/names.h"
 #include "imports/someone.h"
 #include "small_disk.h"
 #include "store/deletion.h"
@@ -245,6 +246,13 @@ TEST_F(Exports, TellWhoseConversationsTheyHold) {
     const base::Descriptor to{::open(packed.c_str(), O_RDWR)};
     archives::module().pack(from.get(), "conversations.json", 1, to.get(), {});
     EXPECT_EQ(source_of(packed), "openai");
+}
+
+TEST(NamesInExports, LeaveOutWhatMacOsPacksBesideEachFile) {
+    EXPECT_EQ(imports::export_part("data/projects/0198-a.json"), "projects");
+    EXPECT_FALSE(imports::export_part("__MACOSX/data/projects/._0198-a.json"));
+    EXPECT_TRUE(imports::is_gemini_activity("Takeout/Gemini Apps/MyActivity.json"));
+    EXPECT_FALSE(imports::is_gemini_activity("__MACOSX/Takeout/Gemini Apps/._MyActivity.json"));
 }
 
 // What is wrong with a file, and what the person reads.
