@@ -177,7 +177,9 @@ bool save_project(Connection& db, const Json& project) {
 void save_document(Connection& db, Json document, const std::string& project) {
     const Record known = load_record(db, Table::attachments, document["id"].get<std::string>());
     if (known && base::member(*known, "passages") == document["passages"]) return;
-    knowledge::save_document(db, std::move(document), project);
+    const std::string place{known ? base::text(*known, "projectId") : project};
+    const bool is_there = place.empty() || load_record(db, Table::projects, place);
+    knowledge::save_document(db, std::move(document), is_there ? place : project);
 }
 
 // One that the person has corrected stays so, too.

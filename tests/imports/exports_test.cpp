@@ -6,6 +6,7 @@
 #include "import/inspection.h"
 #include "import/names.h"
 #include "imports/someone.h"
+#include "knowledge/documents.h"
 #include "small_disk.h"
 #include "store/deletion.h"
 #include "store/disk_room.h"
@@ -94,6 +95,22 @@ TEST_F(Exports, LeaveWhatThePersonHasWrittenSince) {
     import("Be quick.");
     for (const auto& [table, id, text] : places)
         EXPECT_EQ((*load_record(*ann.lock(), table, id))[text], "Write in Czech.");
+}
+
+TEST_F(Exports, RenewDocumentsWhereThePersonHasMovedThem) {
+    const auto import = [&](const char* said) {
+        const std::string document =
+            fmt::format(R"({{"uuid":"d","filename":"Prices","content":"{}"}})", said);
+        imports::import_export_parts(
+            *ann.workspace,
+            ann.file("projects.json", R"([{"uuid":"a","name":"Shop","docs":[)" + document + "]}]"));
+        return *load_record(*ann.lock(), store::Table::attachments, "claude-doc-d");
+    };
+    EXPECT_EQ(import("Tea is 5.")["projectId"], "claude-a");
+    knowledge::move_document(*ann.lock(), "claude-doc-d", "");
+    const Json renewed = import("Tea is 6.");
+    EXPECT_EQ(renewed["passages"][0], "Tea is 6.");
+    EXPECT_EQ(renewed["scope"], "shared");
 }
 
 TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
