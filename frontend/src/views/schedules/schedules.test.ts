@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { Account, Agent } from "../../bridge/records";
-import { type Schedule, followLanguage, readyMade, withAccount } from "./schedules";
+import { type Schedule, followLanguage, nextStart, readyMade, withAccount } from "./schedules";
 
 const call = vi.hoisted(() => vi.fn(async () => false));
 vi.mock("../../bridge/call", () => ({ call }));
@@ -31,4 +31,30 @@ test("a schedule names a connected account where its agent leaves it open", () =
   expect(chosen({})).toBe("claude");
   expect(chosen({ accountId: "key" })).toBe("");
   expect(chosen({}, "key")).toBe("key");
+});
+
+test("the next start is told as the program will make it, whatever the clocks did", () => {
+  const now = new Date(2026, 2, 9, 10, 0); // a Monday
+  const seconds = (minutes: number) => now.getTime() / 1000 + minutes * 60;
+  const daily = { time: "07:00", days: [1, 2, 3, 4, 5, 6, 7] };
+  const weekly = { time: "07:00", days: [1] };
+  const twice = { ...daily, moreTimes: ["12:00"] };
+  const watch = { ...daily, watch: true, until: "18:00", everyMinutes: 30 };
+  const cases: [schedule: object, next: string][] = [
+    [daily, "9. 10:00"],
+    [{ ...daily, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "10. 07:00"],
+    [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "9. 12:00"],
+    [{ ...weekly, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "16. 07:00"],
+    [{ ...weekly, days: [2], lastDate: "2026-03-10", lastSlot: "2026-03-10 07:00" }, "17. 07:00"], // set back a day
+    [{ ...weekly, lastDate: "2026-03-16", lastSlot: "2026-03-16 07:00" }, "9. 10:00"], // by a week
+    [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 12:00" }, "10. 07:00"], // by some hours
+    [{ ...watch, lastRunAt: seconds(-10) }, "9. 10:20"],
+    [{ ...watch, lastRunAt: seconds(20) }, "9. 10:50"],
+    [{ ...watch, lastRunAt: seconds(31) }, "9. 10:00"],
+  ];
+  for (const [schedule, expected] of cases) {
+    const next = nextStart({ enabled: true, ...schedule } as Schedule, now);
+    const told = next && `${next.getDate()}. ${next.toTimeString().slice(0, 5)}`;
+    expect(told, JSON.stringify(schedule)).toBe(expected);
+  }
 });

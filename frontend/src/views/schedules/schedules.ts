@@ -109,30 +109,38 @@ const at = (day: Date, time: string) => {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes);
 };
 
+const daysAfter = (day: Date, count: number) => new Date(day.getFullYear(), day.getMonth(), day.getDate() + count);
+
 function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
   const start = at(day, schedule.time);
   const last = (schedule.lastRunAt ?? 0) * 1000;
-  const again = last > now.getTime() ? 0 : last + (schedule.everyMinutes ?? 60) * 60_000;
+  const interval = (schedule.everyMinutes ?? 60) * 60_000;
+  const again = last - now.getTime() > interval ? 0 : last + interval; // 0: a clock that was wrong noted it
   const next = new Date(Math.max(start.getTime(), now.getTime(), again));
   return next < at(day, schedule.until ?? "") ? next : undefined;
 }
 
+/** Clocks are set back: what is not later than the last start has had its own, unless a wrong clock noted that. */
+const isTaken = (last: string | null | undefined, start: string, day: Date) =>
+  Boolean(last) && start <= last! && last!.slice(0, 10) <= dateOf(daysAfter(day, 1));
+
 function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
   const times = timesOf(schedule);
   const date = dateOf(day);
-  if (times.length === 1 && schedule.lastDate === date) return undefined;
-  const coming = times.map((time) => at(day, time)).find((time) => time > now);
-  // The latest time that has passed is caught up with, unless it has had its start.
+  if (times.length === 1 && isTaken(schedule.lastDate, date, day)) return undefined;
+  const isFree = (time: string) => !isTaken(schedule.lastSlot, `${date} ${time}`, day);
+  // The latest time that has passed is caught up with.
   const passed = times.filter((time) => at(day, time) <= now).pop();
-  const missed = dateOf(now) === date && passed && `${date} ${passed}` > (schedule.lastSlot ?? "");
-  return missed ? now : coming;
+  if (passed && isFree(passed)) return now;
+  const coming = times.find((time) => at(day, time) > now && isFree(time));
+  return coming ? at(day, coming) : undefined;
 }
 
 /** When it starts next; nothing while it is switched off. `now` says that it does so at once. */
 export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
   if (!schedule.enabled) return undefined;
-  for (let ahead = 0; ahead <= 7; ahead++) {
-    const day = new Date(now.getFullYear(), now.getMonth(), now.getDate() + ahead);
+  for (let ahead = 0; ahead < 14; ahead++) {
+    const day = daysAfter(now, ahead);
     if (!schedule.days.includes(day.getDay() || 7)) continue;
     const next = (schedule.watch ? nextWatch : nextTime)(schedule, day, now);
     if (next) return schedule.endAt && next.getTime() >= schedule.endAt * 1000 ? undefined : next;
