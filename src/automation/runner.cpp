@@ -100,13 +100,18 @@ std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
     const std::unique_lock permit{looking_, std::try_to_lock};
     if (!permit) return std::nullopt;
     Pass pass;
-    switch_off_ended(moment);
-    start_schedules(pass, moment);
-    pass.workflows = start_workflows(moment);
+    const bool has_ended_some = switch_off_ended(moment);
+    try {
+        start_schedules(pass, moment);
+        pass.workflows = start_workflows(moment);
+    } catch (const std::exception&) {
+        if (pass.schedules.empty()) throw;  // else what has begun goes on
+    }
+    if (has_ended_some || !pass.schedules.empty()) tell_pages();
     return pass;
 }
 
-void Runner::switch_off_ended(const Moment& moment) {
+bool Runner::switch_off_ended(const Moment& moment) {
     std::vector<std::string> names;
     std::string language;
     {
@@ -126,6 +131,7 @@ void Runner::switch_off_ended(const Moment& moment) {
         runs::notify(profile_, base::localize_text(language, "plan-ended", {name}),
                      base::localize_text(language, "plan-ended-body"), place_of_schedules);
     }
+    return !names.empty();
 }
 
 void Runner::start_schedules(Pass& pass, const Moment& moment) {
@@ -192,6 +198,7 @@ Json Runner::finish_pass(Pass pass) {
 
 Json Runner::carry_out(Start start) {
     Json task = carry_out_start(profile_, std::move(start), stop_.get_token());
+    if (task.is_null()) tell_pages();
     if (base::is_text(task, "status", "waiting-approval")) runs::announce_question(profile_, task);
     if (base::is_text(task, "status", "queued")) queue_.start_next();
     return task;
@@ -218,6 +225,10 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
     }
     runs::notify(profile_, base::localize_text(language, title, {name}),
                  runs::told_outside(language, failure.what()), std::move(place));
+}
+
+void Runner::tell_pages() {
+    profile_.events("quarn:task-progress", {{"status", "schedules-updated"}});
 }
 
 void Runner::tell_of_disk() {

@@ -33,13 +33,14 @@ class Runner {
     void look();
     std::optional<Pass> begin_pass(const Moment& moment);
     Json finish_pass(Pass pass);
-    void switch_off_ended(const Moment& moment);
+    bool switch_off_ended(const Moment& moment);
     void start_schedules(Pass& pass, const Moment& moment);
     bool start_workflows(const Moment& moment);
     Json carry_out(Start start);
     Json not_started(const Json& id, const std::exception& failure);  // told to the person, too
     void tell_failure(const char* title, std::string_view record, const std::exception& failure, Json place);
     void tell_of_disk();
+    void tell_pages();  // what they show of schedules has changed without a task
 
     store::Profile& profile_;
     runs::Queue& queue_;

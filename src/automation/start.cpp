@@ -40,7 +40,7 @@ Record load_schedule(Connection& db, const Json& schedule) {
 LastTasks last_task_of(Connection& db, const Json& schedule) {
     LastTasks tasks;
     const std::string id{base::text(schedule, "lastTaskId")};
-    const Record task = store::load_record(db, Table::tasks, id);
+    const Record task = store::load_if_readable(db, Table::tasks, id);
     const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
     if (status == "queued" || status == "running" || status == "waiting-approval") tasks.open.insert(id);
     if (status == "interrupted") tasks.interrupted.insert(id);
@@ -250,12 +250,13 @@ std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, c
     if (!stored || *stored != schedule) return std::nullopt;
     const LastTasks tasks = last_task_of(db, schedule);
     if (!tasks.open.empty()) return std::nullopt;
+    const bool is_retry = was_interrupted(schedule, moment, tasks);
     try {
         Start start{.schedule = schedule,
                     .moment = moment,
                     .occasion = occasion,
                     .agent = store::load_record(db, Table::agents, base::text(schedule, "agentId")),
-                    .is_retry = was_interrupted(schedule, moment, tasks)};
+                    .is_retry = is_retry};
         if (!start.agent) throw Failure{no_agent};
         const std::string account = account_of(schedule, *start.agent);
         check_account(db, account);
@@ -265,7 +266,9 @@ std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, c
         savepoint.release();
         return start;
     } catch (const std::exception& failure) {
-        note_failed_start(db, schedule, moment, failure.what());
+        Json tried = schedule;
+        if (is_retry) tried["retryDate"] = moment.date;
+        note_failed_start(db, std::move(tried), moment, failure.what());
         throw;
     }
 }

@@ -240,6 +240,15 @@ TEST_F(Schedules, StillMakeASecondTryThatTheEndOfTheAppCutOff) {
     EXPECT_EQ(tick("07:03"), Json::array());
 }
 
+TEST_F(Schedules, TellOnceThatASecondTryDidNotStart) {
+    save();
+    tick("07:00");
+    end_last_task("interrupted");
+    remove(Table::agents, "ada");
+    EXPECT_EQ(tick("07:01").size(), 1);
+    EXPECT_EQ(tick("07:02"), Json::array());
+}
+
 TEST_F(Schedules, MakeNoTaskWhenChangedWhileTheyGather) {
     save();
     const std::optional<Start> start = begin();
