@@ -97,8 +97,10 @@ std::string rights_id(std::string_view workflow) {
     return "workflow-rights:" + std::string{workflow};
 }
 
+// Those of agents that have no step any more stay: a run that is under way goes on as it began.
 void accept_rights(Connection& db, const Json& workflow) {
-    Json rights = Json::object();
+    const Record before = store::load_if_readable(db, Table::settings, rights_id(base::text(workflow, "id")));
+    Json rights = before ? base::member(*before, "agents") : Json::object();
     for (const Json& step : workflow["steps"]) {
         if (is_approval(step)) continue;
         const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
@@ -176,11 +178,7 @@ Json save_workflow(Connection& db, Json workflow, bool is_confirmed) {
     if (stored && stored->contains("lastSlot")) record["lastSlot"] = (*stored)["lastSlot"];
     store::Savepoint savepoint{db, "save_workflow"};
     store::save_record(db, Table::settings, record);
-    if (starts_alone) {
-        accept_rights(db, record);
-    } else {
-        store::delete_record(db, Table::settings, rights_id(id));
-    }
+    if (starts_alone) accept_rights(db, record);
     savepoint.release();
     return record;
 }
@@ -240,10 +238,11 @@ Json read_workflow_file(Connection& db, const Json& document) {
             steps.push_back(
                 {{"kind", "approve"}, {"text", base::shorten(base::text(step, "text"), longest_approval)}});
         } else {
+            const auto name = base::optional_text(step, "agentName");
             steps.push_back({{"kind", "agent"},
-                             {"agentId", find_agent(agents, base::text(step, "agentName"))},
+                             {"agentId", find_agent(agents, name.value_or(""))},
                              {"prompt", base::shorten(base::text(step, "prompt"), longest_prompt)},
-                             {"agentName", base::member(step, "agentName")}});
+                             {"agentName", name ? Json(*name) : Json()}});
         }
     }
     if (steps.empty()) throw Failure{"This workflow file has no steps"};

@@ -238,6 +238,24 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
 }
 
+TEST_F(Workflows, KeepWhatWasAcceptedWithAStartThatIsUnderWay) {
+    change_agent({{"permission", "full"}});
+    const Json two{agent_step("ben", "Write"), agent_step("ada", "Send")};
+    const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
+    const Moment monday{.now = 1, .date = "2026-03-09", .minute = 500, .weekday = 1};
+    const auto next_step_after = [&](const Json& change) {
+        const Json workflow = save({{"steps", two}, {"schedule", daily}}, true);
+        start_due_workflow(*test.lock(), test.folder.path, workflow["id"], monday);
+        Json changed = workflow;
+        changed.update(change);
+        save_workflow(*test.lock(), changed, true);
+        end_step(workflow, "completed", "Dear Ann");
+        return active_task(workflow)["status"];
+    };
+    EXPECT_NE(next_step_after({{"schedule", {{"enabled", false}}}}), "waiting-approval");
+    EXPECT_NE(next_step_after({{"steps", {agent_step("ben", "Write")}}}), "waiting-approval");
+}
+
 TEST_F(Workflows, HaveHadTodaysStartAfterGoingBackAlsoWhenEdited) {
     const base::TestClock clock{1'773'050'000};
     const Json daily{{"enabled", true}, {"time", "00:00"}, {"days", {1, 2, 3, 4, 5, 6, 7}}};

@@ -11,13 +11,14 @@ import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { Remove } from "../../parts/Remove";
+import { showInLine, showUnseen } from "../../parts/unseen";
 import { formatAgo, t, useMinute } from "../../texts";
 import { workdays } from "../schedules/schedules";
 import { Editor } from "./Editor";
 import { RunPage } from "./Run";
 import { Start } from "./Start";
 import { Track } from "./Track";
-import { type Workflow, act, isAtWork, isWorkflow, startInWords, stateOf, useRuns } from "./workflows";
+import { type Step, type Workflow, act, isAtWork, isWorkflow, startInWords, stateOf, useRuns } from "./workflows";
 import css from "./workflows.module.css";
 
 export const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
@@ -25,9 +26,16 @@ export const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ..
 /** What a file has brought; it is not saved yet. */
 let brought: Workflow | undefined;
 
+const seen = (step: Step): Step =>
+  step.kind === "approve"
+    ? { ...step, text: showInLine(step.text) }
+    : { ...step, prompt: showUnseen(step.prompt), agentName: step.agentName && showInLine(step.agentName) };
+
 async function bring() {
-  brought = (await act<Workflow | null>("import")) ?? undefined;
-  if (!brought) return;
+  const read = await act<Workflow | null>("import");
+  if (!read) return;
+  // Somebody else may have written it, and fields can't show what is unseen.
+  brought = { ...read, name: showInLine(read.name), steps: read.steps.map(seen) };
   keepUnsaved("workflows/file", {});
   openWorkflow("new", "file");
 }
