@@ -38,6 +38,12 @@ export const automation = () => [
     lastRunAt: now - 600,
   },
   {
+    id: "watch-pages:schedule:jobs",
+    kind: "watch-pages",
+    pages: {},
+    changes: { "https://flats.example/brno": { taskId: "flats", at: now - 90_000 } },
+  },
+  {
     id: "schedule:news",
     kind: "schedule",
     name: "News of the day",

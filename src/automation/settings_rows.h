@@ -28,14 +28,17 @@ inline void shorten_workflow_run(Json& run) {
     }
 }
 
-// Of the copies of watched pages, which are long, only what stands there in place of a page.
-inline store::Record unreadable_pages(const store::Record& copies) {
+// Of the copies of watched pages, which are long, only what stands there in place of a page, and where to
+// find what has changed.
+inline store::Record short_copies(const store::Record& copies) {
     Json pages = Json::object();
     for (const auto& [address, text] : base::member(*copies, "pages").items())
         if (text.is_string() && text.get_ref<const std::string&>().starts_with("[PAGE NOT AVAILABLE"))
             pages[address] = text;
-    return std::make_shared<const Json>(
-        Json{{"id", base::member(*copies, "id")}, {"kind", "watch-pages"}, {"pages", std::move(pages)}});
+    return std::make_shared<const Json>(Json{{"id", base::member(*copies, "id")},
+                                             {"kind", "watch-pages"},
+                                             {"pages", std::move(pages)},
+                                             {"changes", base::member(*copies, "changes")}});
 }
 
 inline void cut_off_workflow(Json& run) {
@@ -71,7 +74,7 @@ inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "watch-pages:",
      .kind = "watch-pages",
      .refusal = "Watched pages are kept by the app",
-     .kept = unreadable_pages},
+     .kept = short_copies},
     {.id = "workflow:", .kind = "workflow", .refusal = "Use the Workflows screen", .restored = count_starts},
     {.id = "workflow-run:",
      .kind = "workflow-run",

@@ -5,6 +5,7 @@
 #include "standins/redirects.h"
 #include "standins/service.h"
 #include "store/failure_of.h"
+#include "store/records.h"
 #include "store/test_workspace.h"
 
 using namespace news;
@@ -78,6 +79,20 @@ TEST_F(Watching, TellsWhatHasChanged) {
     EXPECT_EQ(look(),
               "\nhttps://jobs.example/ changed since the last check:\n"
               "+ [PAGE NOT AVAILABLE: the server answered 404]\n- Pilot\n- Cook\n");
+}
+
+TEST_F(Watching, KeepsWhereEachPagesLastChangeIsTold) {
+    const auto tell = [&](const char* first, const char* second, const char* task) {
+        save_copies(*test.lock(), "schedule:1", {{"a", first}, {"b", second}}, task);
+    };
+    tell("Cook", "Car", "one");
+    tell("Pilot", "Car", "two");
+    tell("Pilot", "Car", "asked for");
+    tell("Pilot", "Car", "");
+    const store::Record copies =
+        store::load_record(*test.lock(), store::Table::settings, "watch-pages:schedule:1");
+    EXPECT_EQ((*copies)["changes"]["a"]["taskId"], "two");
+    EXPECT_EQ((*copies)["changes"]["b"]["taskId"], "one");
 }
 
 TEST_F(Watching, ReadsTheBeginningOfAnEndlessPage) {

@@ -43,13 +43,17 @@ std::string difference(std::string_view before, std::string_view now) {
 }
 
 // What the person knows, as far as they were told. Who refuses the task has read there what changed.
-Json known_pages(store::Connection& db, std::string_view schedule) {
-    const store::Record copies = store::load_record(db, store::Table::settings, copies_id(schedule));
+Json known_pages(store::Connection& db, const store::Record& copies) {
     if (!copies) return nullptr;
-    const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
+    const store::Record told =
+        store::load_if_readable(db, store::Table::tasks, base::text(*copies, "toldBy"));
     const bool is_told =
         !told || base::is_text(*told, "status", "completed") || base::is_text(*told, "status", "rejected");
     return base::member(*copies, is_told ? "pages" : "toldBefore");
+}
+
+store::Record load_copies(store::Connection& db, std::string_view schedule) {
+    return store::load_if_readable(db, store::Table::settings, copies_id(schedule));
 }
 
 std::string first_look(const WatchedPage& page) {
@@ -83,7 +87,7 @@ std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, c
 
 std::string compare_with_copies(store::Connection& db, std::string_view schedule,
                                 const std::vector<WatchedPage>& pages) {
-    const Json known = known_pages(db, schedule);
+    const Json known = known_pages(db, load_copies(db, schedule));
     std::string report;
     for (const WatchedPage& page : pages) {
         const auto before = base::optional_text(known, page.address);
@@ -99,14 +103,24 @@ std::string compare_with_copies(store::Connection& db, std::string_view schedule
 
 void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages,
                  std::string_view task) {
+    const store::Record before = load_copies(db, schedule);
+    const Json known = known_pages(db, before);
+    const Json earlier_changes = before ? base::member(*before, "changes") : Json();
+    const std::int64_t now = base::now_seconds();
     Json copies = Json::object();
-    for (const WatchedPage& page : pages)
+    Json changes = Json::object();
+    for (const WatchedPage& page : pages) {
         copies[page.address] = page.text;
+        const bool is_told = !task.empty() && base::optional_text(known, page.address) != page.text;
+        changes[page.address] =
+            is_told ? Json{{"taskId", task}, {"at", now}} : base::member(earlier_changes, page.address);
+    }
     Json record = {{"id", copies_id(schedule)},
                    {"kind", "watch-pages"},
                    {"pages", std::move(copies)},
-                   {"at", base::now_seconds()}};
-    if (!task.empty()) record.update({{"toldBy", task}, {"toldBefore", known_pages(db, schedule)}});
+                   {"changes", std::move(changes)},  // each page's last one, and the task that tells of it
+                   {"at", now}};
+    if (!task.empty()) record.update({{"toldBy", task}, {"toldBefore", known}});
     store::save_record(db, store::Table::settings, record);
 }
 

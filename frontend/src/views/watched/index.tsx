@@ -24,17 +24,35 @@ function noteOf({ note, added, removed }: PageChange) {
   return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
 }
 
-/** The pages of one schedule, with what was different when its agent was last woken. */
+/** What the back end keeps of the pages of a schedule. */
+interface Copies {
+  /** What stands there in place of those that couldn't be read. */
+  pages: Record<string, string>;
+  /** When each was different last, and the task that tells how. */
+  changes?: Record<string, { taskId: string; at: number } | null>;
+}
+
+async function changesToldBy(id: string): Promise<PageChange[]> {
+  try {
+    const task = (await workspaceCall("task", { id, trimmed: true })) as { pageChanges?: string };
+    return readChanges(task.pageChanges ?? "");
+  } catch {
+    return []; // it went with its chat
+  }
+}
+
+/** The pages of one schedule, each with what was different when it last changed. */
 function Watch({ schedule }: { schedule: Schedule }) {
-  const { id, name, lastTaskId, watchUrls, lastRunAt } = schedule;
-  const { value: task, problem } = useAnswer(
-    async () => (lastTaskId ? await workspaceCall("task", { id: lastTaskId, trimmed: true }) : null),
-    [lastTaskId],
-  );
+  const { id, name, watchUrls, lastRunAt } = schedule;
   const copies = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as
-    { pages: Record<string, string> } | undefined;
+    Copies | undefined;
+  const changes = copies?.changes ?? {};
+  const tasks = [...new Set(Object.values(changes).flatMap((last) => last?.taskId ?? []))];
+  const { value: told } = useAnswer(
+    async () => new Map(await Promise.all(tasks.map(async (task) => [task, await changesToldBy(task)] as const))),
+    [tasks.join()],
+  );
   useMinute();
-  const changes = readChanges((task as { pageChanges?: string } | null | undefined)?.pageChanges ?? "");
   const looked = lastRunAt ? t("Checked {0}", "Zkontrolováno {0}", formatAgo(lastRunAt)) : undefined;
   return (
     <Section
@@ -49,10 +67,11 @@ function Watch({ schedule }: { schedule: Schedule }) {
         </>
       }
     >
-      {task === undefined && problem === undefined && <Working small label={t("Loading…", "Načítá se…")} />}
+      {!told && <Working small label={t("Loading…", "Načítá se…")} />}
       <ul role="list" className={css.pages}>
         {(watchUrls ?? []).map((url) => {
-          const change = changes.find((one) => one.address === url);
+          const last = changes[url];
+          const change = last && told?.get(last.taskId)?.find(({ address }) => address === url);
           const isGone = Boolean(copies?.pages[url]);
           const note = isGone ? unreadable() : change && noteOf(change);
           return (
@@ -61,8 +80,8 @@ function Watch({ schedule }: { schedule: Schedule }) {
                 <strong>{url.replace(/^https?:\/\//, "")}</strong>
                 <Badge>
                   {note ??
-                    (change && task
-                      ? t("Changed {0}", "Změněno {0}", formatAgo(task.createdAt))
+                    (last
+                      ? t("Changed {0}", "Změněno {0}", formatAgo(last.at))
                       : t("No change yet", "Zatím beze změny"))}
                 </Badge>
                 <IconButton
