@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "net/references.h"
 
 namespace attachments {
 
@@ -46,30 +47,58 @@ std::string without_scripts(std::string_view page) {
     }
 }
 
-// The text between the tags. The ends of block elements and line breaks become line feeds.
-std::string markup_to_text(std::string_view markup, std::initializer_list<std::string_view> blocks) {
+// The text between the tags. `sign_of` tells what stands in the place of one, or 0.
+template <class SignOf>
+std::string without_tags(std::string_view markup, const SignOf& sign_of) {
     std::string text;
     for (;;) {
         const std::size_t begin = markup.find('<');
         text += markup.substr(0, begin);
-        if (begin == none) break;
+        if (begin == none) return text;
         markup.remove_prefix(begin);
         const std::size_t end = markup.find('>');
-        if (end == none) {
-            text += markup;
-            break;
-        }
+        if (end == none) return text += markup;
         std::string_view name = markup.substr(1, end - 1);
         markup.remove_prefix(end + 1);
         const bool closes = name.starts_with('/');
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of(" /"));
-        if ((closes && std::ranges::count(blocks, name) > 0) || name == "br" || name == "w:br")
-            text += '\n';
-        else if (name == "w:tab")
-            text += '\t';
+        if (const char sign = sign_of(name, closes)) text += sign;
     }
-    return resolve_references(text);
+}
+
+std::string markup_to_text(std::string_view markup, std::initializer_list<std::string_view> blocks) {
+    const auto sign_of = [&](std::string_view name, bool closes) {
+        if (name == "br" || name == "w:br" || (closes && std::ranges::count(blocks, name) > 0)) return '\n';
+        return name == "w:tab" ? '\t' : '\0';
+    };
+    return resolve_references(without_tags(markup, sign_of));
+}
+
+std::string without_comments(std::string_view page) {
+    std::string rest;
+    while (true) {
+        const std::size_t begin = page.find("<!--");
+        const std::size_t end = page.find("-->", begin);
+        rest += page.substr(0, begin);
+        if (begin == none || end == none) return rest;
+        page.remove_prefix(end + 3);
+    }
+}
+
+// One empty line at most between two others.
+std::string without_gaps(std::string_view text) {
+    std::string rest;
+    bool has_gap = false;
+    for (const std::string_view whole : base::split(text, '\n')) {
+        const std::string_view line = base::trim(whole);
+        if (!line.empty()) {
+            if (has_gap && !rest.empty()) rest += '\n';
+            rest.append(line) += '\n';
+        }
+        has_gap = line.empty();
+    }
+    return rest;
 }
 
 }  // namespace
@@ -77,6 +106,18 @@ std::string markup_to_text(std::string_view markup, std::initializer_list<std::s
 std::string html_to_text(std::string_view page) {
     return markup_to_text(without_scripts(page),
                           {"p", "div", "li", "tr", "h1", "h2", "h3", "h4", "h5", "h6"});
+}
+
+std::string mail_to_text(std::string_view page) {
+    const auto sign_of = [](std::string_view written, bool closes) {
+        static constexpr std::string_view lines[] = {"p",  "div", "li", "tr", "h1",    "h2",        "h3",
+                                                     "h4", "h5",  "h6", "dt", "table", "blockquote"};
+        const std::string name = base::ascii_lower(written);
+        if (name == "br" || name == "hr" || (closes && std::ranges::count(lines, name) > 0)) return '\n';
+        return closes && (name == "td" || name == "th") ? '\t' : '\0';
+    };
+    const std::string text = without_tags(without_scripts(without_comments(page)), sign_of);
+    return without_gaps(net::decode_references(text));
 }
 
 std::string word_to_text(std::string_view body) {

@@ -7,7 +7,6 @@
 #include "base/one_line.h"
 #include "base/text.h"
 #include "mail/inbox.h"
-#include "net/references.h"
 #include "store/records.h"
 #include "tools/server.h"
 
@@ -67,8 +66,7 @@ std::string read_mail(const Mailbox& mailbox, const Json& arguments) {
     if (!message->attachments.empty())
         shown +=
             base::on_one_line("Attachments (not opened): " + base::join(message->attachments, ", ")) + '\n';
-    const std::string text =
-        message->is_html ? net::decode_references(attachments::html_to_text(message->text)) : message->text;
+    const std::string text = message->is_html ? attachments::mail_to_text(message->text) : message->text;
     return shown + '\n' + std::string{base::first_characters(text, longest_text)};
 }
 

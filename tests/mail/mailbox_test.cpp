@@ -69,8 +69,10 @@ TEST_F(MailboxTest, AnAgentReadsWithoutATraceAndLeavesADraft) {
 
 TEST_F(MailboxTest, AnAgentReadsAPageAsText) {
     server_.receive(1, "Offer\r\nContent-Type: text/html",
-                    "<p>Dobr&#253; den,</p><p>40&nbsp;r&#367;&#382;&#237;</p>");
-    EXPECT_THAT(call({{"read_mail", {{"id", 1}}}})[0].text, testing::EndsWith("\n\nDobrý den,\n40 růží\n"));
+                    "<!--[if mso]><b>For Outlook</b><![endif]--><P>Dobr&#253; den,</P>\n\n\n"
+                    "<table><tr><td>40&nbsp;r&#367;&#382;&#237;</td><td>5&euro;</td></tr></table>");
+    EXPECT_THAT(call({{"read_mail", {{"id", 1}}}})[0].text,
+                testing::EndsWith("\n\nDobrý den,\n\n40 růží\t5€\n"));
 }
 
 TEST_F(MailboxTest, WhatCannotBeDoneIsSaidBeforeTheServerIsAsked) {
