@@ -39,9 +39,10 @@ Limits read_limits(store::Connection& db, const Json& account) {
     const bool has_windows = !base::array(told, "limits").empty();
     Limits limits{.windows = base::array(is_told_later && has_windows ? told : observed, "limits"),
                   .plan = base::member(observed, "plan")};
+    const bool is_rejected = is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told);
     // Some have further ones for single models.
-    limits.are_reached = (is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told)) ||
-                         (!limits.windows.empty() && std::ranges::all_of(limits.windows, is_full));
+    const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
+    limits.take_work = !is_rejected && !are_full && !base::is_text(observed, "authStatus", "expired");
     return limits;
 }
 

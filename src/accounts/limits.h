@@ -8,7 +8,7 @@ namespace accounts {
 struct Limits {
     Json windows = Json::array();  // in the form of an observation
     Json plan;
-    bool are_reached = false;  // so it takes no work for now
+    bool take_work = true;  // for now: they are not reached, and the sign-in has not ended
 };
 Limits read_limits(store::Connection& db, const Json& account);
 

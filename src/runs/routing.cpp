@@ -112,7 +112,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
 
     const Record routing = store::load_if_readable(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
-    std::optional<Route> used_up, incomplete;
+    std::optional<Route> unavailable, incomplete;
     for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
         const auto account = std::ranges::find_if(
             accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
@@ -127,11 +127,11 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         const Route route{*account, chosen, candidate.reason};
         const bool is_complete =
             (method.model != "needed" || !chosen.empty()) && (method.files || !has_files);
-        const bool is_used_up = is_complete && accounts::read_limits(db, **account).are_reached;
-        if (is_complete && !is_used_up) return route;
-        if (auto& kept = is_used_up ? used_up : incomplete; !kept) kept = route;
+        const bool takes_work = accounts::read_limits(db, **account).take_work;
+        if (is_complete && takes_work) return route;
+        if (auto& kept = is_complete ? unavailable : incomplete; !kept) kept = route;
     }
-    if (used_up) return *used_up;
+    if (unavailable) return *unavailable;
     if (incomplete) return *incomplete;  // whoever asks is told what it lacks
     throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
 }

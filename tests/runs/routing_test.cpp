@@ -67,7 +67,7 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
 }
 
-TEST_F(Routing, PassesByWhatIsUsedUpWhileAnotherCanAnswer) {
+TEST_F(Routing, PassesByWhoTakesNoWorkWhileAnotherCanAnswer) {
     add("claude", "claude-code", Json::array());
     add("codex", "codex", {"gpt-5"});
     const auto told = [&](const char* kind, const char* account, const char* method, Json more) {
@@ -86,6 +86,8 @@ TEST_F(Routing, PassesByWhatIsUsedUpWhileAnotherCanAnswer) {
     told("account-limit", "claude", "claude-code",
          {{"status", "rejected"}, {"resetsAt", now}, {"at", now - 9}});
     EXPECT_EQ(route("planning"), "claude ") << "its time has passed";
+    told("account-observation", "claude", "claude-code", {{"authStatus", "expired"}});
+    EXPECT_EQ(route("planning"), "codex gpt-5");
 }
 
 TEST_F(Routing, TakesTheAccountThatTheUserNamed) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isUsedUp } from "./limits";
+import { takesWork } from "./limits";
 import type { Account, Setting } from "./records";
 
 const account = { id: "a", method: "codex", profile: "default" } as Account;
@@ -8,10 +8,11 @@ const row = (kind: string, more: object) =>
 const full = { primary: { usedPercent: 100, windowDurationMins: 300, resetsAt: 1100 } };
 
 test.each([
-  [true, row("account-limit", { status: "rejected", resetsAt: 1100, at: 900 })],
-  [false, row("account-limit", { status: "rejected", resetsAt: 900, at: 800 })],
-  [true, row("account-observation", { limits: [full] })],
-  [false, row("account-observation", { limits: [full, {}] })],
-])("an account takes no work: %s, as %j tells", (isIt, told) => {
-  expect(isUsedUp(account, [told], 1000)).toBe(isIt);
+  [false, row("account-limit", { status: "rejected", resetsAt: 1100, at: 900 })],
+  [true, row("account-limit", { status: "rejected", resetsAt: 900, at: 800 })],
+  [false, row("account-observation", { limits: [full] })],
+  [true, row("account-observation", { limits: [full, {}] })],
+  [false, row("account-observation", { authStatus: "expired" })],
+])("an account takes work: %s, as %j tells", (isIt, told) => {
+  expect(takesWork(account, [told], 1000)).toBe(isIt);
 });

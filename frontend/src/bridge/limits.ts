@@ -47,16 +47,17 @@ interface Told extends Setting {
   limits?: Limit[] | null;
 }
 
-/** Whether it takes no work for now, by the rule of src/accounts/limits.cpp. */
-export function isUsedUp(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
+/** Whether it takes work for now, by the rule of src/accounts/limits.cpp. */
+export function takesWork(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
   const observed = rowOf<Observation>(settings, "account-observation", account);
   const told = rowOf<Told>(settings, "account-limit", account);
   const isToldLater = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0);
-  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return true;
+  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return false;
+  if (observed?.authStatus === "expired") return false;
   const limits = (isToldLater && told?.limits) || observed?.limits || [];
   const isFull = ({ primary, secondary }: Limit) =>
     [primary, secondary].some((window) => (window?.usedPercent ?? 0) >= 100 && (window?.resetsAt ?? 0) > now);
-  return limits.length > 0 && limits.every(isFull);
+  return limits.length === 0 || !limits.every(isFull);
 }
 
 /** What a run told last counts as much as what a check found: the newer one holds. */

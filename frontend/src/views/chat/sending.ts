@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
-import { isUsedUp } from "../../bridge/limits";
+import { takesWork } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf } from "../../bridge/runs";
@@ -67,7 +67,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
   const { agents, accounts, settings } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
-  const free = accounts.filter((one) => !isUsedUp(one, settings));
+  const free = accounts.filter((one) => takesWork(one, settings));
   const home = { ...chat, accountId: whoHasFiles(chat.id) ?? free.find(({ id }) => id === chat.accountId)?.id ?? "" };
   const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
