@@ -67,10 +67,15 @@ std::string without_tags(std::string_view markup, const SignOf& sign_of) {
     }
 }
 
+// Else what stands side by side would become one word, or one number.
+bool ends_cell(std::string_view name, bool closes) {
+    return closes && (name == "td" || name == "th");
+}
+
 std::string markup_to_text(std::string_view markup, std::initializer_list<std::string_view> blocks) {
     const auto sign_of = [&](std::string_view name, bool closes) {
         if (name == "br" || name == "w:br" || (closes && std::ranges::count(blocks, name) > 0)) return '\n';
-        return name == "w:tab" ? '\t' : '\0';
+        return name == "w:tab" || ends_cell(name, closes) ? '\t' : '\0';
     };
     return resolve_references(without_tags(markup, sign_of));
 }
@@ -114,7 +119,7 @@ std::string mail_to_text(std::string_view page) {
                                                      "h4", "h5",  "h6", "dt", "table", "blockquote"};
         const std::string name = base::ascii_lower(written);
         if (name == "br" || name == "hr" || (closes && std::ranges::count(lines, name) > 0)) return '\n';
-        return closes && (name == "td" || name == "th") ? '\t' : '\0';
+        return ends_cell(name, closes) ? '\t' : '\0';
     };
     const std::string text = without_tags(without_scripts(without_comments(page)), sign_of);
     return without_gaps(net::decode_references(text));

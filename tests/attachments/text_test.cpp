@@ -54,6 +54,7 @@ TEST_F(Text, OfHtmlAndWord) {
         {"c.html", "1 <2 and more", "1 <2 and more"},
         {"d.html", "seen<script>dropped", "seen"},
         {"e.html", " <p> </p>", none},
+        {"f.html", "<tr><th>Tea</th><td>5</td><td>20</td></tr>", "Tea\t5\t20\t\n"},
         {"f.docx", "no archive", "Not a valid Word document"},
     };
     for (const auto& [name, content, text] : cases)
