@@ -170,6 +170,8 @@ std::string plain_text(std::string_view html) {
         const std::size_t end = html.find('>');
         if (end == std::string_view::npos) break;
         std::string_view name = html.substr(1, end - 1);
+        // Else what stands side by side in a table would become one word.
+        if (name == "/td" || name == "/th") text += '\t';
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of("/ "));
         if (std::ranges::count(lines, base::ascii_lower(name)) > 0 && !text.ends_with('\n')) text += '\n';

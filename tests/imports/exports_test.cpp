@@ -3,6 +3,7 @@
 #include "archives/archives.h"
 #include "import/chat_files.h"
 #include "import/export_parts.h"
+#include "import/gemini.h"
 #include "import/inspection.h"
 #include "import/names.h"
 #include "imports/someone.h"
@@ -123,6 +124,8 @@ TEST_F(Exports, OfGeminiKeepPromptsOfTheSameMomentApart) {
                             "assistant: Rye & wheat:\nrye\nwheat\nratio = 0.3\nwater = 70",
                             "user: Created Gemini Canvas titled Bread plan",
                             "assistant: # Bread plan\n\nFeed the sourdough at six."));
+    EXPECT_EQ(imports::plain_text("<table><tr><th>Rye</th><td>5</td></tr><tr><td>Oat</td><td>7</td></tr>"),
+              "Rye\t5\t\nOat\t7");
 }
 
 TEST_F(Exports, ThatAreLaterAddWhatIsNew) {
