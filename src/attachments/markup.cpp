@@ -64,6 +64,9 @@ std::string without_tags(std::string_view markup, const SignOf& sign_of) {
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of(" /"));
         if (const char sign = sign_of(name, closes)) text += sign;
+        // Words that Word shows as deleted, and what its fields are made by.
+        if (!closes && (name == "w:delText" || name == "w:instrText"))
+            markup.remove_prefix(std::min(markup.find('<'), markup.size()));
     }
 }
 

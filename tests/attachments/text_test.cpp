@@ -63,6 +63,12 @@ TEST_F(Text, OfHtmlAndWord) {
     write_zip(folder.path / "letter.docx",
               {{"word/document.xml", "<w:p><w:r><w:t>A&amp;B</w:t><w:tab/></w:r></w:p>"}});
     EXPECT_EQ(read("letter.docx"), "A&B\t\n");
+    write_zip(
+        folder.path / "contract.docx",
+        {{"word/document.xml",
+          "<w:p><w:r><w:instrText>DATE</w:instrText></w:r><w:r><w:t>Costs </w:t></w:r><w:del><w:r>"
+          "<w:delText xml:space=\"preserve\">5</w:delText></w:r></w:del><w:r><w:t>7</w:t></w:r></w:p>"}});
+    EXPECT_EQ(read("contract.docx"), "Costs 7\n");
     write_zip(folder.path / "other.docx", {{"word/other.xml", "x"}});
     EXPECT_EQ(read("other.docx"), "Not a valid Word document");
 }
