@@ -81,13 +81,14 @@ export async function refreshAccount(id: string, force?: boolean): Promise<Obser
   return observation;
 }
 
-/** Brings figures that are shown up to date when they are older than ten minutes, or of an earlier sign-in. */
+/** Brings figures that are shown up to date when they are older than ten minutes, or no longer hold. */
 export function useFreshFigures(account: Account | undefined, wanted = true) {
   const id = account?.status === "connected" && wanted && tellsMore(account) ? account.id : undefined;
   const known = useWorkspace(({ settings }) => settings.find((row) => row.id === `account-observation:${id}`));
+  const askedAt = (known as Observation | undefined)?.lastAttemptAt;
   useEffect(() => {
-    const isOld = Date.now() / 1000 - ((known as Observation | undefined)?.lastAttemptAt ?? 0) > 600;
+    const isOld = Date.now() / 1000 - (askedAt ?? 0) > 600;
     // A person who wants to know why nothing came presses "Check the connection".
     if (id && isOld) refreshAccount(id).catch(() => undefined);
-  }, [id, !known]);
+  }, [id, !askedAt]);
 }
