@@ -52,6 +52,9 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
          " |  | It’s €5 |  | It’s €5"},
         {"Subject: =?x-sjis?B?h0CT+pZ7?=\nContent-Type: text/plain; charset=euc-kr\n\n\x8C\x63",
          " |  | ①日本 |  | 똠"},
+        {"Subject: a\nContent-Type: text/html\n\n<meta charset=iso-8859-1>Espa\xF1"
+         "a",
+         " |  | a |  | <meta charset=iso-8859-1>España"},
         {"Subject: a\nContent-Type: multipart/alternative; boundary=b\n\n"
          "--b\nContent-Type: text/plain\n\n \n--b\nContent-Type: text/html\n\n<p>Offer</p>\n--b--\n",
          " |  | a |  | <p>Offer</p>"},

@@ -195,7 +195,10 @@ std::string bytes_of(GMimeTextPart* part) {
 }
 
 std::string text_of(GMimeTextPart* part) {
-    return decode(bytes_of(part), text_or_empty(g_mime_text_part_get_charset(part)));
+    const std::string bytes = bytes_of(part);
+    const std::string charset = text_or_empty(g_mime_text_part_get_charset(part));
+    const bool may_name_its_own = charset.empty() && is_text(GMIME_OBJECT(part), "html");
+    return may_name_its_own && !base::is_utf8(bytes) ? net::decode_page(bytes, {}) : decode(bytes, charset);
 }
 
 std::string name_of(GMimeObject* part) {
