@@ -84,7 +84,9 @@ walk(
     await press("Don't start");
     await second.waitFor();
     await page.getByRole("button", { name: "Try again" }).last().press("Enter");
+    await page.keyboard.type("And a card"); // which presses nothing again
     await second.waitFor({ state: "detached" });
+    expect(await field.inputValue()).toBe("And a card");
   },
   300_000,
 );

@@ -8,6 +8,7 @@ import { formatNumber, t } from "../../texts";
 import css from "./chat.module.css";
 import { placesOf, useMarks, wordsOf } from "./found";
 import type { Entry } from "./timeline";
+import { writeOn } from "./writeOn";
 
 interface Props {
   entries: readonly Entry[];
@@ -30,7 +31,7 @@ export function Find({ entries, list, onClose }: Props) {
   }, [place, text]);
   const close = () => {
     onClose();
-    document.querySelector<HTMLElement>("main [data-conversation] ~ footer textarea")?.focus();
+    writeOn();
   };
   return (
     <search

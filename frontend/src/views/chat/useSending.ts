@@ -6,6 +6,7 @@ import { t } from "../../texts";
 import type { Rewritten } from "./Rewrite";
 import { type ChatChoice, type Message, retry, send } from "./sending";
 import type { useChat } from "./useChat";
+import { writeOn } from "./writeOn";
 
 /** All ways to send something in an open chat. They stay the same while it grows, so that its messages need no new look. */
 export function useSending(chat: ReturnType<typeof useChat>, choice: ChatChoice, list: RefObject<ListHandle | null>) {
@@ -36,15 +37,18 @@ export function useSending(chat: ReturnType<typeof useChat>, choice: ChatChoice,
       rewrite: ({ after, ...message }: Rewritten) => say({ ...message, branch: after }),
       again: (task: Task) => {
         const { chat, choice } = latest.current;
+        writeOn(); // the next key must not press this again
         return follow(retry(chat.header!, task, choice, chat.branch));
       },
-      goOn: (task: Task) =>
-        say({
+      goOn: (task: Task) => {
+        writeOn();
+        return say({
           text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
           agentId: task.agentId,
           // What has its answer stands in the chat.
           ...(task.status !== "completed" && { continueFrom: task.id }),
-        }),
+        });
+      },
     };
   }, []);
 }
