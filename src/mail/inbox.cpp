@@ -46,17 +46,6 @@ bool is_ascii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 128; });
 }
 
-const Folder& drafts_among(const std::vector<Folder>& folders) {
-    auto found = std::ranges::find_if(folders, &Folder::has_drafts);
-    if (found == folders.end())
-        found = std::ranges::find_if(folders, [](const Folder& folder) {
-            const std::string name = base::lower(folder.name);
-            return name.find("draft") != std::string::npos || name.find("koncept") != std::string::npos;
-        });
-    if (found == folders.end()) throw Failure{"This mailbox has no Drafts folder"};
-    return *found;
-}
-
 // Servers write what is not English as "Entw&APw-rfe" (RFC 3501, 5.1.3).
 std::string as_people_read(std::string_view folder) {
     std::string name;
@@ -74,6 +63,22 @@ std::string as_people_read(std::string_view folder) {
                                       : letters);
         folder.remove_prefix(end + 1);
     }
+}
+
+// Many servers don't tell which one it is, so its name has to: in English, Czech, German, Spanish, French,
+// Italian, Dutch, Polish and Portuguese.
+const Folder& drafts_among(const std::vector<Folder>& folders) {
+    static constexpr std::string_view names[] = {"draft", "koncept",   "entwürfe", "borrador", "brouillon",
+                                                 "bozze", "concepten", "szkic",    "robocze",  "rascunho"};
+    auto found = std::ranges::find_if(folders, &Folder::has_drafts);
+    if (found == folders.end())
+        found = std::ranges::find_if(folders, [](const Folder& folder) {
+            const std::string own = base::lower(as_people_read(folder.name));
+            return std::ranges::any_of(
+                names, [&](std::string_view name) { return own.find(name) != std::string::npos; });
+        });
+    if (found == folders.end()) throw Failure{"This mailbox has no Drafts folder"};
+    return *found;
 }
 
 }  // namespace

@@ -95,6 +95,8 @@ TEST_F(MailboxTest, AServerWithBadMannersEndsNothingButTheCall) {
         call({draft}, server_.credentials("mute")),
         ElementsAre(answer("Saved to My \"new\" écrits. Not sent; the user sends it from their mail app.")));
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds{20});
+    EXPECT_THAT(call({draft}, server_.credentials("jana")),
+                ElementsAre(answer("Saved to Entwürfe. Not sent; the user sends it from their mail app.")));
     EXPECT_THAT(call({draft}, server_.credentials("bare")),
                 ElementsAre(failure("This mailbox has no Drafts folder")));
     EXPECT_THAT(call({{"read_mail", {{"id", 1}}}, {"list_mail", {}}}, server_.credentials("huge")),

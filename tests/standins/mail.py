@@ -4,7 +4,8 @@
 FOLDER/inbox holds the messages, each in a file named by its id; those in FOLDER/unread are unread. What is saved or sent
 lies in FOLDER/drafts and FOLDER/sent afterwards, and FOLDER/log has what was asked. Prints its ports for IMAP with TLS,
 for SMTP that begins TLS when asked, and for SMTP without any. Its certificate is FOLDER/server.pem.
-The user's name chooses its manners: "mute" gets no answer to LOGOUT, "huge" messages without an end, "bare" no folders.
+The user's name chooses its manners: "mute" gets no answer to LOGOUT, "huge" messages without an end, "bare" no folders,
+"jana" one whose name alone tells that it holds drafts.
 """
 import os, re, socket, ssl, subprocess, sys, threading
 
@@ -79,10 +80,12 @@ def imap(connection):
             say("* SEARCH" + "".join(" %d" % id for id in matching(search[1])))
         elif wanted := re.fullmatch(r"UID FETCH ([\d,]+) \(UID (.*)\)", command):
             fetch(say, wanted[1], wanted[2], user)
+        elif command == 'LIST "" *' and user == "jana":
+            say('* LIST (\\HasNoChildren) "/" "Entw&APw-rfe"')
         elif command == 'LIST "" *' and user != "bare":
             say('* LIST (\\HasNoChildren) "/" "Old drafts"')
             say('* LIST (\\HasNoChildren \\Drafts) "/" "My \\"new\\" &AOk-crits"')
-        elif append := re.fullmatch(r'APPEND "My \\"new\\" &AOk-crits" \{(\d+)\}', command):
+        elif append := re.fullmatch(r'APPEND "(?:My \\"new\\" &AOk-crits|Entw&APw-rfe)" \{(\d+)\}', command):
             say("+ go on")
             keep("drafts", lines.read(int(append[1])))
             lines.readline()
