@@ -38,8 +38,18 @@ Text find_zone(string_view parameters) {
     return std::nullopt;
 }
 
+// The colon before the value. Exchange has others in quotes: TZID="tzone://Microsoft/Utc".
+std::size_t find_colon(string_view line) {
+    bool is_quoted = false;
+    for (std::size_t i = 0; i < line.size(); ++i) {
+        if (line[i] == '"') is_quoted = !is_quoted;
+        if (line[i] == ':' && !is_quoted) return i;
+    }
+    return string_view::npos;
+}
+
 void read_line(Event& event, string_view line) {
-    const std::size_t colon = line.find(':');
+    const std::size_t colon = find_colon(line);
     if (colon == string_view::npos) return;
     const string_view value = line.substr(colon + 1);
     const string_view property = line.substr(0, colon);

@@ -73,6 +73,13 @@ TEST(Events, AreReadAsTheyWerePublished) {
     EXPECT_EQ(events[1]["end"], "2026-12-09");
 }
 
+TEST(Events, HaveColonsBesideTheirValuesToo) {
+    const std::string text = event(
+        "DTSTART;TZID=\"tzone://Microsoft/Utc\":20261208T083000\nSUMMARY;ALTREP=\"cid:1\":Review: roses");
+    EXPECT_THAT(starts(events_in(text)),
+                ElementsAre("2026-12-08 08:30 (tzone://Microsoft/Utc) Review: roses"));
+}
+
 TEST(Events, RepeatAsTheirRulesSay) {
     const struct {
         const char* start;
