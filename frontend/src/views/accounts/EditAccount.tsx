@@ -18,9 +18,10 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [alias, setAlias] = useState(account.alias);
   const [key, setKey] = useState("");
   const [address, setAddress] = useState(account.endpoint ?? "");
-  const [problem, setProblem] = useState(() => problemOf(account));
-  const [working, setWorking] = useState(false);
   const { key: takesKey, service } = methodOf(account);
+  const refused = takesKey ? problemOf(account) : undefined; // what the person may have come to mend
+  const [problem, setProblem] = useState(refused);
+  const [working, setWorking] = useState(false);
   const hasAddress = service && Boolean(account.endpoint);
   const endpoint = hasAddress ? wholeAddress(address, account.provider) : account.endpoint;
   const isElsewhere = hasAddress && !isSameHost(endpoint!, account.endpoint!);
@@ -35,7 +36,7 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
       if (alias !== account.alias || isMoved) await saveRecord("accounts", { ...account, alias, endpoint });
       if (isElsewhere) await replaceKey(account.id, key.trim());
       else if (key.trim()) await call("save_api_key", { id: account.id, key: key.trim() });
-      const isTried = key.trim() || isMoved || (account.status !== "connected" && alias === account.alias);
+      const isTried = key.trim() || isMoved || (refused && alias === account.alias);
       const found = isTried ? problemOf(await check(account.id)) : undefined;
       if (found === undefined) return onClose();
       setProblem(found);
