@@ -36,6 +36,9 @@ std::optional<std::string> current_slot(const Json& schedule, const Moment& mome
 // before it got one, that try is still to be made.
 inline constexpr const char* retry_is_due = "retryIsDue";
 
+// A record's last failure that the person was told of, with its date.
+inline constexpr const char* told_failure = "toldFailure";
+
 bool is_due(const Json& schedule, const Moment& moment, const LastTasks& tasks);
 
 // Today's task was cut off by the end of the app. It is started once more that day.

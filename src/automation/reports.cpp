@@ -104,10 +104,25 @@ std::string own_chat(store::Workspace& workspace, std::string_view agent) {
     return {};
 }
 
+bool is_told_today(store::Profile& profile, std::string_view id, std::string_view failure) {
+    const auto db = profile.workspace.lock();
+    const Record stored = store::load_record(*db, Table::settings, id);
+    const Json told{{"failure", failure}, {"date", moment_at(base::now_seconds()).date}};
+    if (!stored || base::member(*stored, told_failure) == told) return stored != nullptr;
+    if (profile.desktop.is_in_use()) return false;  // nothing is shown then
+    Json schedule = *stored;
+    schedule[told_failure] = told;
+    store::save_record(*db, Table::settings, schedule);
+    return false;
+}
+
 void note_report(runs::Finished& finished) {
     Json& task = finished.task;
     const std::string_view id = base::text(task, "scheduleId");
-    if (id.empty() || !base::is_text(task, "status", "completed")) return;
+    if (id.empty()) return;
+    if (base::is_text(task, "status", "failed"))
+        finished.is_told = is_told_today(finished.profile, id, base::text(task, "failureKind"));
+    if (!base::is_text(task, "status", "completed")) return;
     if (runs::next_request(task)) return;  // the report is not complete yet
     Json schedule;
     {
@@ -122,6 +137,7 @@ void note_report(runs::Finished& finished) {
         store::save_record(*db, Table::tasks, task);
         schedule["lastResult"] = base::flag(task, "quiet") ? "quiet" : "reported";
         schedule["lastFinishedAt"] = base::now_seconds();
+        schedule[told_failure] = nullptr;
         store::save_record(*db, Table::settings, schedule);
     }
     if (!base::flag(task, "quiet")) announce_report(finished.profile.workspace, task, schedule);

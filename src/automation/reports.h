@@ -20,6 +20,10 @@ std::vector<std::string> report_chats(store::Workspace& workspace);
 // The agent's newest chat that is not for reports; empty when there is none.
 std::string own_chat(store::Workspace& workspace, std::string_view agent);
 
+// Whether the person has heard of this failure today; if not, they do now. What keeps an agent from its work,
+// such as a used-up account, does so at every check.
+bool is_told_today(store::Profile& profile, std::string_view schedule, std::string_view failure);
+
 // What a schedule's finished task means for it: there is a report, of which the agent's own chat tells, or a
 // regular check has found nothing new.
 void note_report(runs::Finished& finished);

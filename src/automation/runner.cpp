@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <variant>
 
+#include "automation/reports.h"
 #include "automation/schedule.h"
 #include "automation/workflow.h"
 #include "automation/workflow_run.h"
@@ -216,6 +217,7 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
     std::string name;
     std::string language = "en";
     try {
+        if (is_schedule_id(record) && is_told_today(profile_, record, failure.what())) return;
         const auto db = profile_.workspace.lock();
         language = store::interface_language(*db);
         if (const Record stored = store::load_record(*db, Table::settings, record))

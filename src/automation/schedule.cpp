@@ -88,7 +88,7 @@ void keep_run_state(Json& schedule, const Record& stored) {
         schedule[member] = stored ? base::member(*stored, member) : Json();
     // A start that was gathering what it needs makes no task now: it was for what stood there before.
     if (stored && !base::text(*stored, "dispatchId").empty()) schedule["lastResult"] = "changed";
-    schedule["dispatchId"] = nullptr;
+    schedule["dispatchId"] = schedule[told_failure] = nullptr;
 }
 
 }  // namespace

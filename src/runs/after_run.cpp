@@ -125,7 +125,7 @@ void go_on_with(Finished& run, const Json& next) {
 }
 
 void tell_the_person(Finished& run) {
-    if (run.is_followed) return;
+    if (run.is_followed || run.is_told) return;
     run.next.empty() ? announce_end(run.profile, run.task) : announce_question(run.profile, run.task);
 }
 

@@ -14,6 +14,7 @@ struct Finished {
     Queue& queue;
     Json& task;
     bool is_followed = false;  // by a run that has started by itself
+    bool is_told = false;      // the person knows of its end already
     std::string next = {};     // the run that goes on with what this one was asked, also while it waits
 };
 

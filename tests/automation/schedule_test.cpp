@@ -191,6 +191,7 @@ TEST_F(Schedules, CountAStartThatFails) {
     EXPECT_EQ(test.desktop.notifications(),
               std::vector<std::string>{"Plan “Jobs” did not start: The schedule's agent no longer exists"});
     EXPECT_EQ(tick("12:00"), Json::array({failed}));
+    EXPECT_EQ(test.desktop.notifications().size(), 1) << "once a day is enough";
     Json paused = stored();
     paused["enabled"] = false;
     save_schedule(*test.lock(), paused, true);
@@ -289,6 +290,23 @@ TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
     EXPECT_EQ(look_after(60), Json::array()) << "who has refused it isn't asked again";
     EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
               std::string::npos);
+}
+
+TEST_F(Schedules, TellOnceADayThatTheirRunsFail) {
+    save({{"moreTimes", {"12:00", "18:00"}}});
+    const auto told_after = [&](const char* time, const char* status,
+                                const std::string& date = "2026-03-09") {
+        tick(time, date);
+        end_last_task(status, "Two new jobs");
+        Json task = record(Table::tasks, stored()["lastTaskId"]);
+        task["failureKind"] = "limit";
+        runs::take_after_run_steps({test.profile, queue, task});
+        return test.desktop.notifications().size();
+    };
+    EXPECT_EQ(told_after("07:00", "failed"), 1);
+    EXPECT_EQ(told_after("12:00", "failed"), 1);
+    EXPECT_EQ(told_after("18:00", "completed"), 2);
+    EXPECT_EQ(told_after("07:00", "failed", "2026-03-10"), 3);
 }
 
 TEST_F(Schedules, BringTheNewsToTheirAgent) {
