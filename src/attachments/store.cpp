@@ -129,7 +129,8 @@ StoredAttachment stage(const fs::path& source, const fs::path& place, const Open
     if (base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); }) > largest_file)
         throw Failure{fmt::format("{} is larger than 200 MB", name)};
     if (extension_of(path) == "zip") {
-        const fs::path folder = place / target.stem();
+        const fs::path stem = target.stem();  // "...zip" has one that leads up
+        const fs::path folder = place / (stem == "." || stem == ".." ? "archive" : stem);
         documents().unpack_zip(path, folder);
         return {false, name, folder};
     }

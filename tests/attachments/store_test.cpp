@@ -126,6 +126,17 @@ TEST_F(Store, UnpacksNothingOutsideItsFolder) {
     EXPECT_EQ(stored(),
               (Paths{"names/", "names/1: two_lines.txt", "names/a/", "names/a/c.txt", "names/empty/"}));
     EXPECT_FALSE(fs::exists(folder.path / "escaped.txt"));
+    write_zip(folder.path / "...zip", {{"up.txt", "x"}});
+    EXPECT_EQ(store({folder.path / "...zip"})[0].path.filename(), "archive");
+}
+
+TEST_F(Store, LeavesOutWhatAMacAddsToAZip) {
+    write_zip(folder.path / "trip.zip", {{"trip/.DS_Store", "x"},
+                                         {"trip/sea.jpg", "x"},
+                                         {"__MACOSX/", ""},
+                                         {"__MACOSX/trip/._sea.jpg", "x"}});
+    store({folder.path / "trip.zip"});
+    EXPECT_EQ(stored(), (Paths{"trip/", "trip/trip/", "trip/trip/sea.jpg"}));
 }
 
 // As the file managers of other systems pack them.

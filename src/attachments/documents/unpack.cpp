@@ -41,6 +41,12 @@ std::optional<fs::path> enclosed_path(std::string_view name) {
     return fs::path{base::join(steps, "/")};
 }
 
+// A Mac puts a twin without content beside each file, and notes of its own. With them an agent would hear of
+// little else.
+bool is_of_mac(std::string_view name) {
+    return name.starts_with("__MACOSX/") || name == ".DS_Store" || name.ends_with("/.DS_Store");
+}
+
 // Gives how many bytes there were, at most one more than `most`.
 std::uint64_t write_member(Member member, const fs::path& destination, std::uint64_t most) {
     const base::Descriptor file{
@@ -75,6 +81,7 @@ void unpack_zip(const fs::path& path, const fs::path& target) {
     std::uint64_t left = most_bytes;  // the claims may be lies
     for (std::uint64_t i = 0; i < archive.size(); ++i) {
         const std::string name = archive.name(i);
+        if (is_of_mac(name)) continue;
         Member member = base::or_say(cannot_read, [&] { return archive.open(i); });
         const std::optional<fs::path> inner = enclosed_path(name);
         if (!inner) continue;
