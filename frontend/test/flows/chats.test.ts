@@ -136,13 +136,32 @@ test("a long chat that was written anew from an early message shows the way from
     text: "Or else?",
     timestamp: 6000,
   };
-  records.messages = [...longChat(), anew];
+  const since = Array.from({ length: 200 }, (_, at) => ({ ...anew, id: `a${at}`, parentId: null, text: `And ${at}` }));
+  records.messages = [...longChat(), anew, ...since];
   await open(records);
   await page.evaluate(() => (location.hash = "#/chat/chat-2"));
   const chat = page.getByRole("list", { name: "Conversation" });
-  await chat.getByText("Good morning").waitFor();
+  await chat.getByText("And 199").waitFor();
+  const goUp = () => chat.evaluate((list) => list.parentElement!.scrollTo({ top: 0 }));
+  const begins = async () => (await goUp(), chat.getByText("Good morning").count());
+  await expect.poll(begins, { timeout: patience }).toBe(1);
   await chat.getByText("Or else?").waitFor();
   expect(await chat.getByText("Question 4").count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
+test("an open chat that is found by its words shows where they stand", async () => {
+  const records = sample(3);
+  records.messages = longChat();
+  records.conversations!.find(({ id }) => id === "chat-2")!.title = "Good morning";
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  const chat = page.getByRole("list", { name: "Conversation" });
+  await chat.getByText("Because 4999.").waitFor();
+  await page.getByRole("searchbox", { name: "Search chats" }).fill("good morning");
+  await page.getByText("1 chat found").waitFor();
+  await page.getByRole("list", { name: "Chats" }).getByRole("button").first().click();
+  await chat.getByText("Good morning").waitFor();
   expect(faults).toEqual([]);
 });
 

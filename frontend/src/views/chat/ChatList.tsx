@@ -116,7 +116,13 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   );
 });
 
-export function ChatList({ chosen }: { chosen: string | undefined }) {
+interface ChatListProps {
+  chosen: string | undefined;
+  /** The chosen chat was found by its words: it is to open where they stand. */
+  onFoundAgain: () => void;
+}
+
+export function ChatList({ chosen, onFoundAgain }: ChatListProps) {
   const state = useStore(listing);
   const gone = useStore(leaving);
   const active = useWorkspace(({ tasks }) => going(tasks));
@@ -139,6 +145,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     (chat: Conversation, event: MouseEvent) => {
       if (event.shiftKey) void markTo(chat, chosen ?? chat.id, shown).catch(report);
       else if (isMarking || event.ctrlKey || event.metaKey) mark(chat.id);
+      else if (chat.id === chosen && listing.get().filter.query) onFoundAgain();
       else go("chat", chat.id);
     },
     [chosen, shown, isMarking],

@@ -1,4 +1,5 @@
 import { Search } from "lucide-react";
+import { useState } from "react";
 import type { ViewProps } from "../../frame/pages";
 import { type Action, useActions } from "../../frame/actions";
 import { atMost } from "../../frame/modes";
@@ -31,16 +32,17 @@ export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) 
   useActions(actions);
   const hasPage = useBeside();
   const lacksRoom = useMediumWindow();
+  const [visit, setVisit] = useState(0);
   return (
     <SplitPanes
       id="chats"
       only={hasPage && lacksRoom ? "main" : undefined}
       label={t("Width of the list", "Šířka seznamu")}
       narrow={id ? "main" : "side"}
-      side={<ChatList chosen={id} />}
+      side={<ChatList chosen={id} onFoundAgain={() => setVisit((visit) => visit + 1)} />}
     >
       {id && id !== "new" ? (
-        <Chat key={id} id={id} />
+        <Chat key={`${id} ${visit}`} id={id} />
       ) : (
         <NewChat key={`${agentId} ${projectId}`} agentId={agentId} projectId={projectId} />
       )}

@@ -106,11 +106,13 @@ function readWay(loaded: Loaded | undefined, known: readonly Task[], chosen: str
   const newest = loaded?.header.type === "native" ? (anew?.branch ?? all.at(-1)?.id) : loaded?.header.currentNode;
   const end = chosen ?? newest;
   const branch = readBranch(all, end);
+  // It was written anew from a message that is not here yet.
+  const breaksOff = !!loaded?.earlier && branch.messages[0] !== all[0];
   const shown = new Set(branch.messages.map(taskOf));
   const runs = tasks.filter(({ id }) => shown.has(id) || !said.has(id));
   const isImported = loaded?.header.type === "imported";
   const read = isImported ? readImported(branch.messages, loaded.header.provider) : undefined;
-  return { ...branch, ...read, end, newest, runs };
+  return { ...branch, ...read, end, newest, runs, breaksOff };
 }
 
 const statuses = (tasks: readonly { id: string; status: string }[]) =>
@@ -137,10 +139,9 @@ export function useChat(id: string) {
   const [chosen, choose] = useState<string>();
   const way = useMemo(() => readWay(loaded, tasks, chosen), [loaded, tasks, chosen]);
   const entries = useMemo(() => buildTimeline(way.messages, way.runs), [way]);
-  const loadEarlier = () => loaded?.earlier && want(loaded.stored.length * 5);
-  // What was written anew may follow a message of long ago.
-  const goesFarBack = way.messages.length < 100 && !!way.messages[0]?.parentId;
-  useEffect(() => void (goesFarBack && loadEarlier()), [goesFarBack, loaded]);
+  const loadEarlier = () => loaded?.earlier && want(way.breaksOff ? Infinity : loaded.stored.length * 5);
+  const isShort = way.breaksOff && way.messages.length < 100;
+  useEffect(() => void (isShort && loadEarlier()), [isShort, loaded]);
 
   const versions = useMemo(() => {
     const onChoose = (node: Node) => choose(endOf(loaded?.messages ?? [], node));
