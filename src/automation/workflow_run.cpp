@@ -192,7 +192,7 @@ void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
     }
     if (task.is_null()) return;
     try {
-        task = runs::prepare_attachments(profile, std::move(task), {files.begin(), files.end()});
+        task = runs::prepare_attachments(profile, task, {files.begin(), files.end()});
     } catch (const std::exception& failure) {
         task.update({{"status", "failed"}, {"error", failure.what()}});
         runs::Finished finished{profile, queue, task};

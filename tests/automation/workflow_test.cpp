@@ -6,6 +6,7 @@
 #include "automation/reports.h"
 #include "automation/workflow_run.h"
 #include "automation/workspace_with_agent.h"
+#include "base/files.h"
 #include "base/time.h"
 #include "runs/decision.h"
 #include "store/failure_of.h"
@@ -118,6 +119,16 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(run_of(workflow)["status"], "completed");
     EXPECT_EQ(run_of(workflow)["finalOutput"], "Sent");
     EXPECT_EQ(run_of(workflow)["outputs"].size(), 4);
+}
+
+TEST_F(Workflows, CanBeStartedAgainWhereAFileWasMissing) {
+    const Json workflow = save({{"input", {{"label", "Which letter?"}}}});
+    const std::string file = test.folder.path / "letter.txt";
+    EXPECT_EQ(failure_of([&] { start(workflow, {{"files", {file}}}); }), "An attached file no longer exists");
+    EXPECT_EQ(run_of(workflow)["status"], "failed");
+    base::write_file(file, "Dear Ann");
+    start(workflow, {{"files", {file}}});
+    EXPECT_EQ(active_task(workflow)["attachments"].size(), 1);
 }
 
 TEST_F(Workflows, WaitForTheWholeResultOfAStep) {
