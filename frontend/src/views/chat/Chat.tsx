@@ -185,7 +185,7 @@ export function Chat({ id }: { id: string }) {
         {header.type === "imported" && (
           <p className={css.hint}>
             {t(
-              "This chat was imported. Your message starts a new one, and takes everything said here along.",
+              "This chat was imported. Your message starts a new one that goes on from here.",
               "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
             )}
           </p>
