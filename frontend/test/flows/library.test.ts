@@ -68,6 +68,19 @@ test("files go on coming in while the person looks at another page", async () =>
   expect(faults).toEqual([]);
 });
 
+test("many are selected from one to another, or all at once", async () => {
+  await open(sample(10));
+  await library();
+  const boxes = page.getByRole("checkbox");
+  await boxes.nth(4).press(" ");
+  await boxes.nth(1).click({ modifiers: ["Shift"] });
+  await page.getByText("4 selected").waitFor();
+  const all = await boxes.count();
+  await page.getByRole("button", { name: `All ${all}` }).press("Enter");
+  await page.getByText(`${all} selected`).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("what is in a post stays when others are removed with it", async () => {
   await open(sample(10));
   await library();

@@ -80,7 +80,7 @@ const largestFile = 200 * 1024 * 1024;
 function problemOf(paths: string[], facts: Files["facts"]): string | undefined {
   for (const path of paths) {
     const { error, kind, bytes = 0 } = facts.get(path) ?? {};
-    if (error) return `${fileName(path)}: ${explain(error)}`;
+    if (error) return t("{0}: {1}", "{0}: {1}", fileName(path), explain(error));
     if (kind === "file" && bytes > largestFile) return explain(`${fileName(path)} is larger than 200 MB`);
   }
   return paths.length > mostFiles ? explain("Attach at most 20 files") : undefined;

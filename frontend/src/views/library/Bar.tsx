@@ -27,11 +27,14 @@ function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label:
 interface Props {
   /** In the order in which they were marked. */
   marked: Copy[];
+  /** How many there are. */
+  all: number;
   library: Library;
+  onAll: () => void;
   onClear: () => void;
 }
 
-export function Bar({ marked, library, onClear }: Props) {
+export function Bar({ marked, all, library, onAll, onClear }: Props) {
   const [removing, setRemoving] = useState(false);
   const asking = useAsking(marked[0]?.projectId ?? "");
   return (
@@ -42,10 +45,11 @@ export function Bar({ marked, library, onClear }: Props) {
           ["{0} selected", "{0} selected"],
           ["{0} označená", "{0} označené", "{0} označených"],
         )}
+        all={marked.length < all ? { label: t("All {0}", "Vše: {0}", formatNumber(all)), onPress: onAll } : undefined}
         onClear={onClear}
       >
         {marked.length > mostSources && (
-          <small>{t("Up to {0} at a time", "Nejvýš {0} najednou", formatNumber(mostSources))}</small>
+          <small>{t("Videos and formats: up to {0}", "Videa a formáty: nejvýš {0}", formatNumber(mostSources))}</small>
         )}
         {waysOf(marked).map(({ kind, icon, label }) => (
           <Button

@@ -2,7 +2,7 @@ import { Remove } from "../../parts/Remove";
 import { report } from "../../parts/Toast";
 import { counted, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { type Failure, reasons } from "./adding";
+import { type Failure, forgetLeftOut, reasons } from "./adding";
 import { type Copy, type Library, removeCopy } from "./media";
 
 interface Props {
@@ -18,6 +18,7 @@ export function RemoveCopies({ copies, library, onClose }: Props) {
     for (const { id, name } of copies)
       await removeCopy(id).catch((problem) => failures.push({ name, words: explain(problem) }));
     await library.reload();
+    forgetLeftOut();
     reasons(failures).forEach(report);
   };
   return (

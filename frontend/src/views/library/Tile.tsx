@@ -16,7 +16,8 @@ interface TileProps {
   /** The one that the Tab key reaches; arrow keys lead to the others. */
   reachable: boolean;
   onOpen: (copy: Copy) => void;
-  onMark: (id: string) => void;
+  /** `from` the last one that was marked: all between them, too. */
+  onMark: (id: string, from?: boolean) => void;
 }
 
 export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen, onMark }: TileProps) {
@@ -37,7 +38,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
         data-tile
         tabIndex={stop}
         aria-label={words.filter(Boolean).join(", ")}
-        onClick={() => (marking ? onMark(copy.id) : onOpen(copy))}
+        onClick={({ shiftKey }) => (marking ? onMark(copy.id, shiftKey) : onOpen(copy))}
       >
         {isSeen ? (
           <img src={smallPicture(copy.id)} alt="" loading="lazy" draggable={false} onError={() => setSeen(false)} />
@@ -59,7 +60,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
         className={css.mark}
         aria-checked={mark !== undefined}
         aria-label={t("Select {0}", "Označit {0}", copy.name)}
-        onClick={() => onMark(copy.id)}
+        onClick={({ shiftKey }) => onMark(copy.id, shiftKey)}
       >
         {mark !== undefined && formatNumber(mark)}
       </button>

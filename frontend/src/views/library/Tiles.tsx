@@ -40,6 +40,12 @@ function steer(event: KeyboardEvent<HTMLElement>) {
   tiles[to].focus();
 }
 
+/** From one to the other, in that direction. */
+function between(ids: readonly string[], from: string, to: string): string[] {
+  const [first, last] = [ids.indexOf(from), ids.indexOf(to)];
+  return first <= last ? ids.slice(Math.max(0, first), last + 1) : ids.slice(last, first + 1).reverse();
+}
+
 const top = (tile: HTMLElement) => tile.getBoundingClientRect().top;
 
 interface Props {
@@ -62,15 +68,21 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
   const [reachable, setReachable] = useState("");
   const grid = useRef<HTMLUListElement>(null);
 
-  const mark = useCallback(
-    (id: string) => setMarks((all) => (all.includes(id) ? all.filter((one) => one !== id) : [...all, id])),
-    [],
-  );
   const marked = marks.flatMap((id) => copies?.find((copy) => copy.id === id) ?? []);
 
   const [shownJobs, putAway] = useShownJobs(jobs);
   const working = new Set(jobs.filter(isWorking).map(({ id }) => id));
   const shown = copies?.filter(({ mediaJobId }) => !working.has(mediaJobId ?? ""));
+  const order = useRef<string[]>([]);
+  order.current = shown?.map(({ id }) => id) ?? [];
+  const mark = useCallback(
+    (id: string, from?: boolean) =>
+      setMarks((all) => {
+        if (from && all.length > 0) return [...new Set([...all, ...between(order.current, all.at(-1)!, id)])];
+        return all.includes(id) ? all.filter((one) => one !== id) : [...all, id];
+      }),
+    [],
+  );
   const add = <Add project={project} onFiles={onFiles} onAdd={onAdd} />;
   if (problem && !shown)
     return (
@@ -175,7 +187,15 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
           ))}
         </ul>
       </Page>
-      {marked.length > 0 && <Bar marked={marked} library={library} onClear={() => setMarks([])} />}
+      {marked.length > 0 && (
+        <Bar
+          marked={marked}
+          all={shown.length}
+          library={library}
+          onAll={() => setMarks([...new Set([...marks, ...order.current])])}
+          onClear={() => setMarks([])}
+        />
+      )}
     </div>
   );
 }

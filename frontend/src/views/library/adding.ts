@@ -35,13 +35,15 @@ export const reasons = (failures: Failure[]): string[] =>
   [...new Set(failures.map(({ words }) => words))].map((words) => {
     const names = failures.filter((failure) => failure.words === words).map(({ name }) => name);
     const more = names.length - mostNames;
-    const named = more > 0 ? [...names.slice(0, mostNames), t("{0} more", "Dalších: {0}", formatNumber(more))] : names;
-    return `${formatList(named)}: ${words}`;
+    const named = more > 1 ? [...names.slice(0, mostNames), t("{0} more", "Dalších: {0}", formatNumber(more))] : names;
+    return t("{0}: {1}", "{0}: {1}", formatList(named), words);
   });
 
 // Files go on coming in while the person looks at another page, and back at the library.
 const progress = createStore<{ done: number; all: number } | undefined>(undefined);
 const leftOut = createStore<string[]>([]);
+/** Once there is room, nobody needs to read that there was none. */
+export const forgetLeftOut = () => leftOut.set([]);
 let queue = Promise.resolve();
 let isOpen = false;
 

@@ -71,7 +71,7 @@ export async function letAgentsKnow(projectId: string, paths: readonly string[])
       older.push(...before.filter((one) => one.title === added.title && one.projectId === added.projectId));
       known.push(fileName(path));
     } catch (problem) {
-      report(`${fileName(path)}: ${explain(problem)}`);
+      report(t("{0}: {1}", "{0}: {1}", fileName(path), explain(problem)));
     }
   }
   documentsChanged();
