@@ -43,6 +43,7 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
     if (!stored) throw Failure{"Account not found"};
     save_record(*db, Table::settings, row);
     forget_observation(*db, *stored);  // the balance of an earlier key
+    delete_record(*db, Table::settings, limit_id(*stored));
     Json account = *stored;
     for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
         account[member] = nullptr;

@@ -4,12 +4,16 @@
 #include <fmt/format.h>
 
 #include "accounts/api_key.h"
+#include "accounts/observation.h"
 #include "accounts/profile.h"
 #include "accounts/services.h"
 #include "base/failure.h"
+#include "base/numbers.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "net/http.h"
 #include "providers/agent_input.h"
+#include "store/records.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -214,6 +218,21 @@ void read_service_line(Answer& answer, std::string_view line) {
     if (!choices.empty()) answer.add(base::text(base::member(choices[0], "delta"), "content"));
 }
 
+// Until then other accounts are asked, where the person has left that open.
+void note_limit(const Run& run, const Json& account, const net::Response& response) {
+    const auto seconds = base::read_number<std::int64_t>(response.header("Retry-After"));
+    if (response.status != 429 || !seconds) return;
+    constexpr std::int64_t month = 31 * 86400;
+    try {
+        const Json told{{"status", "rejected"},
+                        {"resetsAt", base::now_seconds() + std::clamp<std::int64_t>(*seconds, 0, month)}};
+        store::save_record(*run.profile().workspace.lock(), store::Table::settings,
+                           accounts::limit_record(account, told));
+    } catch (const Failure&) {
+        // The next answer tells it again.
+    }
+}
+
 }  // namespace
 
 Turn chat_with_ollama(Run& run, const Json& account) {
@@ -246,6 +265,7 @@ Turn chat_with_service(Run& run, const Json& account) {
     const net::Response response =
         stream(std::move(request), answer, read_service_line,
                {"The service is unreachable", "The service timed out", "The answer was cut off"});
+    note_limit(run, account, response);
     if (!response.is_success()) throw refusal(response);
     if (!answer.done) throw Failure{"The answer was cut off before the service confirmed completion"};
     if (answer.text.empty()) throw Failure{"The service sent no answer"};

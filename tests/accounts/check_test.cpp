@@ -67,9 +67,11 @@ struct AccountCheck : testing::Test {
 
 TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
     save_record(*test.lock(), Table::settings, {{"id", "account-observation:one"}, {"balance", "7.20 USD"}});
+    save_record(*test.lock(), Table::settings, {{"id", "account-limit:one"}, {"status", "rejected"}});
     save_api_key(*test.workspace, "one", std::string{"  "} + secret + "\n");
     EXPECT_EQ(stored()["status"], "not-configured");
     EXPECT_FALSE(load_record(*test.lock(), Table::settings, "account-observation:one"));
+    EXPECT_FALSE(load_record(*test.lock(), Table::settings, "account-limit:one"));
     service.on("/v1/models",
                Json::parse(R"({"data": [{"id": "text-embed-3"}, {"id": "large"}, {"id": "small"}]})"));
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/api_key.h"
+#include "accounts/limits.h"
 #include "runs/test_profile.h"
 #include "standins/service.h"
 #include "store/failure_of.h"
@@ -135,6 +136,18 @@ TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
             EXPECT_EQ(failure.kind, kind);
         }
     }
+}
+
+TEST_F(Chats, KnowUntilWhenAnAccountIsUsedUp) {
+    const Json account{{"id", "a"}, {"method", "api"}};
+    const auto takes_work_after = [&](const char* seconds) {
+        service.on("*", {net::Answer{.status = 429, .headers = {{"Retry-After", seconds}}}});
+        EXPECT_EQ(failure_of([&] { api(); }), "The service reports a usage limit (429)");
+        return accounts::read_limits(*test.lock(), account).take_work;
+    };
+    EXPECT_TRUE(takes_work_after("soon"));
+    EXPECT_FALSE(takes_work_after("60"));
+    EXPECT_TRUE(takes_work_after("0"));
 }
 
 TEST_F(Chats, StopAtOnce) {
