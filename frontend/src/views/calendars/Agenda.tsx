@@ -95,7 +95,7 @@ export default function Agenda() {
       {calendars && (
         <>
           {nothing ? (
-            <p>{t("Nothing in the next two weeks.", "V příštích dvou týdnech nic.")}</p>
+            unread.length === 0 && <p>{t("Nothing in the next two weeks.", "V příštích dvou týdnech nic.")}</p>
           ) : (
             <div className={css.days}>
               {days.map(([day, events]) => (
