@@ -11,6 +11,7 @@
 #include "base/failure.h"
 #include "base/localize.h"
 #include "base/time.h"
+#include "net/online.h"
 #include "runs/notification.h"
 #include "store/disk_room.h"
 #include "store/records.h"
@@ -58,6 +59,8 @@ Runner::~Runner() {
 
 void Runner::run(const std::stop_token& stop) {
     while (base::wait(std::chrono::seconds{30}, stop)) {
+        net::wait_for_network(stop);  // after standby it comes some seconds later, and agents need it
+        if (stop.stop_requested()) return;
         try {
             look();
         } catch (const std::exception&) {

@@ -87,7 +87,10 @@ void keep_run_state(Json& schedule, const Record& stored) {
                                      "lastRunAt", "lastResult", "lastFinishedAt"})
         schedule[member] = stored ? base::member(*stored, member) : Json();
     // A start that was gathering what it needs makes no task now: it was for what stood there before.
-    if (stored && !base::text(*stored, "dispatchId").empty()) schedule["lastResult"] = "changed";
+    if (stored && !base::text(*stored, "dispatchId").empty()) {
+        schedule["lastResult"] = "changed";
+        schedule[retry_is_due] = nullptr;
+    }
     schedule["dispatchId"] = schedule[told_failure] = nullptr;
 }
 
