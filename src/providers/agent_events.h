@@ -36,6 +36,7 @@ struct AgentEvent {
     std::string session;                 // what the program calls the session that begins
     std::string complaint;               // what went wrong, in its words; it may still go on
     bool gives_up = false;               // it does not
+    Json reply;                          // what it waits for as a line of its input
 
     // Some programs also show how their words grow. Such an event says nothing that does not come again as a
     // whole: only the person's page wants it. Where nothing comes again, `settles` tells when what has grown

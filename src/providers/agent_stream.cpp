@@ -148,6 +148,7 @@ class AgentStream {
         answers_more_ = answered_at_.has_value();
         if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
         AgentEvent read = agent_.program.read_event(*event, base::member(run_.task(), "plan"));
+        if (!read.reply.is_null()) program_.write(base::write_json(read.reply) + '\n');
         const int most = agent_.program.most_browser_steps;
         is_at_limit_ = browser_.add(read.activity) >= most && most > 0;
         if (is_at_limit_) return;

@@ -270,6 +270,17 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
                 HasSubstr("Say hello\\n\\nThe user added while the work was running:\\nAnd the third?"));
 }
 
+TEST_F(AgentRuns, GoOnWhenAToolServerAsksThePerson) {
+    play(R"(read
+print {"type":"control_request","request_id":"7","request":{"subtype":"elicitation","message":"Which room?"}}
+read
+play FILES/answer.jsonl)");
+    EXPECT_EQ(take_turn().answer, hello);
+    const Json reply = inputs().back()["response"];
+    EXPECT_EQ(reply["request_id"], "7");
+    EXPECT_EQ(reply["response"], (Json{{"action", "cancel"}}));
+}
+
 TEST_F(AgentRuns, GoOnUntilWhatTheyStartedHasEnded) {
     play("read\nplay FILES/background.jsonl");
     EXPECT_EQ(take_turn().answer, std::string{hello} + "\n\n" + hello);

@@ -187,6 +187,17 @@ void read_background(AgentEvent& read, const Json& event) {
         read.background->emplace_back(base::text(task, "description", "a command"));
 }
 
+// It passes on what tool servers ask the person, and waits for as long as nobody answers. They hear that the
+// question was left open, and the agent goes on.
+Json answer_request(const Json& event) {
+    const Json& id = base::member(event, "request_id");
+    if (!base::is_text(base::member(event, "request"), "subtype", "elicitation"))
+        return {{"type", "control_response"},
+                {"response", {{"subtype", "error"}, {"request_id", id}, {"error", "Not supported"}}}};
+    return {{"type", "control_response"},
+            {"response", {{"subtype", "success"}, {"request_id", id}, {"response", {{"action", "cancel"}}}}}};
+}
+
 void read_glimpse(AgentEvent& read, const Json& event) {
     read.is_glimpse = true;
     if (!is_own(event)) return;
@@ -208,6 +219,7 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         note_number(read, event, plan);
     }
     if (type == "result") read_result(read, event);
+    if (type == "control_request") read.reply = answer_request(event);
     if (type == "rate_limit_event") read.limit = base::member(event, "rate_limit_info");
     if (type == "system") {
         const std::string_view subtype = base::text(event, "subtype");
