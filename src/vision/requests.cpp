@@ -91,9 +91,13 @@ std::optional<std::string> find_board(Connection& db, const Json& task, const Js
 
 bool create_board(Connection& db, const Json& task, Json& row, const Json& request) {
     if (base::array(row, "boards").size() >= most_boards) return false;
-    const Json board = save_board(db, {{"name", base::member(request, "name")},
-                                       {"style", base::member(request, "style")},
-                                       {"agentIds", Json::array({base::member(task, "agentId")})}});
+    Json wish{{"name", base::member(request, "name")},
+              {"style", base::member(request, "style")},
+              {"agentIds", Json::array({base::member(task, "agentId")})}};
+    // Where no agent was chosen, the next request in the project finds it all the same.
+    if (base::text(task, "agentId").empty())
+        wish["projectIds"] = Json::array({base::member(task, "projectId")});
+    const Json board = save_board(db, wish);
     row["boards"].push_back(board["id"]);
     return true;
 }

@@ -165,6 +165,16 @@ TEST_F(AgentOfBoards, AddsWhatItAskedFor) {
     EXPECT_EQ(last_note(), "");
 }
 
+TEST_F(AgentOfBoards, FindsInTheProjectWhatNobodysAgentHasMade) {
+    store::save_record(*test.lock(), Table::projects, {{"id", "cafe"}});
+    task.update({{"agentId", nullptr}, {"projectId", "cafe"}});
+    call("create_board", {{"name", "Menu"}});
+    end_run();
+    const auto usable = list_usable_boards(*test.lock(), {{"projectId", "cafe"}, {"prompt", "Two more"}});
+    ASSERT_EQ(usable.size(), 1u);
+    EXPECT_EQ((*usable.front())["name"], "Menu");
+}
+
 TEST_F(AgentOfBoards, IsHeldToItsLimitsAndThePersonIsTold) {
     for (const char* const name : {"One", "Two", "Three", "Four"})
         call("create_board", {{"name", name}});
