@@ -46,8 +46,13 @@ test("pictures, links and texts are thrown on a board, and what can't come says 
   });
   await card("Nothing shiny").waitFor();
 
-  const detail = { event: "tavrel:drag-drop", payload: { paths: ["/home/me/letter.txt"], x: 400, y: 400 } };
+  const detail = {
+    event: "tavrel:drag-drop",
+    payload: { paths: ["/home/me/letter.txt", "/home/me/hills.heic"], x: 400, y: 400 },
+  };
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+  await page.getByText("Boards take JPEG, PNG, WebP and GIF pictures.").waitFor();
+  await page.getByRole("button", { name: "Remove", exact: true }).last().press("Enter");
   await page.getByText("This isn't a picture that Tavrel can show.").waitFor();
   await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
   await page.getByText("3 cards").waitFor();

@@ -94,7 +94,8 @@ async function addPage(one: Coming, url: string, words?: string): Promise<Card> 
 }
 
 async function addFile(board: string, path: string): Promise<Card> {
-  const data = phonePhoto.test(path) && (await toJpeg(path));
+  const data = phonePhoto.test(path) && (await toJpeg(path).catch(() => null));
+  if (data === null) throw new Refusal("Use a JPEG, PNG, WebP or GIF picture"); // this system can't read it
   return act("addImage", data ? { boardId: board, data } : { boardId: board, path });
 }
 
