@@ -77,6 +77,8 @@ TEST_F(Feeds, RepeatWhatASilentServiceSaidLast) {
         EXPECT_EQ(day["names"], "Čestmír");
         EXPECT_EQ(day["stale"], true);
     }
+    clock.advance(86'400);
+    EXPECT_EQ(feeds::name_day("cz", zone), (Json{{"error", "none"}}));  // it was yesterday's
     say_names({{"cz", "Zdislav"}});
     EXPECT_FALSE(feeds::name_day("cz", zone).contains("stale"));
 }

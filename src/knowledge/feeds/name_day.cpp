@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/local_time.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "knowledge/feeds/answers.h"
 #include "net/hosts.h"
 
@@ -27,6 +29,13 @@ Json fetch_names(const std::string& time_zone) {
     return base::member(read_answer(ask_feed(address, "Name day service unavailable")), "data");
 }
 
+// Yesterday's names are nobody's any more, also where no others come.
+std::string key_of_today(const std::string& time_zone) {
+    const auto clock = base::Zone::named(time_zone).value_or(base::Zone{}).local(base::now_seconds());
+    const auto day = std::chrono::floor<std::chrono::days>(clock).time_since_epoch().count();
+    return "nameday:" + time_zone + ':' + std::to_string(day);
+}
+
 bool is_czech_holiday(std::string_view names) {
     return names.starts_with("Den ") || names.find("svátek") != std::string_view::npos ||
            base::words(names).size() >= 5;
@@ -37,7 +46,7 @@ bool is_czech_holiday(std::string_view names) {
 Json name_day(const std::string& country, const std::string& time_zone) {
     if (std::ranges::count(countries, country) == 0 || !is_time_zone(time_zone)) return {{"error", "off"}};
     const Json names =
-        kept_answer("nameday:" + time_zone, std::chrono::minutes{5}, [&] { return fetch_names(time_zone); });
+        kept_answer(key_of_today(time_zone), std::chrono::minutes{5}, [&] { return fetch_names(time_zone); });
     const std::string_view today = base::trim(base::text(names, country));
     if (today.empty() || today.size() >= 200 || today == "n/a") return {{"error", "none"}};
     Json found{

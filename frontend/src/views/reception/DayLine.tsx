@@ -18,6 +18,7 @@ import {
   day,
   isCardShown,
   isInDollars,
+  isOfToday,
   isTradingLinked,
   isTradingOff,
   lookAtDay,
@@ -107,7 +108,7 @@ export function DayLine() {
   const hasPrices = ticker ? ticker.kind !== "none" : linked;
   const assetOf = (symbol: string) => ticker?.items.find((item) => item.symbol === symbol);
   const facts = [
-    nameDay && !off && nameDay.value.country === country && (
+    nameDay && !off && nameDay.value.country === country && isOfToday(nameDay) && (
       <Fact key="name day" said={nameDay}>
         {!nameDay.value.holiday && `${t("Name day:", "Svátek:")} `}
         <strong>{nameDay.value.names}</strong>

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { firstCountry } from "../../texts/countries";
-import { type Day, type DayAnswer, tickerOf, withAnswer } from "./day";
+import { type Day, type DayAnswer, isOfToday, tickerOf, withAnswer } from "./day";
 
 const answer = (at: number, parts: Partial<DayAnswer>): DayAnswer => ({
   nameDay: { error: "none" },
@@ -26,6 +26,12 @@ test("a service that is silent or refuses leaves what it said, with the time of 
   expect(withAnswer(known, answer(2, { prices: { coins: [refused, apple] } })).quotes.map(({ at }) => at)).toEqual([
     1, 2,
   ]);
+});
+
+test("a name day is over at midnight, also when its service is silent", () => {
+  const said = { value: { names: "Silvestr", holiday: false, country: "cz" }, at: +new Date(2026, 11, 31, 22) / 1000 };
+  expect(isOfToday(said, new Date(2026, 11, 31, 23, 59))).toBe(true);
+  expect(isOfToday(said, new Date(2027, 0, 1, 0, 1))).toBe(false);
 });
 
 test("coins are asked for where shares are as soon as there is a share", () => {

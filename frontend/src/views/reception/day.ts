@@ -5,6 +5,7 @@ import { createStore } from "../../bridge/store";
 import { saveRecord, workspace } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
 import { firstCountry } from "../../texts/countries";
+import { today } from "../../texts/days";
 
 /** Of a coin or a share. */
 export interface Quote {
@@ -79,6 +80,9 @@ export function nameDayChoice(settings: readonly Setting[]): { country: string; 
   const { country, off = false } = (row(settings, "name-day") ?? {}) as NameDayRow;
   return { country: country ?? firstCountry(currentLanguage(), navigator.language), off };
 }
+
+/** Yesterday's names are nobody's any more, also where no others have come. */
+export const isOfToday = ({ at }: Said<NameDay>, now = new Date()) => today(new Date(at * 1000)) === today(now);
 
 // Coins and shares
 
