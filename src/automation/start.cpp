@@ -15,6 +15,7 @@
 #include "base/time.h"
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/watched_pages.h"
+#include "net/online.h"
 #include "runs/continuation.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"
@@ -63,10 +64,12 @@ bool is_under_way(const Record& stored, const Json& schedule) {
 void end_without_task(Connection& db, const Start& start, const std::vector<news::WatchedPage>& pages) {
     const Record stored = load_schedule(db, start.schedule);
     if (!is_under_way(stored, start.schedule)) return;
-    news::save_copies(db, base::text(start.schedule, "id"), pages);
     Json schedule = *stored;
     schedule["dispatchId"] = nullptr;
-    schedule["lastResult"] = "unchanged";
+    if (!pages.empty()) {
+        news::save_copies(db, base::text(start.schedule, "id"), pages);
+        schedule["lastResult"] = "unchanged";
+    }
     store::save_record(db, Table::settings, schedule);
 }
 
@@ -122,7 +125,13 @@ std::optional<Findings> gather(store::Profile& profile, const Start& start, cons
     const std::vector<std::string> addresses = news::watched_pages(start.schedule);
     if (base::flag(start.schedule, "watch") && !addresses.empty()) {
         findings.pages = news::load_pages(addresses, stop);
+        const bool is_offline =
+            std::ranges::none_of(findings.pages, &news::WatchedPage::is_readable) && !net::is_online();
         const auto db = profile.workspace.lock();
+        if (is_offline && start.occasion == Occasion::due) {
+            end_without_task(*db, start, {});  // the next check finds what has changed
+            return std::nullopt;
+        }
         findings.changes = news::compare_with_copies(*db, base::text(start.schedule, "id"), findings.pages);
         if (findings.changes.empty() && start.occasion == Occasion::due) {
             end_without_task(*db, start, findings.pages);

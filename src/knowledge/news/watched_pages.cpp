@@ -58,7 +58,7 @@ store::Record load_copies(store::Connection& db, std::string_view schedule) {
 
 std::string first_look(const WatchedPage& page) {
     return fmt::format("\n{}: first check by the app (no earlier copy to compare).{}\n", page.address,
-                       page.text.starts_with(not_available) ? " " + page.text : "");
+                       page.is_readable() ? "" : " " + page.text);
 }
 
 std::vector<Fetched> fetch_pages(const std::vector<std::string>& addresses, const std::stop_token& stop) {
@@ -69,6 +69,10 @@ std::vector<Fetched> fetch_pages(const std::vector<std::string>& addresses, cons
 }
 
 }  // namespace
+
+bool WatchedPage::is_readable() const {
+    return !text.starts_with(not_available);
+}
 
 std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop) {
     std::vector<Fetched> fetched = fetch_pages(addresses, stop);

@@ -11,6 +11,7 @@ namespace news {
 struct WatchedPage {
     std::string address;
     std::string text;  // or "[PAGE NOT AVAILABLE: …]"
+    bool is_readable() const;
 };
 
 std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop);
