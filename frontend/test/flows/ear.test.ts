@@ -17,6 +17,7 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
       .poll(() => page.evaluate(() => (window as unknown as { said: string[] }).said.join("\n")), { timeout: patience })
       .toContain(text);
 
+  await page.waitForFunction(() => document.activeElement?.matches("main *")); // the first page takes the focus, too
   await page.locator('nav a[href="#/projects"]').press("Enter");
   await expect.poll(() => page.title(), { timeout: patience }).toBe("Projects – Tavrel");
   await expect.poll(heading, { timeout: patience }).toBeTruthy();

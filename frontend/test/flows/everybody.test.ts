@@ -33,7 +33,17 @@ test("every page can be read and used by everybody, in light and dark", async ()
     for (const part of [place, ...(await ways("main nav"))]) places.add(part);
   }
   expect(places).toContain("#/settings/folders");
-  await page.emulateMedia({ reducedMotion: "reduce" }); // half faded in, nothing can be read
+  // Half faded in, nothing can be read.
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  const settle = () =>
+    page.evaluate(() =>
+      Promise.allSettled(
+        document
+          .getAnimations()
+          .filter(({ effect }) => effect!.getComputedTiming().endTime !== Infinity)
+          .map(({ finished }) => finished),
+      ),
+    );
   const found: string[] = [];
   for (const theme of ["light", "dark"]) {
     await page.evaluate((name) => localStorage.setItem("quarn:theme", name), theme);
@@ -41,6 +51,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     await page.evaluate(axe.source);
     for (const place of places) {
       await show(place);
+      await settle();
       const { violations } = await page.evaluate(() => (window as unknown as { axe: typeof axe }).axe.run());
       for (const { id, nodes } of violations) found.push(`${theme} ${place}: ${id} ${nodes[0]?.html}`);
     }
