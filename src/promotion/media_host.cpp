@@ -96,11 +96,13 @@ void MediaHost::look() {
         const std::string key = std::string{job_prefix} + id;
         if (media_job_should_stop(*db, key)) profile_.active.stop(key, cancelled);
     }
-    if (seen_ == db->version(records)) return;
+    const std::uint64_t version =
+        db->version(records);  // what others write from here on is for the next look
+    if (seen_ == version) return;
     announce(*db);
     for (const Record& job : working_media_jobs(*db))
         sort_out(*db, *job);
-    seen_ = db->version(records);
+    seen_ = version;
 }
 
 // Tool servers look here for the app. An older copy of the workspace may have brought back another start's.
