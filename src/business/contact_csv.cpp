@@ -107,13 +107,18 @@ bool names_kind(std::string_view title) {
 // In German, Spanish, French, Italian, Dutch, Polish and Portuguese. Only the accents of Czech are gone.
 Target own_target_of(std::string_view title) {
     if (names_kind(title) || title.starts_with("tipo ")) return nullptr;
-    if (has(title, {"correo", "courriel", "messagerie", "posta elettronica", "correio"})) return &Row::email;
+    if (has(title, {"correo", "courriel", "messagerie", "electronique", "posta elettronica", "correio"}))
+        return &Row::email;
     if (has(title, {"movil", "movel", "mobiel", "telefoon", "cellulare"}) ||
         is(title, {"tel", "handy", "portable", "gsm", "celular"}))
         return &Row::phone;
-    if (is(title, {"vorname", "prenom", "nombre", "nome", "voornaam", "imię"})) return &Row::given_name;
     if (is(title,
-           {"nachname", "nom", "apellidos", "cognome", "achternaam", "nazwisko", "sobrenome", "apelido"}))
+           {"vor- und nachname", "nombre completo", "nombre y apellidos", "nom et prenom", "nom complet",
+            "nome completo", "nome e cognome", "naam", "volledige naam", "imię i nazwisko"}))
+        return &Row::name;
+    if (is(title, {"vorname", "prenom", "nombre", "nome", "voornaam", "imię"})) return &Row::given_name;
+    if (is(title, {"nachname", "nom", "apellido", "apellidos", "cognome", "achternaam", "nazwisko",
+                   "sobrenome", "apelido"}))
         return &Row::family_name;
     if (is(title, {"unternehmen", "empresa", "compañia", "organizacion", "societe", "entreprise", "azienda",
                    "società", "bedrijf", "organização"}))
@@ -121,7 +126,9 @@ Target own_target_of(std::string_view title) {
     if (is(title,
            {"position", "puesto", "cargo", "fonction", "posizione", "functie", "stanowisko", "função"}))
         return &Row::role;
-    if (is(title, {"notizen", "notas", "notities", "notatki"})) return &Row::note;
+    if (is(title, {"notizen", "bemerkungen", "notas", "observaciones", "remarques", "notities", "opmerkingen",
+                   "notatki", "uwagi", "observações"}))
+        return &Row::note;
     if (is(title, {"etiquetas", "etiquettes"})) return &Row::labels;
     return nullptr;
 }

@@ -148,6 +148,8 @@ TEST(AddressBooks, AreReadWithWhateverTheyLack) {
         {"labels as titles", "Name,Mobile Label,Mobile Type,Group Membership\nAnn,a:b,x,* c ::: * starred\n",
          "Ann /  /  /  /  / a+b+c"},
         {"quotes", "Name,Note\n\"Ann \"\"A\"\"\",\"x\r\ny\nz", "Ann \"A\" /  /  /  /  /  /  / x\r\ny\nz"},
+        {"a table of one's own", "Nom et prénom;Tél;Courriel\nLuc Girard;1;luc@example.fr\n",
+         "Luc Girard /  /  / luc@example.fr / 1"},
         {"nobody", "Name,Role,Note\n,Cook,Good\n", ""},
         {"nothing", "", ""},
     };
