@@ -157,7 +157,13 @@ test("an idea is written down, rewritten, done, taken back and talked over", asy
   await open(sample(10));
   await page.evaluate(() => (location.hash = "#/plan/ideas"));
   await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
-  await page.keyboard.type("A shelf for tins");
+  await page.keyboard.type("A shelf");
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
+  await page.evaluate(() => (location.hash = "#/plan/ideas"));
+  await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" for tins");
   await page.keyboard.press("Enter");
   const ideas = page.getByRole("list", { name: "Ideas" });
   await ideas.getByText("A shelf for tins").click();

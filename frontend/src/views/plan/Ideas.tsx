@@ -1,5 +1,6 @@
 import { Check, Ellipsis, MessageCircle, Plus, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { useDraft } from "../../bridge/drafts";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button, IconButton } from "../../parts/Button";
@@ -34,7 +35,7 @@ import css from "./plan.module.css";
 const longest = 2000;
 
 function QuickEntry() {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft("ideas");
   const { busy, problem, attempt } = useAttempt();
   const source = useRef(newSource());
   const form = useRef<HTMLFormElement>(null);

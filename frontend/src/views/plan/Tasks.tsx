@@ -1,5 +1,6 @@
 import { Check, Play, Plus } from "lucide-react";
 import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
+import { useDraft } from "../../bridge/drafts";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
 import { useWorkspace, workspace } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
@@ -47,7 +48,7 @@ async function remove(todo: Todo) {
 /** One line in which a task is written down. */
 function QuickEntry() {
   const owners = useOwners();
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft("tasks");
   const [chosen, setChosen] = useState<string>();
   const [owner, setOwner] = useState("user");
   const [problem, setProblem] = useState<unknown>();
