@@ -264,7 +264,7 @@ TEST_F(Workflows, KeepWhatWasAcceptedWithAStartThatIsUnderWay) {
         return active_task(workflow)["status"];
     };
     EXPECT_NE(next_step_after({{"schedule", {{"enabled", false}}}}), "waiting-approval");
-    EXPECT_NE(next_step_after({{"steps", {agent_step("ben", "Write")}}}), "waiting-approval");
+    EXPECT_NE(next_step_after({{"steps", Json::array({agent_step("ben", "Write")})}}), "waiting-approval");
 }
 
 TEST_F(Workflows, HaveHadTodaysStartAfterGoingBackAlsoWhenEdited) {
