@@ -153,6 +153,12 @@ walk("an answer that the end of a sign-in cut off leads to the accounts, where i
   await press("Connect Claude"); // another one, not this one
   const another = page.getByRole("dialog", { name: "Sign in to Claude 3" });
   await another.waitFor();
+  await open("chat/new"); // as from the palette
+  await open("accounts");
+  await page.getByText("Claude 3").waitFor({ state: "detached" });
+  await press("Add an account");
+  await press("Connect Claude");
+  await another.waitFor();
   await page.keyboard.press("Escape");
   await another.waitFor({ state: "detached" });
   await page.keyboard.press("Escape");

@@ -4,7 +4,7 @@ import { openLink } from "../../bridge/links";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
-import { workspaceCall } from "../../bridge/workspace";
+import { workspace, workspaceCall } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -134,9 +134,10 @@ export function Connect({ another = false, onConnected }: Props) {
     onConnected?.();
   };
   /** A first sign-in that came to nothing leaves nothing. */
-  const giveUp = ({ id, lastSuccess }: Account) => {
+  const giveUp = ({ id }: Account) => {
     finish();
-    if (!lastSuccess) dropAccount(id).catch(report);
+    const now = workspace.get().accounts.find((account) => account.id === id);
+    if (now?.status !== "connected" && !now?.lastSuccess) dropAccount(id).catch(report);
   };
   const connect = async (program: Program) => {
     setProblem(undefined);

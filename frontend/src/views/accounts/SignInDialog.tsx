@@ -24,12 +24,17 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   const [turn, setTurn] = useState(0);
   const [code, setCode] = useState("");
   const [refused, setRefused] = useState<unknown>();
-  const done = useRef(onClose);
-  done.current = onClose;
+  const told = useRef(onClose);
+  told.current = onClose;
+  const isClosed = useRef(false);
+  const close = (connected: boolean) => {
+    isClosed.current = true;
+    told.current(connected);
+  };
   const { id } = account;
 
   // Who leaves by another way has given up, too: the account would stay busy.
-  useEffect(() => () => void giveUp(id), [id]);
+  useEffect(() => () => void giveUp(id).then(() => isClosed.current || told.current(false)), [id]);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let gone = false;
@@ -40,9 +45,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         setState(next);
         if (next.status === "done") {
           const { status, diagnostics } = await check(id);
-          if (gone) return;
-          if (status === "connected") done.current(true);
-          else setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
+          if (status === "connected")
+            close(true); // also where the page needs this no more
+          else if (!gone) setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
         } else if (next.status === "failed" || next.status === "cancelled")
           setProblem(next.error ? orOffline(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
         else timer = setTimeout(() => void follow("status"), pause);
@@ -54,7 +59,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       // Who has signed in elsewhere meanwhile, as in a terminal, is done: some programs would sign them out first.
       const known = turn > 0 && !(await isSignedOut(account)) ? await check(id).catch(() => undefined) : undefined;
       if (gone) return;
-      if (known?.status === "connected") done.current(true);
+      if (known?.status === "connected") close(true);
       else void follow("start");
     };
     setProblem(undefined);
@@ -67,7 +72,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
 
   const cancel = async () => {
     await giveUp(id);
-    onClose(false);
+    close(false);
   };
   const waiting = state.status === "waiting" && !problem;
   const send = () => {
