@@ -55,16 +55,17 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
 interface Props {
   access: Access;
   first: PairingCode;
+  /** The phones that there were when it was made. The page around may hear of a new one first. */
+  before: Access["devices"];
   onClose: () => void;
 }
 
 /** The code for one phone. It goes by itself as soon as the phone is in. */
-function ShownCode({ access, first, onClose }: Props) {
+function ShownCode({ access, first, before, onClose }: Props) {
   const [code, setCode] = useState(first);
   const [via, setVia] = useState<Way>(usualWay(access));
   const [left, setLeft] = useState(first.expiresIn);
   const now = useAnswer(loadAccess, []);
-  const [before] = useState(access.devices); // the page around may hear of the phone first
   const anew = async (way = via) => {
     const next = await makeCode(now.value ?? access, way);
     setVia(way);
@@ -159,7 +160,7 @@ interface ConnectProps {
 
 /** What the button opens: the code, or what it takes to get one. */
 export function useConnect({ access, onDone }: ConnectProps) {
-  const [code, setCode] = useState<PairingCode>();
+  const [code, setCode] = useState<Pick<Props, "first" | "before">>();
   const [lacks, setLacks] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const close = () => {
@@ -174,7 +175,7 @@ export function useConnect({ access, onDone }: ConnectProps) {
     if (way === "tailscale" && !now.tailscale) return setLacks(true);
     setLacks(false);
     try {
-      setCode(await makeCode(now, way));
+      setCode({ first: await makeCode(now, way), before: now.devices });
     } catch (failure) {
       setProblem(failure);
     }
@@ -186,7 +187,7 @@ export function useConnect({ access, onDone }: ConnectProps) {
     dialog: lacks ? (
       <GetTailscale onClose={close} onReady={begin} />
     ) : (
-      code && <ShownCode access={access} first={code} onClose={close} />
+      code && <ShownCode access={access} {...code} onClose={close} />
     ),
   };
 }
