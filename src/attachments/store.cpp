@@ -95,9 +95,21 @@ class OpenDatabases {
     fs::path folder_;
 };
 
+// Copies so many bytes of a person's file or folder. What they can do something about is a full disk.
+template <class Work>
+void copy(const std::string& name, const fs::path& place, std::uint64_t bytes, Work&& work) {
+    try {
+        work();
+    } catch (const std::exception&) {
+        std::error_code error;
+        const fs::space_info disk = fs::space(place, error);
+        throw Failure{!error && disk.available < bytes ? cannot_store : fmt::format("Cannot copy {}", name)};
+    }
+}
+
 void copy_folder(const fs::path& source, const fs::path& target, const OpenDatabases& databases) {
     const FolderScan scan = scan_folder(source);
-    base::or_say(fmt::format("Cannot copy {}", source.filename().string()).c_str(), [&] {
+    copy(source.filename(), target.parent_path(), scan.bytes, [&] {
         base::make_private_folder(target);
         for (const fs::path& file : scan.files) {
             if (databases.contain(source / file)) continue;
@@ -126,16 +138,15 @@ StoredAttachment stage(const fs::path& source, const fs::path& place, const Open
     }
     if (!fs::is_regular_file(status) || databases.contain(path))
         throw Failure{"Cannot read an attached file"};
-    if (base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); }) > largest_file)
-        throw Failure{fmt::format("{} is larger than 200 MB", name)};
+    const auto size = base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); });
+    if (size > largest_file) throw Failure{fmt::format("{} is larger than 200 MB", name)};
     if (extension_of(path) == "zip") {
         const fs::path stem = target.stem();  // "...zip" has one that leads up
         const fs::path folder = place / (stem == "." || stem == ".." ? "archive" : stem);
         documents().unpack_zip(path, folder);
         return {false, name, folder};
     }
-    base::or_say(fmt::format("Cannot copy {}", name).c_str(),
-                 [&] { base::copy_file(path, target, largest_file); });
+    copy(name, place, size, [&] { base::copy_file(path, target, largest_file); });
     return {false, name, target};
 }
 

@@ -59,7 +59,8 @@ std::uint64_t write_member(Member member, const fs::path& destination, std::uint
         const std::size_t count =
             base::or_say(cannot_read, [&] { return member.read(piece.data(), wanted); });
         if (count == 0) break;
-        base::or_say(cannot_read, [&] { base::write_all(file.get(), {piece.data(), count}); });
+        // A full disk, most of all.
+        base::or_say("Cannot store attachments", [&] { base::write_all(file.get(), {piece.data(), count}); });
         written += count;
     }
     return written;
