@@ -63,6 +63,8 @@ async function fetchChat(id: string, wanted: number): Promise<Stored> {
     );
   const known = recent.get(id);
   if (!known || !holds(known, wanted)) return ask(wanted);
+  // Another import may have changed any message of an imported one, or brought its pictures.
+  if (known.header.type !== "native") return ask(known.earlier ? known.stored.length : Infinity);
   const fresh = await ask(atFirst);
   if (!fresh.earlier) return fresh;
   const place = known.stored.findIndex((message) => message.id === fresh.messages[0]!.id);
