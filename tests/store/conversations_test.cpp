@@ -238,11 +238,26 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
     const std::string arabic = chat({{"title", "شكر"}});
     append_message(db, arabic, "user", "شكرًا يا فيينا", nullptr);
     Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}};
-    add_found_lines(db, "vienna earl 東京 شكرا", items);
+    add_found_lines(db, "vienna earl 東京 شكرا", items, [](const auto&) { return Places{}; });
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
     EXPECT_FALSE(items[1].contains("found"));
     EXPECT_THAT(items[2]["found"].get<std::string>(), testing::HasSubstr("東京出張の"));
     EXPECT_EQ(items[3]["found"], "شكرًا يا فيينا");
+}
+
+TEST_F(Conversations, ShowTheLineAlsoWhereItIsFarBack) {
+    const std::string id = chat({{"title", "Trip"}});
+    append_message(db, id, "user", "Is there a zebra crossing?", nullptr);
+    forget_conversation_text(db, id);
+    index_message(db, id, "Is there a zebra crossing?", 1);  // as after a start
+    std::string much;
+    while (much.size() < 2 << 20)
+        much += "and so on ";
+    append_message(db, id, "assistant", much, nullptr);
+    Json items = {{{"id", id}}};
+    add_found_lines(db, "zebra cross", items,
+                    [&](const auto& conversations) { return find_places(db, "zebra cross", conversations); });
+    EXPECT_EQ(items[0]["found"], "Is there a zebra crossing?");
 }
 
 TEST(Search, RefusesFiltersOfAnotherForm) {

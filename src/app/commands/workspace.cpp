@@ -31,6 +31,7 @@
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
+#include "store/chats/search.h"
 #include "store/deletion.h"
 #include "store/health/space.h"
 #include "store/imports/imports.h"
@@ -192,7 +193,9 @@ Json search(Services& services, const Json& payload) {
     Json list = store::list_conversations(found, search);
     if (search.lines && found.hits) {
         Connection reader = reader_of(services);
-        store::add_found_lines(reader, search.query, list["items"]);
+        store::add_found_lines(reader, search.query, list["items"], [&](const auto& conversations) {
+            return store::find_places(*services.workspace->lock(), search.query, conversations);
+        });
     }
     return list;
 }

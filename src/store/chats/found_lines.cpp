@@ -15,20 +15,28 @@ using std::chrono::steady_clock;
 constexpr std::size_t most_text = 1 << 20;  // of one conversation, its newest messages first
 constexpr std::chrono::milliseconds longest{400};
 
-std::vector<std::string> gather_texts(Connection& reader, std::string_view conversation) {
-    reader.run("DELETE FROM temp.found_texts");
+struct End {
     std::vector<std::string> texts;
-    std::size_t size = 0;
+    bool is_whole = false;
+};
+
+End read_end(Connection& reader, std::string_view conversation) {
+    End end;
     Rows rows = reader.query(
         "SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
         conversation);
-    while (size < most_text && rows.next()) {
-        const Json message = open_payload(rows.text(0));
-        const std::string& text = texts.emplace_back(base::text(message, "text"));
-        reader.run("INSERT INTO temp.found_texts(rowid,text) VALUES(?1,?2)", texts.size(), as_indexed(text));
-        size += text.size();
+    for (std::size_t size = 0; size < most_text;) {
+        end.is_whole = !rows.next();
+        if (end.is_whole) break;
+        size += end.texts.emplace_back(base::text(open_payload(rows.text(0)), "text")).size();
     }
-    return texts;
+    return end;
+}
+
+std::vector<std::string> read_message(Connection& reader, std::int64_t row) {
+    Rows rows = reader.query("SELECT payload FROM main.messages WHERE rowid=?1", row);
+    if (!rows.next()) return {};
+    return {std::string{base::text(open_payload(rows.text(0)), "text")}};
 }
 
 // The place that was found, in the letters of the text itself.
@@ -52,9 +60,25 @@ std::string line_in(std::string_view text, std::string_view found) {
     return (is_first ? "" : "…") + line + (text.empty() ? "" : "…");
 }
 
+// Of the text that holds them best.
+std::optional<std::string> find_line(Connection& reader, const std::string& words,
+                                     const std::vector<std::string>& texts) {
+    reader.run("DELETE FROM temp.found_texts");
+    for (std::size_t i = 0; i < texts.size(); ++i)
+        reader.run("INSERT INTO temp.found_texts(rowid,text) VALUES(?1,?2)", i, as_indexed(texts[i]));
+    Rows best = reader.query(
+        "SELECT rowid,snippet(found_texts,0,'','','',14) FROM temp.found_texts WHERE found_texts MATCH ?1 "
+        "ORDER BY rank LIMIT 1",
+        words);
+    if (!best.next()) return std::nullopt;
+    return line_in(texts[static_cast<std::size_t>(best.integer(0))], best.text(1));
+}
+
 }  // namespace
 
-void add_found_lines(Connection& reader, std::string_view query, Json& items) {
+void add_found_lines(
+    Connection& reader, std::string_view query, Json& items,
+    const std::function<Places(const std::vector<std::string>& conversations)>& find_places) {
     const std::string words = match_expression(query, " OR ");
     if (words.empty()) return;
     // It is small and soon gone. To hide it in a file would take longer than all the rest.
@@ -62,15 +86,23 @@ void add_found_lines(Connection& reader, std::string_view query, Json& items) {
         "PRAGMA temp_store=MEMORY;"
         "CREATE VIRTUAL TABLE temp.found_texts USING fts5(text,tokenize='unicode61 remove_diacritics 2')");
     const auto end = steady_clock::now() + longest;
+    std::vector<std::string> long_ones;
     for (Json& item : items) {
-        if (steady_clock::now() > end) return;  // the list matters more than what stands below its titles
-        const std::vector<std::string> texts = gather_texts(reader, base::text(item, "id"));
-        Rows best = reader.query(
-            "SELECT rowid,snippet(found_texts,0,'','','',14) FROM temp.found_texts WHERE found_texts MATCH "
-            "?1 ORDER BY rank LIMIT 1",
-            words);
-        if (best.next())
-            item["found"] = line_in(texts[static_cast<std::size_t>(best.integer(0)) - 1], best.text(1));
+        if (steady_clock::now() > end) break;  // the list matters more than what stands below its titles
+        const std::string id{base::text(item, "id")};
+        const End read = read_end(reader, id);
+        if (auto line = find_line(reader, words, read.texts))
+            item["found"] = std::move(*line);
+        else if (!read.is_whole)
+            long_ones.push_back(id);
+    }
+    if (long_ones.empty()) return;
+    const Places places = find_places(long_ones);
+    for (Json& item : items) {
+        const auto place = places.find(std::string{base::text(item, "id")});
+        if (place == places.end()) continue;
+        if (auto line = find_line(reader, words, read_message(reader, place->second)))
+            item["found"] = std::move(*line);
     }
 }
 

@@ -239,6 +239,24 @@ std::optional<std::vector<std::string>> find_text(Connection& db, std::string_vi
     return std::vector<std::string>{ids.begin(), ids.end()};
 }
 
+std::unordered_map<std::string, std::int64_t> find_places(Connection& db, std::string_view query,
+                                                          const std::vector<std::string>& conversations) {
+    std::unordered_map<std::uint32_t, std::string_view> wanted;  // by entry
+    for (const std::string& id : conversations)
+        if (const auto entry = entry_of(db, "message", id)) wanted.emplace(*entry, id);
+    std::unordered_map<std::string, std::int64_t> places;
+    const WordRows& known = db.derived<WordRows>();
+    Rows rows = db.query("SELECT rowid FROM search.words WHERE words MATCH ?1", match_expression(query));
+    while (!wanted.empty() && rows.next()) {
+        const auto row = static_cast<std::size_t>(rows.integer(0));
+        const auto conversation = wanted.find(known.entry_of_row[row]);
+        if (conversation == wanted.end() || known.message_of_row[row] == 0) continue;
+        places.emplace(conversation->second, known.message_of_row[row]);
+        wanted.erase(conversation);
+    }
+    return places;
+}
+
 std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::string>& words) {
     constexpr int most = 3000;
     std::vector<FoundMessage> found;

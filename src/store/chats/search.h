@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <unordered_map>
 
 #include "store/records.h"
 
@@ -31,6 +32,11 @@ std::string searchable_text(const std::function<std::string_view(std::string_vie
 // for a query of white space. Conversations are found by their messages too.
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query,
                                                   std::string_view kind = {});  // of all kinds
+
+// Of each of these conversations the row of a message that holds all words of the query, if there is one from
+// before the start.
+std::unordered_map<std::string, std::int64_t> find_places(Connection& db, std::string_view query,
+                                                          const std::vector<std::string>& conversations);
 
 // Messages that hold a word which begins with one of these, the best first, at most 3000. The words hold
 // letters and digits only.
