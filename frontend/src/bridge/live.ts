@@ -24,7 +24,7 @@ const nothing: Live = { activity: [] };
 const none: ActivityEntry[] = [];
 const live = createStore<Record<string, Live>>({});
 const waiting = new Map<string, Live>();
-let drawn = 0;
+let isDrawing = false;
 
 /** Joins a text with a later piece that may begin inside it. */
 export function join(text: string, piece: string): string {
@@ -34,17 +34,30 @@ export function join(text: string, piece: string): string {
   return text + piece;
 }
 
-// Several agents send many small pieces a second; the page takes them over once a picture.
+/** Three quarters of the time belong to the person, however long an answer takes to draw. */
+const share = 3;
+const longestPause = 1000;
+
+// Several agents send many small pieces a second; the page takes them over once a picture, or less often.
 function draw() {
-  drawn = 0;
+  const begin = performance.now();
   const changes = Object.fromEntries(waiting);
   waiting.clear();
   live.set((all) => ({ ...all, ...changes }));
+  setTimeout(() => {
+    const took = performance.now() - begin; // with the picture
+    setTimeout(goOn, Math.min(share * took, longestPause));
+  });
+}
+
+function goOn() {
+  isDrawing = waiting.size > 0;
+  if (isDrawing) requestAnimationFrame(draw);
 }
 
 function change(id: string, next: (current: Live) => Live) {
   waiting.set(id, next(waiting.get(id) ?? live.get()[id] ?? nothing));
-  drawn ||= requestAnimationFrame(draw);
+  if (!isDrawing) goOn();
 }
 
 export function withProgress(current: Live, progress: TaskProgress): Live {

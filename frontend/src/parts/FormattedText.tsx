@@ -111,25 +111,40 @@ function drawInline(token: Token): ReactNode {
 /** What is longer in a cell is a text to read, not a name or a number. */
 const sentence = 20;
 
-function drawTable({ header, rows, align }: Tokens.Table) {
-  const cells = (row: Tokens.TableCell[], tag: "th" | "td") =>
-    row.map((cell, index) => {
-      const look = {
-        style: { textAlign: align[index] ?? undefined },
-        "data-sentence": cell.text.length > sentence || undefined,
-      };
-      // A corner without words heads nothing.
-      return createElement(cell.text ? tag : "td", { key: index, ...look }, ...inline(cell.tokens));
-    });
+interface LineProps {
+  cells: Tokens.TableCell[];
+  tag: "th" | "td";
+}
+
+/** In a table or list that grows, what stands in it already is not drawn again. */
+const Line = memo(
+  ({ cells, tag }: LineProps) => (
+    <tr>
+      {cells.map(({ text, align, tokens }, index) => {
+        const look = { style: { textAlign: align ?? undefined }, "data-sentence": text.length > sentence || undefined };
+        // A corner without words heads nothing.
+        return createElement(text ? tag : "td", { key: index, ...look }, ...inline(tokens));
+      })}
+    </tr>
+  ),
+  (before, after) =>
+    before.cells.length === after.cells.length &&
+    before.cells.every(({ text, align }, index) => {
+      const now = after.cells[index]!;
+      return text === now.text && align === now.align;
+    }),
+);
+
+function drawTable({ header, rows }: Tokens.Table) {
   return (
     <div className={css.table} tabIndex={0}>
       <table dir="auto">
         <thead>
-          <tr>{cells(header, "th")}</tr>
+          <Line cells={header} tag="th" />
         </thead>
         <tbody>
           {rows.map((row, index) => (
-            <tr key={index}>{cells(row, "td")}</tr>
+            <Line key={index} cells={row} tag="td" />
           ))}
         </tbody>
       </table>
@@ -150,9 +165,9 @@ function Step({ label, done }: { label: string; done: boolean }) {
   );
 }
 
-function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
-  const entries = items.map((item, index) => (
-    <li key={index} dir="auto" data-task={item.task || undefined}>
+const Item = memo(
+  ({ item, growing }: { item: Tokens.ListItem; growing: boolean }) => (
+    <li dir="auto" data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
           {token.type === "checkbox" ? (
@@ -165,6 +180,14 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
         </Fragment>
       ))}
     </li>
+  ),
+  (before, after) =>
+    before.item.raw === after.item.raw && before.item.loose === after.item.loose && before.growing === after.growing,
+);
+
+function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
+  const entries = items.map((item, index) => (
+    <Item key={index} item={item} growing={growing && index === items.length - 1} />
   ));
   return ordered ? (
     <ol dir="auto" start={Number(start) || undefined}>
@@ -216,33 +239,30 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
   }
 }
 
-interface Drawn {
-  growing: boolean;
-  /** What links are called that are explained elsewhere in the text: with other names they lead elsewhere. */
-  names: string;
-}
-
 const DrawnBlock = memo(
-  ({ token, growing }: Drawn & { token: Token }) => drawBlock(token, growing),
-  (before, after) =>
-    before.token.raw === after.token.raw && before.growing === after.growing && before.names === after.names,
+  ({ token, growing }: { token: Token; growing: boolean }) => drawBlock(token, growing),
+  (before, after) => before.token.raw === after.token.raw && before.growing === after.growing,
 );
 
 const stretchLength = 24;
 
+interface StretchProps {
+  blocks: Block[];
+  growing: boolean;
+}
+
 /** Some blocks in a row. A long answer is made of these, so that new words concern only the last one. */
 const Stretch = memo(
-  ({ blocks, growing, names }: Drawn & { blocks: Block[] }) => (
+  ({ blocks, growing }: StretchProps) => (
     <div className={css.stretch}>
       {blocks.map(({ token, start }, index) => (
-        <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} names={names} />
+        <DrawnBlock key={start} token={token} growing={growing && index === blocks.length - 1} />
       ))}
     </div>
   ),
   // Blocks are only ever replaced at the end.
   (before, after) =>
     before.growing === after.growing &&
-    before.names === after.names &&
     before.blocks.length === after.blocks.length &&
     before.blocks.at(-1) === after.blocks.at(-1),
 );
@@ -255,12 +275,12 @@ export default function FormattedText({ text, growing = false, typed }: Markdown
   if (known?.text !== text || isWhole)
     read.current = { ...readBlocks(text, growing ? known : undefined, typed), growing };
   const { blocks, links } = read.current!;
-  const names = growing ? "" : Object.keys(links).join();
+  const names = growing ? "" : Object.keys(links).join(); // with other names, links lead elsewhere
   const stretches = [];
   for (let from = 0; from < blocks.length; from += stretchLength) {
     const last = from + stretchLength >= blocks.length;
     stretches.push(
-      <Stretch key={from} blocks={blocks.slice(from, from + stretchLength)} growing={growing && last} names={names} />,
+      <Stretch key={`${names} ${from}`} blocks={blocks.slice(from, from + stretchLength)} growing={growing && last} />,
     );
   }
   return stretches;

@@ -1,4 +1,4 @@
-import { Lexer, type Token, type TokensList } from "marked";
+import { Lexer, type Token, Tokenizer, type TokensList } from "marked";
 import { formulas } from "./formulas";
 
 export interface Block {
@@ -16,11 +16,38 @@ export interface ReadText {
 /** What comes later can still change these last blocks (a list goes on, a line becomes a heading). */
 const unsettled = 2;
 
-function readOn(text: string, earlier: ReadText | undefined, breaks: boolean): ReadText {
+/** A rule for the beginning of a text. Where it doesn't fit there, WebKit would look through all that is left. */
+class AtStart extends RegExp {
+  constructor(rule: RegExp) {
+    super(rule, `${rule.flags}y`);
+  }
+  override exec(text: string) {
+    this.lastIndex = 0;
+    return super.exec(text);
+  }
+}
+
+type Rules = Tokenizer["rules"];
+let quick: Pick<Rules, "block" | "other"> | undefined;
+
+function quickRules({ block, other }: Rules) {
+  const rules = Object.entries(block).map(([name, rule]) => [
+    name,
+    rule instanceof RegExp && rule.source.startsWith("^") ? new AtStart(rule) : rule,
+  ]);
+  const listItemRegex: typeof other.listItemRegex = (bullet) => new AtStart(other.listItemRegex(bullet));
+  return { block: Object.fromEntries(rules) as typeof block, other: { ...other, listItemRegex } };
+}
+
+/** Reads a text into blocks. Of a text that has grown since `earlier`, only the end is read again. */
+export function readBlocks(text: string, earlier?: ReadText, breaks = false): ReadText {
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
-  const lexer = new Lexer({ gfm: true, breaks, extensions: formulas });
+  const tokenizer = new Tokenizer();
+  const lexer = new Lexer({ gfm: true, breaks, extensions: formulas, tokenizer });
+  quick ??= quickRules(tokenizer.rules);
+  Object.assign(tokenizer.rules, quick);
   lexer.tokens.links = kept.length > 0 ? { ...earlier!.links } : {};
   const blocks = [...kept];
   for (const token of lexer.lex(text.slice(start))) {
@@ -28,18 +55,4 @@ function readOn(text: string, earlier: ReadText | undefined, breaks: boolean): R
     start += token.raw.length;
   }
   return { text, blocks, links: lexer.tokens.links };
-}
-
-/** For each block WebKit looks through all the text that is left: in a long answer that took seconds. */
-const piece = 5_000;
-
-/** Reads a text into blocks. Of a text that has grown since `earlier`, only the end is read again. */
-export function readBlocks(text: string, earlier?: ReadText, breaks = false): ReadText {
-  let read = earlier;
-  for (let end = (earlier?.text.length ?? 0) + piece; end < text.length; end += piece)
-    read = readOn(text.slice(0, end), read, breaks);
-  const whole = readOn(text, read, breaks);
-  // What links are called can stand behind them.
-  const isNamedLater = !earlier && read && Object.keys(whole.links).length > 0;
-  return isNamedLater ? readOn(text, undefined, breaks) : whole;
 }

@@ -28,7 +28,8 @@ export const formulas = {
   renderers: {},
   childTokens: {},
   block: [(text) => read(text, ownLines, true)],
-  startBlock: [(text) => /^(?:\$\$|\\\[)/m.exec(text)?.index],
+  // Asked for each paragraph, with all that follows it.
+  startBlock: [(text) => /^(?:\$\$|\\\[)/m.exec(text.split("\n\n", 1)[0]!)?.index],
   inline: [(text) => read(text, display, true) ?? read(text, inLine, false)],
   startInline: [begin],
 } satisfies MarkedOptions["extensions"];
