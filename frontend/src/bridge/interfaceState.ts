@@ -2,7 +2,7 @@ import { call, inWindow } from "./call";
 import { createStore, useStore } from "./store";
 
 /** Words and short lists that are kept as they stand. */
-export type PlainKey =
+type PlainKey =
   | "lang"
   | "look"
   | "theme"
@@ -30,7 +30,7 @@ export interface Kept {
   conversations: { since: number; looked: Record<string, number>; runs?: Record<string, string> };
 }
 
-export type StateKey = PlainKey | keyof Kept;
+type StateKey = PlainKey | keyof Kept;
 type Entries = Partial<Record<StateKey, string>>;
 type Change = (current: string | undefined) => string;
 

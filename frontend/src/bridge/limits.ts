@@ -12,7 +12,7 @@ declare module "./commands" {
 }
 
 /** What an account's program or service told about it last. */
-export interface Observation extends Setting {
+interface Observation extends Setting {
   status?: "reported" | "unavailable";
   authStatus?: "expired" | "reported" | "unknown";
   error?: string;

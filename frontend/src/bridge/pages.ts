@@ -21,7 +21,7 @@ export interface Listing<Item, Filter> {
   unreadable: number;
 }
 
-export interface PagedList<Item, Filter> {
+interface PagedList<Item, Filter> {
   listing: Store<Listing<Item, Filter>>;
   /** Fetches what comes into view. */
   show(first: number, last: number): void;

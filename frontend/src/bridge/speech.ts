@@ -4,7 +4,7 @@ import { listen } from "./events";
 import { createStore, useStore } from "./store";
 
 /** What Tavrel needs to understand speech, and how far its download is. */
-export interface SpeechModel {
+interface SpeechModel {
   ready: boolean;
   downloading: boolean;
   received: number;

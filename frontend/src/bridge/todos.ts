@@ -34,7 +34,7 @@ const state = createStore<State>({});
 
 const act = (action: string, payload: object = {}) => call("todo_action", { action, payload });
 
-export const loadTodos = loaderOf(state, async () => ({ todos: (await act("list")) as Todo[] }));
+const loadTodos = loaderOf(state, async () => ({ todos: (await act("list")) as Todo[] }));
 
 /** Adds a task, or changes the one with that id. */
 export async function saveTodo(change: TodoChange): Promise<Todo> {

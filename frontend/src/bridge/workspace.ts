@@ -38,7 +38,7 @@ export interface WorkspaceActions {
   newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };
 }
 
-export type SavedKind = "accounts" | "projects" | "agents" | "memory" | "settings";
+type SavedKind = "accounts" | "projects" | "agents" | "memory" | "settings";
 
 interface Lists {
   accounts: Account[];

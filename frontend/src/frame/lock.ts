@@ -8,7 +8,7 @@ declare module "../bridge/commands" {
   }
 }
 
-export interface LockStatus {
+interface LockStatus {
   enabled: boolean;
   /** 0 for never. */
   idleMinutes: number;

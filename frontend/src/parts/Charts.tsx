@@ -62,7 +62,7 @@ export function Columns({ label, columns, top, legend = {}, small }: ColumnsProp
   );
 }
 
-export interface Rank {
+interface Rank {
   name: string;
   detail?: string;
   value: number;

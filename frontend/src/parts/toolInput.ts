@@ -2,7 +2,7 @@ import { t } from "../texts";
 import { type FileDiff, pieceOf } from "./diff";
 
 /** What an agent asks to do with a tool, ready to be judged by a person. Together the members hold all of it. */
-export interface ToolWish {
+interface ToolWish {
   wish: string;
   /** On what: a path, an address, or the server and its tool. */
   target?: string;

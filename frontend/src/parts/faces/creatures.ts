@@ -223,7 +223,7 @@ const worn = {
   none: () => "",
 };
 
-export interface Animal {
+interface Animal {
   fur: string;
   second?: string;
   dark?: string;
@@ -273,7 +273,7 @@ export function animal(
   );
 }
 
-export interface Bird {
+interface Bird {
   feathers: string;
   face?: string;
   beak: "small" | "hooked" | "flat" | "large";
@@ -348,7 +348,7 @@ export function bird(
   );
 }
 
-export interface Robot {
+interface Robot {
   shell: string;
   screen?: string;
   lamp?: string;

@@ -32,7 +32,7 @@ export interface RunApproval {
   shown: string;
 }
 
-export interface WaitingRun {
+interface WaitingRun {
   id: string;
   agentId: string;
   conversationId: string | null;

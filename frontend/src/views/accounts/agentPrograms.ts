@@ -23,7 +23,7 @@ export const own = "custom";
 export const programName = ({ acpAgent, command }: Pick<Account, "acpAgent" | "command">): string =>
   knownAgents[acpAgent ?? own] ?? (command?.split("/").pop() || t("Another agent program", "Jiný program agenta"));
 
-export type AgentProgram = Pick<Account, "acpAgent" | "command" | "args" | "homeAccount">;
+type AgentProgram = Pick<Account, "acpAgent" | "command" | "args" | "homeAccount">;
 
 /** Saves the account, new or changed, and checks it. */
 export async function connectAgentProgram(account: Partial<Account> & { id: string }, program: AgentProgram) {

@@ -8,7 +8,7 @@ export interface Node extends Message {
   unreadable?: boolean;
 }
 
-export interface Branch {
+interface Branch {
   messages: Node[];
   /** For a message with other versions beside it: all of them, this one included. */
   versions: Map<string, Node[]>;

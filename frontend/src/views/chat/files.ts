@@ -10,7 +10,7 @@ import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 
-export interface Attachment {
+interface Attachment {
   name: string;
   kind: "file" | "folder";
   bytes?: number;

@@ -47,7 +47,7 @@ export interface Note {
 }
 
 /** The work of the team that got the message above. */
-export interface ByTeam {
+interface ByTeam {
   kind: "team";
   key: string;
   run: string;

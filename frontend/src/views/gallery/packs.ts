@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 
-export interface PackSkill {
+interface PackSkill {
   name: string;
   /** For the agent, like the built-in skills in English. */
   instructions: string;

@@ -7,7 +7,7 @@ import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspa
 /** Who wrote the conversations, as the back end calls them. */
 export type Source = "openai" | "anthropic" | "gemini" | "codex" | "claude-code" | "tavrel";
 
-export interface Session {
+interface Session {
   name: string;
   size: number;
   eligible: boolean;
@@ -130,7 +130,7 @@ export function change(path: string, part: Partial<Item>) {
 
 const isPart = /^(projects|memories)\b.*\.json$/i;
 
-export const hasChats = ({ facts }: Item) =>
+const hasChats = ({ facts }: Item) =>
   !isPart.test(facts.filename) && (facts.conversationData || (facts.sessions?.length ?? 0) > 0);
 
 const hasParts = ({ categories, filename }: Facts) =>

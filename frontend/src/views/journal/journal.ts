@@ -16,7 +16,7 @@ export interface JournalItem {
   conversationId: string | null;
 }
 
-export interface JournalDay {
+interface JournalDay {
   day: string;
   done: number;
   failed: number;

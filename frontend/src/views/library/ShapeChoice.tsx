@@ -4,7 +4,7 @@ import { type Copy, type Shape, shapes } from "./media";
 import { Scene } from "./Scene";
 import css from "./editor.module.css";
 
-export const shapeNames: Record<Shape, () => string> = {
+const shapeNames: Record<Shape, () => string> = {
   portrait: () => t("Upright", "Na výšku"),
   feed: () => t("Feed", "Příspěvek"),
   square: () => t("Square", "Čtverec"),

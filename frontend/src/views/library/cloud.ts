@@ -4,7 +4,7 @@ import type { CloudItem, CloudPage } from "../../bridge/services";
 
 const services = ["drive", "onedrive", "dropbox"];
 
-export const isStorage = ({ service }: Pick<ServiceAccount, "service">) => services.includes(service);
+const isStorage = ({ service }: Pick<ServiceAccount, "service">) => services.includes(service);
 
 /** The folders from which photos come to this project. */
 export const useFolders = (project: string): ServiceAccount[] =>

@@ -1,6 +1,6 @@
 import type { Layout } from "./draft";
 
-export interface Cell {
+interface Cell {
   x: number;
   y: number;
   width: number;

@@ -46,7 +46,7 @@ export type Layout = (typeof layouts)[number];
 
 export const cut = "";
 const fade = "fade";
-export const transitionSeconds = 0.5;
+const transitionSeconds = 0.5;
 
 export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
   sources,

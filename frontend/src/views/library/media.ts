@@ -87,7 +87,7 @@ export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
 export const removeCopy = (id: string) => act<true>("remove", { id });
 /** Where it was saved; null when the person has changed their mind. */
 export const saveCopy = (id: string) => act<string | null>("export", { id });
-export const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
+const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
 export const stopJob = (id: string) => act<true>("cancel", { id });
 /** They take the place of those that the post had. */
 export const putIntoPost = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>

@@ -35,7 +35,7 @@ interface Props {
   onRemoved: () => Promise<void>;
 }
 
-export const writerOf = (by: string, name: string) => (by === "user" ? t("you", "vy") : name);
+const writerOf = (by: string, name: string) => (by === "user" ? t("you", "vy") : name);
 
 function Lines({ title, lines }: { title: string; lines: ComparedLine[] }) {
   return (

@@ -10,7 +10,7 @@ import css from "./posts.module.css";
 const most = 4;
 
 /** A photo or video of the library that joins a post. */
-export const fromLibrary = (copy: Copy): Medium => ({
+const fromLibrary = (copy: Copy): Medium => ({
   key: copy.id,
   picture: smallPicture(copy.id),
   ...(copy.type === "video" && { film: () => addressOf(copy) }),

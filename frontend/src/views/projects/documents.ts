@@ -33,7 +33,7 @@ export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|jso
 export const everybody = "all";
 
 /** Says of a record whether it belongs to that project, or to all. */
-export function useBelongs(project: string): (record: { projectId?: string | null }) => boolean {
+function useBelongs(project: string): (record: { projectId?: string | null }) => boolean {
   const projects = useWorkspace(({ projects }) => projects);
   if (project !== "") return ({ projectId }) => projectId === project;
   return ({ projectId }) => !projects.some(({ id }) => id === projectId);

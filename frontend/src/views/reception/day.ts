@@ -13,7 +13,7 @@ export interface Quote {
   price: number | null;
   changePercent: number | null;
 }
-export interface NameDay {
+interface NameDay {
   names: string;
   holiday: boolean;
   country: string;
@@ -126,7 +126,7 @@ export function tickerOf(assets: readonly Asset[]): { kind: string; items: Asset
 /** The exchange's own currency is not always the dollar. */
 export const isInDollars = ({ id }: Asset) => !/[.=^]/.test(id);
 
-export interface Ticker {
+interface Ticker {
   kind: string;
   items: Asset[];
 }
@@ -136,7 +136,7 @@ export function tickerRow(settings: readonly Setting[]): Ticker | undefined {
   return ticker && { kind: String(ticker.kind), items: Array.isArray(ticker.items) ? ticker.items : [] };
 }
 
-export const tradingRow = "zelmail-link";
+const tradingRow = "zelmail-link";
 export const isTradingLinked = (settings: readonly Setting[]) => Boolean(row(settings, tradingRow)?.token);
 export const isTradingOff = (settings: readonly Setting[]) => row(settings, tradingRow)?.off === true;
 

@@ -66,13 +66,13 @@ export function withAccount(schedule: Schedule, agent: Agent | undefined, accoun
 
 export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.startsWith("schedule:");
 
-export const everyDay = [1, 2, 3, 4, 5, 6, 7];
+const everyDay = [1, 2, 3, 4, 5, 6, 7];
 export const workdays = [1, 2, 3, 4, 5];
 
 /** What a start hangs on; workflows have it as well. */
 type Plan = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
 
-export const timesOf = ({ time, moreTimes }: Plan) => [...new Set([time, ...(moreTimes ?? [])])].sort();
+const timesOf = ({ time, moreTimes }: Plan) => [...new Set([time, ...(moreTimes ?? [])])].sort();
 
 const sameDays = (days: number[], others: number[]) =>
   days.length === others.length && others.every((day) => days.includes(day));

@@ -114,7 +114,7 @@ export const lookWhole = (accountId: string, path: string) =>
     payload: { accountId, directory: folderOf(path), path, confirmed: true },
   }) as Promise<Package>;
 
-export interface Gift {
+interface Gift {
   agent: Agent;
   projectId: string;
   item: Item;

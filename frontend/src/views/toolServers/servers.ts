@@ -12,7 +12,7 @@ export interface ToolServer {
   agents?: "all" | string[];
 }
 
-export interface FoundServer extends ToolServer {
+interface FoundServer extends ToolServer {
   from: "claude-code" | "codex";
 }
 
@@ -33,7 +33,7 @@ declare module "../../bridge/workspace" {
   }
 }
 
-export const rowId = "mcp-servers";
+const rowId = "mcp-servers";
 
 export const serversIn = (settings: Setting[]): ToolServer[] => {
   const servers = settings.find(({ id }) => id === rowId)?.servers;

@@ -12,7 +12,7 @@ export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t(
 /** Where the page shows it: what a member of a team does is part of the team's work. */
 export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;
 
-export interface Taking {
+interface Taking {
   agent: Agent | undefined;
   project: Project | undefined;
   name: string;

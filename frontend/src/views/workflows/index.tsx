@@ -21,7 +21,7 @@ import { Track } from "./Track";
 import { type Step, type Workflow, act, isAtWork, isWorkflow, startInWords, stateOf, useRuns } from "./workflows";
 import css from "./workflows.module.css";
 
-export const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
+const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
 
 /** What a file has brought; it is not saved yet. */
 let brought: Workflow | undefined;
