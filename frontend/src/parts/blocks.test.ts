@@ -71,3 +71,27 @@ test.each([
   look(readBlocks(text).blocks.map(({ token }) => token));
   expect(found).toEqual(expected);
 });
+
+const countCells = (text: string) =>
+  readBlocks(text).blocks.reduce((sum, { token }) => sum + (token.type === "table" ? token.rows.flat().length : 0), 0);
+
+test("no answer can end the page by how deep it goes or how many cells it makes of a few signs", () => {
+  for (const deep of [">".repeat(20_000) + "a", "- ".repeat(10_000) + "a", "**a *b ".repeat(5_000)])
+    expect(
+      readBlocks(deep)
+        .blocks.map(({ token }) => token.raw)
+        .join(""),
+    ).toBe(deep);
+  const row = "|a".repeat(1_000);
+  expect(countCells(`${row}\n${row.replace(/a/g, "-")}\n${"a\n".repeat(50_000)}`)).toBe(0);
+  expect(countCells(`|a|b|\n|-|-|\n${"|1|2|\n".repeat(3_000)}`)).toBe(6_000);
+});
+
+test("a paragraph that is longer than any other keeps its words, lines and what is bold", () => {
+  const lines = Array.from({ length: 1_500 }, (_, number) => `line **${number}**`);
+  const { blocks } = readBlocks(lines.join("\n"), undefined, true);
+  const parts = (blocks[0]!.token as { tokens: Token[] }).tokens;
+  expect(blocks).toHaveLength(1);
+  expect(parts.filter(({ type }) => type === "strong")).toHaveLength(1_500);
+  expect(parts.filter(({ type }) => type === "br")).toHaveLength(1_499);
+});

@@ -13,6 +13,56 @@ export interface ReadText {
   links: TokensList["links"];
 }
 
+/** More than people write. Whoever answers could write such a text, which would hold the page up for minutes or end it. */
+const deepest = 12;
+const longestPiece = 5_000;
+const mostCells = 20_000;
+
+/** Where a paragraph can be cut: what is bold or a link is rarely longer than a line. */
+function endOfPiece(text: string) {
+  if (text.length <= longestPiece) return text.length;
+  const line = text.lastIndexOf("\n", longestPiece);
+  return line > 0 ? line : Math.max(text.lastIndexOf(" ", longestPiece), 0) || longestPiece;
+}
+
+class Reader extends Lexer {
+  #depth = 0;
+
+  override blockTokens(text: string, tokens?: Token[], isCut?: boolean): Token[];
+  override blockTokens(text: string, tokens?: TokensList, isCut?: boolean): TokensList;
+  override blockTokens(text: string, tokens: Token[] = [], isCut?: boolean) {
+    return this.#read(text, tokens, () => super.blockTokens(text, tokens, isCut));
+  }
+
+  override inlineTokens(text: string, tokens: Token[] = []) {
+    return this.#read(text, tokens, () => {
+      for (let rest = text; rest; rest = rest.slice(endOfPiece(rest)))
+        super.inlineTokens(rest.slice(0, endOfPiece(rest)), tokens);
+    });
+  }
+
+  /** What lies too deep stays as it was written. */
+  #read(text: string, tokens: Token[], read: () => void) {
+    if (this.#depth === deepest) tokens.push({ type: "text", raw: text, text });
+    else {
+      this.#depth++;
+      read();
+      this.#depth--;
+    }
+    return tokens;
+  }
+}
+
+/** Short lines count as whole rows, so that a small text could make millions of cells. */
+class Tables extends Tokenizer {
+  override table(text: string) {
+    const end = text.indexOf("\n\n");
+    const table = end < 0 ? text : text.slice(0, end);
+    const cells = table.split("\n").length * table.split("\n", 1)[0]!.split("|").length;
+    return cells > Math.max(mostCells, table.length) ? undefined : super.table(text);
+  }
+}
+
 /** What comes later can still change these last blocks (a list goes on, a line becomes a heading). */
 const unsettled = 2;
 
@@ -44,8 +94,8 @@ export function readBlocks(text: string, earlier?: ReadText, breaks = false): Re
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
-  const tokenizer = new Tokenizer();
-  const lexer = new Lexer({ gfm: true, breaks, extensions: formulas, tokenizer });
+  const tokenizer = new Tables();
+  const lexer = new Reader({ gfm: true, breaks, extensions: formulas, tokenizer });
   quick ??= quickRules(tokenizer.rules);
   Object.assign(tokenizer.rules, quick);
   lexer.tokens.links = kept.length > 0 ? { ...earlier!.links } : {};

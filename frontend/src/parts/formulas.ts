@@ -8,8 +8,8 @@ export interface FormulaToken extends Tokens.Generic {
   display: boolean;
 }
 
-const ownLines = /^(?:\$\$([^]+?)\$\$|\\\[([^]+?)\\\])[ \t]*(?:\n+|$)/;
-const display = /^(?:\$\$([^]+?)\$\$|\\\[([^]+?)\\\])/;
+const ownLines = /^(?:\$\$([^]{1,2000}?)\$\$|\\\[([^]{1,2000}?)\\\])[ \t]*(?:\n+|$)/;
+const display = /^(?:\$\$([^]{1,2000}?)\$\$|\\\[([^]{1,2000}?)\\\])/;
 // "$5 to $6" speaks of money: a formula touches its signs, and no number follows.
 const inLine = /^(?:\\\((.+?)\\\)|\$(?![\s$])((?:\\.|[^$\\\n])*?(?:\\.|[^\s$\\]))\$(?!\d))/;
 
