@@ -191,9 +191,10 @@ void read_background(AgentEvent& read, const Json& event) {
 // question was left open, and the agent goes on.
 Json answer_request(const Json& event) {
     const Json& id = base::member(event, "request_id");
-    if (!base::is_text(base::member(event, "request"), "subtype", "elicitation"))
+    const std::string_view asked = base::text(base::member(event, "request"), "subtype");
+    if (asked != "elicitation")
         return {{"type", "control_response"},
-                {"response", {{"subtype", "error"}, {"request_id", id}, {"error", "Not supported"}}}};
+                {"response", {{"subtype", "error"}, {"request_id", id}, {"error", asked}}}};
     return {{"type", "control_response"},
             {"response", {{"subtype", "success"}, {"request_id", id}, {"response", {{"action", "cancel"}}}}}};
 }
