@@ -64,12 +64,21 @@ bool is_under_way(const Record& stored, const Json& schedule) {
 void end_without_task(Connection& db, const Start& start, const std::vector<news::WatchedPage>& pages) {
     const Record stored = load_schedule(db, start.schedule);
     if (!is_under_way(stored, start.schedule)) return;
+    news::save_copies(db, base::text(start.schedule, "id"), pages);
     Json schedule = *stored;
     schedule["dispatchId"] = nullptr;
-    if (!pages.empty()) {
-        news::save_copies(db, base::text(start.schedule, "id"), pages);
-        schedule["lastResult"] = "unchanged";
+    schedule["lastResult"] = "unchanged";
+    store::save_record(db, Table::settings, schedule);
+}
+
+// It is due again as if it had never begun.
+void take_back(Connection& db, Json schedule) {
+    const Json previous = base::member(schedule, "dispatchPrevious");
+    if (previous.is_object()) {
+        for (const char* const member : {"lastDate", "lastSlot", "lastRunAt"})
+            schedule[member] = base::member(previous, member);
     }
+    schedule["dispatchId"] = schedule["dispatchPrevious"] = nullptr;
     store::save_record(db, Table::settings, schedule);
 }
 
@@ -129,7 +138,8 @@ std::optional<Findings> gather(store::Profile& profile, const Start& start, cons
             std::ranges::none_of(findings.pages, &news::WatchedPage::is_readable) && !net::is_online();
         const auto db = profile.workspace.lock();
         if (is_offline && start.occasion == Occasion::due) {
-            end_without_task(*db, start, {});  // the next check finds what has changed
+            const Record stored = load_schedule(*db, start.schedule);
+            if (is_under_way(stored, start.schedule)) take_back(*db, *stored);
             return std::nullopt;
         }
         findings.changes = news::compare_with_copies(*db, base::text(start.schedule, "id"), findings.pages);
@@ -325,15 +335,7 @@ void go_on_with_report(runs::Finished& finished) {
 
 void take_back_starts(Connection& db) {
     for (const Record& stored : store::find_records(db, Table::settings, {.id_prefix = schedule_prefix})) {
-        if (base::text(*stored, "dispatchId").empty()) continue;
-        Json schedule = *stored;
-        const Json previous = base::member(schedule, "dispatchPrevious");
-        if (previous.is_object()) {
-            for (const char* const member : {"lastDate", "lastSlot", "lastRunAt"})
-                schedule[member] = base::member(previous, member);
-        }
-        schedule["dispatchId"] = schedule["dispatchPrevious"] = nullptr;
-        store::save_record(db, Table::settings, schedule);
+        if (!base::text(*stored, "dispatchId").empty()) take_back(db, *stored);
     }
 }
 
