@@ -238,6 +238,16 @@ TEST_F(PhoneViews, ShowWhatAnAgentHasDrawn) {
     EXPECT_EQ(messages[1]["images"], Json::array({"/api/image?path=%2Fa.png"}));
 }
 
+TEST_F(PhoneViews, ShowTheLatestStepOfAVeryLongRun) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
+    save_run("long", "running", now,
+             {{"conversationId", chat},
+              {"activity", {{{"text", "reads tea.txt"}}}},
+              {"lateSteps", {{{"text", "reads milk.txt"}}}}});
+    EXPECT_EQ(state()["running"][0]["last"], "reads milk.txt");
+    EXPECT_EQ(get("/api/chat?agent=ann").json()["run"]["last"], "reads milk.txt");
+}
+
 TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("runs", "running", now, {{"conversationId", chat}});

@@ -110,7 +110,8 @@ std::string request_of(const Json& task, std::size_t most) {
 }
 
 Json shown_run(const Json& task) {
-    const Json& activity = base::array(task, "activity");
+    const Json& late = base::array(task, store::task::late_steps);
+    const Json& activity = late.empty() ? base::array(task, "activity") : late;
     return {
         {"id", base::member(task, "id")},
         {"status", "running"},

@@ -6,6 +6,7 @@
 #include "phone/views/records.h"
 #include "runs/request_text.h"
 #include "store/page/run_lists.h"
+#include "store/task_members.h"
 
 namespace phone {
 
@@ -21,7 +22,8 @@ Json first_image(const Json& images) {
 
 ShownRun read_run(const std::string& sealed) {
     const store::QuickRecord task{sealed};
-    const Json activity = task.value("activity");
+    const bool is_long = task.has_items(store::task::late_steps);
+    const Json activity = task.value(is_long ? store::task::late_steps : "activity");
     ShownRun shown{.id = task.value("id"),
                    .conversation = task.value("conversationId"),
                    .request = base::collapse(runs::request_of(task), longest_request),
