@@ -28,8 +28,7 @@ const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
             return uncertain;
         case net::HttpFailure::not_found:
         case net::HttpFailure::unreachable:
-        case net::HttpFailure::untrusted:  // such as the sign-in page of a hotel, which stands in everybody's
-                                           // way
+        case net::HttpFailure::untrusted:  // by the sign-in page of a hotel, which stands before all others
             return try_later;
         default:
             return "";
