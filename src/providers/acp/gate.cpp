@@ -33,16 +33,24 @@ bool is_content(std::string_view member) {
                  "description", "pattern", "query", "prompt", "instruction"});
 }
 
-void add_paths(std::vector<std::string>& paths, const Json& input) {
-    if (!input.is_object()) return;
-    for (const auto& [name, value] : input.items()) {
-        if (!value.is_string() || is_content(name)) continue;
+bool is_named_as_path(std::string_view member) {
+    return member.find("ath") != std::string_view::npos || member.find("file") != std::string_view::npos;
+}
+
+// Several files stand in a list, and may have members of their own there: of those only the named ones count.
+void add_paths(std::vector<std::string>& paths, std::string_view name, const Json& value, bool is_inner) {
+    if (is_content(name)) return;
+    if (value.is_object()) {
+        for (const auto& [inner, item] : value.items())
+            add_paths(paths, inner, item, true);
+    } else if (value.is_array()) {
+        for (const Json& item : value)
+            add_paths(paths, name, item, is_inner);
+    } else if (value.is_string()) {
         const auto& text = value.get_ref<const std::string&>();
-        const bool is_named_so =
-            name.find("ath") != std::string::npos || name.find("file") != std::string::npos;
-        if (is_named_so || text.starts_with('/') || text.starts_with('~') ||
-            text.find("..") != std::string::npos)
-            paths.push_back(text);
+        const bool leads_elsewhere =
+            text.starts_with('/') || text.starts_with('~') || text.find("..") != std::string::npos;
+        if (is_named_as_path(name) || (leads_elsewhere && !is_inner)) paths.push_back(text);
     }
 }
 
@@ -51,7 +59,11 @@ std::vector<std::string> paths_of(const Json& call) {
     for (const char* const list : {"locations", "content"})
         for (const Json& one : base::array(call, list))
             if (const auto path = base::optional_text(one, "path")) paths.push_back(*path);
-    add_paths(paths, base::member(call, "rawInput"));
+    const Json& input = base::member(call, "rawInput");
+    if (input.is_object()) {
+        for (const auto& [name, value] : input.items())
+            add_paths(paths, name, value, false);
+    }
     return paths;
 }
 
