@@ -10,7 +10,7 @@ namespace programs {
 
 // They count in every folder of a project. Without "HEAD" git takes no folder for a repository.
 inline constexpr std::string_view self_running_names[] = {
-    ".git",      ".claude", ".vscode", ".cursor",   ".agents",       ".codex",         ".gemini",
+    ".git",      ".claude", ".vscode", ".idea",     ".cursor",       ".agents",        ".codex", ".gemini",
     ".mcp.json", ".qwen",   ".husky",  ".opencode", "opencode.json", "opencode.jsonc", "HEAD"};
 
 // What git takes for hooks or for further settings besides, and where links of these names lead: below the

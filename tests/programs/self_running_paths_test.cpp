@@ -30,6 +30,7 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
         {"new/HEAD", true},
         {"packages/one/.vscode/tasks.json", true},
         {".Cursor/mcp.json", true},
+        {".idea/startup.xml", true},
         {"opencode.json", true},
         {"link/settings.json", true},
         {"texts/settings.json", true},
