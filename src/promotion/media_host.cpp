@@ -96,8 +96,8 @@ void MediaHost::look() {
         const std::string key = std::string{job_prefix} + id;
         if (media_job_should_stop(*db, key)) profile_.active.stop(key, cancelled);
     }
-    const std::uint64_t version =
-        db->version(records);  // what others write from here on is for the next look
+    // What others write from here on is for the next look.
+    const std::uint64_t version = db->version(records);
     if (seen_ == version) return;
     announce(*db);
     for (const Record& job : working_media_jobs(*db))
