@@ -9,8 +9,8 @@
 
 namespace pictures {
 
-// The picture (JPEG, PNG, WebP, GIF) as an upright JPEG of at most so many pixels on its longer side; nothing
-// when it cannot be read.
+// The picture (JPEG, PNG, WebP, GIF; HEIC and AVIF where the system reads them) as an upright JPEG of at most
+// so many pixels on its longer side; nothing when it cannot be read.
 std::optional<std::string> convert_to_jpeg(const std::filesystem::path& path, int longest_side = 2000);
 
 // The same in several sizes, for which the picture is read once.

@@ -11,6 +11,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "pictures/convert.h"
 #include "promotion/media_jobs.h"
 #include "promotion/small_pictures.h"
 #include "store/records.h"
@@ -29,6 +30,7 @@ constexpr std::size_t largest_drop = 16 << 20;
 constexpr std::size_t most_files = 20;
 constexpr std::string_view picture_types[] = {"jpg", "jpeg", "png", "webp"};
 constexpr std::string_view video_types[] = {"mp4", "mov", "webm"};
+constexpr std::string_view phone_types[] = {"heic", "heif", "avif"};  // no network takes these
 
 std::string type_of(const fs::path& file) {
     const std::string ending = file.extension();
@@ -66,8 +68,12 @@ std::string check_media_file_type(const fs::path& file) {
     return type_of(file);
 }
 
+bool is_phone_photo(const fs::path& file) {
+    return std::ranges::count(phone_types, type_of(file)) > 0 && pictures::picture_size(file);
+}
+
 void check_chosen_file(const fs::path& file) {
-    check_media_file_type(file);
+    if (!is_phone_photo(file)) check_media_file_type(file);
     if (!file.is_absolute()) throw Failure{"Drop local files, not web addresses or relative paths"};
     struct stat status {};
     if (::stat(file.c_str(), &status) != 0)
@@ -130,6 +136,26 @@ bool is_full(const fs::path& folder) {
     return fs::space(folder, error).available < enough;
 }
 
+Json import_bytes(const store::Profile& profile, const std::string& project, const fs::path& name,
+                  std::string_view bytes) {
+    struct Folder {
+        fs::path path;
+        ~Folder() { base::remove_whole(path); }
+    } const folder{profile.folder / "promotion-media" / "imports" / base::new_uuid()};
+    base::or_say("Cannot prepare attachment import", [&] { base::make_private_folder(folder.path); });
+    base::or_say("Cannot save dropped attachment", [&] { base::write_file(folder.path / name, bytes); });
+    return import_selected_media(profile, project, folder.path / name);
+}
+
+// A JPEG with all of its pixels stands for a phone's photo.
+Json import_chosen(const store::Profile& profile, const std::string& project, const fs::path& file) {
+    constexpr int any_side = 1 << 16;
+    if (!is_phone_photo(file)) return import_selected_media(profile, project, file);
+    const auto jpeg = pictures::convert_to_jpeg(file, any_side);
+    if (!jpeg) throw Failure{"Cannot read selected media"};
+    return import_bytes(profile, project, file.filename().replace_extension("jpg"), *jpeg);
+}
+
 }  // namespace
 
 bool is_media(const fs::path& file) {
@@ -187,7 +213,7 @@ Json import_chosen_media_files(const store::Profile& profile, const std::string&
     std::ranges::for_each(files, check_chosen_file);
     Json copies = Json::array();
     for (const fs::path& file : files)
-        copies.push_back(import_selected_media(profile, project, file));
+        copies.push_back(import_chosen(profile, project, file));
     return copies;
 }
 
@@ -208,14 +234,7 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
     if (!bytes) throw Failure{"Cannot read dropped attachment"};
     if (bytes->empty() || bytes->size() > largest_drop)
         throw Failure{"Dropped attachment must be non-empty and at most 16 MiB"};
-
-    struct Folder {
-        fs::path path;
-        ~Folder() { base::remove_whole(path); }
-    } const folder{profile.folder / "promotion-media" / "imports" / base::new_uuid()};
-    base::or_say("Cannot prepare attachment import", [&] { base::make_private_folder(folder.path); });
-    base::or_say("Cannot save dropped attachment", [&] { base::write_file(folder.path / name, *bytes); });
-    return import_selected_media(profile, project, folder.path / name);
+    return import_bytes(profile, project, name, *bytes);
 }
 
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,

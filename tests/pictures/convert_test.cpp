@@ -1,6 +1,7 @@
 #include "pictures/convert.h"
 
 #include <cstdio>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <jpeglib.h>
 
@@ -65,6 +66,16 @@ TEST(Picture, BecomesAnUprightJpegThatFits) {
         EXPECT_EQ(picture.colour(0, 0), corners[0]) << file;
         EXPECT_EQ(picture.colour(width - 1, height - 1), corners[1]) << file;
     }
+}
+
+TEST(Picture, OfAPhoneBecomesAJpeg) {
+    if (!::dlopen("libheif.so.1", RTLD_LAZY)) GTEST_SKIP() << "this system can't read them";
+    const auto jpeg = convert_to_jpeg(fs::path{TEST_FILES} / "picture.heic");
+    ASSERT_TRUE(jpeg);
+    const Decoded picture = decode(*jpeg);
+    EXPECT_EQ(picture.width, 40);
+    EXPECT_EQ(picture.colour(0, 0), 'r');
+    EXPECT_EQ(picture.colour(39, 19), 'b');
 }
 
 TEST(Picture, BecomesSmallerOnesWithOneLook) {

@@ -1,5 +1,6 @@
 #include "promotion/media_files.h"
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
@@ -39,6 +40,19 @@ TEST(MediaLibrary, KeepsACopyOfWhatThePersonChose) {
     EXPECT_EQ(base::read_file(photo, 10), "bread");
 }
 
+TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
+    if (!::dlopen("libheif.so.1", RTLD_LAZY)) GTEST_SKIP() << "this system can't read them";
+    Bakery bakery;
+    const std::string bytes = base::read_file(fs::path{PICTURES} / "picture.heic", 1000);
+    const fs::path photo = bakery.file("Chléb.ráno.HEIC", bytes);
+    const Json copy = import_chosen_media_files(bakery.profile, "shop", {photo})[0];
+    EXPECT_EQ(copy["name"], "Chléb.ráno.jpg");
+    EXPECT_EQ(copy["type"], "image");
+    const fs::path path = check_media_asset_path(bakery.folder.path, copy);
+    EXPECT_TRUE(base::read_file(path, 10'000).starts_with("\xFF\xD8\xFF"));
+    EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/imports").empty());
+}
+
 TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
     Bakery bakery;
     const fs::path good = bakery.file("a.png");
@@ -50,6 +64,7 @@ TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
         {{}, "Choose between one and twenty media files"},
         {std::vector<fs::path>(21, good), "Choose between one and twenty media files"},
         {{good, bakery.file("b.gif")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
+        {{good, bakery.file("b.heic")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
         {{good, bakery.file(".webm")}, "Choose a JPG, PNG, WebP, MP4, MOV or WebM file"},
         {{good, "photo.jpg"}, "Drop local files, not web addresses or relative paths"},
         {{good, "/nowhere/photo.jpg"}, "Dropped file is unavailable; save the attachment locally first"},

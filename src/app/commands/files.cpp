@@ -23,7 +23,11 @@ FileDialog dialog_for(std::string_view purpose) {
     static const Purpose purposes[] = {
         {"image", {.filter_name = "Images", .extensions = {"png", "jpg", "jpeg", "webp", "gif"}}},
         {"media",
-         {.filter_name = "Media", .extensions = {"jpg", "jpeg", "png", "webp", "mp4", "mov", "webm"}}},
+         {.filter_name = "Media",
+          .extensions = {"jpg", "jpeg", "png", "webp", "heic", "heif", "avif", "mp4", "mov", "webm"}}},
+        {"photo",
+         {.filter_name = "Images",
+          .extensions = {"png", "jpg", "jpeg", "webp", "gif", "heic", "heif", "avif"}}},
         {"document",
          {.filter_name = "Documents",
           .extensions = {"pdf", "docx", "txt", "md", "markdown", "csv", "json", "html", "htm"}}},

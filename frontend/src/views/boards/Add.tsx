@@ -18,7 +18,7 @@ export function Add({ board }: { board: Board }) {
   const [dialog, setDialog] = useState<"photos" | "address" | keyof typeof written>();
   const close = () => setDialog(undefined);
   const addFiles = async () => {
-    const paths = await call("choose_files", { purpose: "image" });
+    const paths = await call("choose_files", { purpose: "photo" });
     void throwOn(
       board.id,
       paths.map((path) => ({ kind: "file", path })),
