@@ -34,18 +34,18 @@ bool ends_with_any(const fs::path& path, const std::string_view (&endings)[count
     return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
 }
 
-// A desktop may start what can be executed, whatever its name.
+// A desktop may start what can be executed, whatever its name. Programs of Windows need no right for that.
 bool is_executable(const fs::path& file) {
     constexpr auto by_anyone = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
-    if ((fs::status(file).permissions() & by_anyone) == fs::perms::none) return false;
-    char start[4] = {};
+    const bool has_right = (fs::status(file).permissions() & by_anyone) != fs::perms::none;
+    std::string start(64, ' ');
     std::ifstream bytes{file, std::ios::binary};
-    if (!bytes) return true;
-    bytes.read(start, sizeof start);
-    const std::string_view read{start, sizeof start};
-    return read.starts_with("#!") || read ==
-                                         "\x7f"
-                                         "ELF";
+    if (!bytes) return has_right;
+    bytes.read(start.data(), static_cast<std::streamsize>(start.size()));
+    const bool is_text = start.find('\0') == std::string::npos;
+    return (start.starts_with("MZ") && !is_text) ||
+           (has_right && (start.starts_with("#!") || start.starts_with("\x7f"
+                                                                       "ELF")));
 }
 
 fs::path existing(const std::string& path) {

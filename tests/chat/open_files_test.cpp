@@ -37,6 +37,8 @@ TEST_F(OpenFiles, NeverStartsAProgram) {
         {make("store.flatpakref"), refused},
         {make("script", "#!/bin/sh", 0700), refused},
         {make("program.txt", elf, 0700), refused},
+        {make("invoice", std::string("MZ\x90\0\3\0", 6)), refused},
+        {make("codes", "MZ is Mozambique"), ""},
         {top / "Tool.app", refused},
         {top / "gone", "The file no longer exists"},
         {"", "The file no longer exists"},
