@@ -21,9 +21,11 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
   const agents = useWorkspace(({ agents }) => agents);
   const before = agents.find((agent) => writesFor(agent, [channel]))?.id ?? "";
   const [writer, setWriterId] = useState(before);
-  const [draft, setDraft] = useState(channel);
+  // Only what is changed here: a sign-in may be renewed meanwhile.
+  const [changes, setChanges] = useState<Partial<Channel>>({});
+  const draft: Channel = { ...channel, ...changes };
   const { busy, problem, attempt } = useAttempt();
-  const change = (more: Partial<Channel>) => setDraft({ ...draft, ...more });
+  const change = (more: Partial<Channel>) => setChanges((current) => ({ ...current, ...more }));
   const alwaysAsks = keepsDrafts(channel) || channel.platform === "reddit";
 
   const save = () =>
