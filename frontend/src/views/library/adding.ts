@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { untilAdded } from "../../bridge/adding";
+import { toBase64 } from "../../bridge/base64";
 import { call } from "../../bridge/call";
 import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
@@ -9,14 +10,6 @@ import { formatList, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { addBytes, addFile } from "./media";
 import { projectFor } from "./project";
-
-const inBase64 = (file: File) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(",")[1] ?? "");
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 
 export interface Given {
   name: string;
@@ -90,7 +83,7 @@ export function useAdding(project: string, chooseProject: (id: string) => void) 
   useEffect(() => {
     const bytes = (file: File): Given => ({
       name: file.name,
-      add: async (home) => addBytes(home, file.name, await inBase64(file)),
+      add: async (home) => addBytes(home, file.name, await toBase64(file)),
     });
     const receive = (event: Event, data: DataTransfer | null) => {
       const files = [...(data?.files ?? [])];
