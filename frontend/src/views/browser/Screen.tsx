@@ -71,7 +71,10 @@ function createClipboard() {
     expect() {
       const copied = new Promise<Blob>((resolve, reject) => {
         give = resolve;
-        setTimeout(reject, 1000);
+        setTimeout(() => {
+          if (give === resolve) give = undefined; // there was nothing to copy
+          reject();
+        }, 1000);
       });
       copied.catch(() => undefined);
       navigator.clipboard?.write([new ClipboardItem({ "text/plain": copied })]).catch(() => undefined);
