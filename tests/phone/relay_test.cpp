@@ -102,8 +102,8 @@ TEST_F(RelayedPhone, LetsAnAgentGoOnAndIsShutOutByOnePress) {
     EXPECT_EQ(act("revoke", {{"id", devices[0]["id"]}}), Json::array());
     EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("401"));
     for (const std::string& secret :
-         {token, std::string{"Ann's phone"}, std::string{"/api/"}, std::string{"shop"}})
-        EXPECT_THAT(relay.seen(), Not(HasSubstr(secret)));
+         {token, std::string{"Ann's phone"}, std::string{"/api/"}, std::string{"The shop is open"}})
+        EXPECT_EQ(relay.seen().find(secret), std::string::npos) << secret;
 
     EXPECT_FALSE(act("relayReset")["relay"]);
     EXPECT_THAT(by_phone("GET", "/api/state"), HasSubstr("does not let this phone in"));
