@@ -1,4 +1,5 @@
 import { createStore, useStore } from "../bridge/store";
+import { decodePath } from "../parts/entities";
 import { type Page, type Part, firstPage, pages } from "./pages";
 
 /** Where the person is: a page and what it shows, `#/chat/42` or `#/settings/folders` in the address. */
@@ -20,7 +21,7 @@ export function placeOf(name: string, ...rest: string[]): Place {
 }
 
 const read = (): Place => {
-  const [name = "", ...rest] = location.hash.replace(/^#\/?/, "").split("/").map(decodeURIComponent);
+  const [name = "", ...rest] = location.hash.replace(/^#\/?/, "").split("/").map(decodePath);
   return placeOf(name, ...rest);
 };
 

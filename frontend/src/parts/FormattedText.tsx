@@ -7,7 +7,7 @@ import { Code } from "./Code";
 import css from "./Markdown.module.css";
 import { HeadingsAbove, type MarkdownProps, OnTick } from "./Markdown";
 import { type Block, type ReadText, readBlocks } from "./blocks";
-import { decode } from "./entities";
+import { decode, decodePath } from "./entities";
 import { MadeFiles, openFile } from "./madeFiles";
 import type { FormulaToken } from "./formulas";
 import { later } from "./later";
@@ -24,15 +24,6 @@ function drawFormula({ text, raw, display }: FormulaToken) {
       </Suspense>
     </span>
   );
-}
-
-function decodePath(path: string) {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    // A name with a bare percent sign, written as it is.
-    return path;
-  }
 }
 
 /** Web addresses open in the browser, files of this computer in their program; anything else is only text. */
