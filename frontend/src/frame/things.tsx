@@ -1,6 +1,7 @@
 import { CircleQuestionMark, Images, MessagesSquare } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useBoards } from "../bridge/boards";
+import { lookFor } from "../bridge/lookedFor";
 import { type Conversation, nameOf } from "../bridge/records";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
@@ -43,18 +44,21 @@ const mostChats = 6;
 const mostTopics = 4;
 const pause = 120;
 
-const wayToChat = (chat: Conversation): Action => ({
+const wayToChat = (chat: Conversation, query = ""): Action => ({
   id: `chat-${chat.id}`,
   label: () => nameOf(chat) || t("New chat", "Nový chat"),
   detail: chat.found ?? t("Chat", "Chat"),
   icon: MessagesSquare,
-  run: () => go("chat", chat.id),
+  run: () => {
+    if (chat.found) lookFor(chat.id, query);
+    go("chat", chat.id);
+  },
 });
 
 /** Those that are called so come first. */
 async function findChats(query: string): Promise<Action[]> {
   const { items } = await workspaceCall("search", { query, order: "title", lines: true });
-  return items.slice(0, mostChats).map(wayToChat);
+  return items.slice(0, mostChats).map((chat) => wayToChat(chat, query));
 }
 
 /** The chats that the person used last; nothing until they are known. */
@@ -66,7 +70,7 @@ export function useLastChats(): Action[] | undefined {
     .filter(({ id }) => !reporting.includes(id))
     .sort((left, right) => (right.lastUsed ?? 0) - (left.lastUsed ?? 0))
     .slice(0, mostChats)
-    .map(wayToChat);
+    .map((chat) => wayToChat(chat));
 }
 
 async function findTopics(query: string): Promise<Action[]> {

@@ -150,10 +150,13 @@ test("a long chat that was written anew from an early message shows the way from
   expect(faults).toEqual([]);
 });
 
-test("an open chat that is found by its words shows where they stand", async () => {
+test("a chat that is found by its words shows where they stand, also when it is open already", async () => {
   const records = sample(3);
   records.messages = longChat();
-  records.conversations!.find(({ id }) => id === "chat-2")!.title = "Good morning";
+  Object.assign(
+    records.conversations!.find(({ id }) => id === "chat-2")!,
+    { title: "Good morning", found: "Good morning" },
+  );
   await open(records);
   await page.evaluate(() => (location.hash = "#/chat/chat-2"));
   const chat = page.getByRole("list", { name: "Conversation" });
@@ -161,6 +164,15 @@ test("an open chat that is found by its words shows where they stand", async () 
   await page.getByRole("searchbox", { name: "Search chats" }).fill("good morning");
   await page.getByText("1 chat found").waitFor();
   await page.getByRole("list", { name: "Chats" }).getByRole("button").first().click();
+  await chat.getByText("Good morning").waitFor();
+
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await page.getByRole("list", { name: "Conversation" }).waitFor({ state: "detached" });
+  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await chat.getByText("Because 4999.").waitFor();
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox", { name: "Search or do something" }).fill("good morning");
+  await page.getByRole("option", { name: /^Good morning/ }).click();
   await chat.getByText("Good morning").waitFor();
   expect(faults).toEqual([]);
 });

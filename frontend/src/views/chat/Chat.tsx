@@ -58,7 +58,7 @@ export function Chat({ id }: { id: string }) {
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const [away, setAway] = useState(false);
   const list = useRef<ListHandle>(null);
-  useFound(entries, list);
+  useFound(id, entries, list);
   useLook(id);
   const [finding, setFinding] = useState(false);
   const actions = useMemo<Action[]>(

@@ -1,6 +1,7 @@
 import { Ellipsis, Eye, Pin, Plus, SquareCheck } from "lucide-react";
 import { type MouseEvent, memo, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { listen } from "../../bridge/events";
+import { lookFor } from "../../bridge/lookedFor";
 import { isNew, latestAnswers, useLooks } from "../../bridge/news";
 import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
@@ -45,6 +46,13 @@ function going(tasks: Record<string, Task>): Going {
     if (found[task.conversationId]?.status !== "waiting-approval") found[task.conversationId] = task;
   }
   return found;
+}
+
+/** One that was found by its words opens where they stand. */
+function goToChat(id: string) {
+  const { query } = listing.get().filter;
+  if (query) lookFor(id, query);
+  go("chat", id);
 }
 
 interface ChatRowProps {
@@ -107,7 +115,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
             size="small"
             icon={Eye}
             label={t("Open {0}", "Otevřít {0}", title)}
-            onPress={() => go("chat", chat.id)}
+            onPress={() => goToChat(chat.id)}
           />
         )
       }
@@ -116,13 +124,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   );
 });
 
-interface ChatListProps {
-  chosen: string | undefined;
-  /** The chosen chat was found by its words: it is to open where they stand. */
-  onFoundAgain: () => void;
-}
-
-export function ChatList({ chosen, onFoundAgain }: ChatListProps) {
+export function ChatList({ chosen }: { chosen: string | undefined }) {
   const state = useStore(listing);
   const gone = useStore(leaving);
   const active = useWorkspace(({ tasks }) => going(tasks));
@@ -145,8 +147,7 @@ export function ChatList({ chosen, onFoundAgain }: ChatListProps) {
     (chat: Conversation, event: MouseEvent) => {
       if (event.shiftKey) void markTo(chat, chosen ?? chat.id, shown).catch(report);
       else if (isMarking || event.ctrlKey || event.metaKey) mark(chat.id);
-      else if (chat.id === chosen && listing.get().filter.query) onFoundAgain();
-      else go("chat", chat.id);
+      else goToChat(chat.id);
     },
     [chosen, shown, isMarking],
   );

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from "react";
+import { lookedFor, wordsFor } from "../../bridge/lookedFor";
 import type { ListHandle } from "../../parts/VirtualList";
 import { plain } from "../../texts/plain";
 import { listing } from "./list";
@@ -83,8 +84,8 @@ function showWords(words: readonly string[]): () => void {
 export const useMarks = (words: readonly string[]) => useEffect(() => showWords(words), [words]);
 
 /** A chat that was found by its words opens where they stand, and shows them. */
-export function useFound(entries: readonly Entry[], list: RefObject<ListHandle | null>) {
-  const words = useRef(wordsOf(listing.get().filter.query ?? ""));
+export function useFound(id: string, entries: readonly Entry[], list: RefObject<ListHandle | null>) {
+  const words = useRef(wordsOf(wordsFor(id)));
   const end = useRef<() => void>(undefined);
   useEffect(() => {
     if (end.current || words.current.length === 0 || !list.current) return;
@@ -93,7 +94,9 @@ export function useFound(entries: readonly Entry[], list: RefObject<ListHandle |
     end.current = showWords(words.current);
   }, [entries]);
   useEffect(() => {
-    const unsubscribe = listing.subscribe(() => listing.get().filter.query || end.current?.());
+    lookedFor.set((last) => ({ ...last, chat: "" })); // whoever comes back another way wants its end
+    const { query } = listing.get().filter;
+    const unsubscribe = listing.subscribe(() => query === listing.get().filter.query || end.current?.());
     return () => {
       unsubscribe();
       end.current?.();

@@ -1,5 +1,6 @@
 import { Search } from "lucide-react";
-import { useState } from "react";
+import { lookedFor } from "../../bridge/lookedFor";
+import { useStore } from "../../bridge/store";
 import type { ViewProps } from "../../frame/pages";
 import { type Action, useActions } from "../../frame/actions";
 import { atMost } from "../../frame/modes";
@@ -32,17 +33,17 @@ export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) 
   useActions(actions);
   const hasPage = useBeside();
   const lacksRoom = useMediumWindow();
-  const [visit, setVisit] = useState(0);
+  const turn = useStore(lookedFor, ({ turn }) => turn); // also the open chat may be found once more
   return (
     <SplitPanes
       id="chats"
       only={hasPage && lacksRoom ? "main" : undefined}
       label={t("Width of the list", "Šířka seznamu")}
       narrow={id ? "main" : "side"}
-      side={<ChatList chosen={id} onFoundAgain={() => setVisit((visit) => visit + 1)} />}
+      side={<ChatList chosen={id} />}
     >
       {id && id !== "new" ? (
-        <Chat key={`${id} ${visit}`} id={id} />
+        <Chat key={`${id} ${turn}`} id={id} />
       ) : (
         <NewChat key={`${agentId} ${projectId}`} agentId={agentId} projectId={projectId} />
       )}

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { Refusal } from "../../bridge/call";
 import { listen } from "../../bridge/events";
+import { wordsFor } from "../../bridge/lookedFor";
 import { type Conversation, type Organization, type Task, secondsOf } from "../../bridge/records";
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
@@ -10,7 +11,6 @@ import { useTeamsOf } from "../team/team";
 import type { VersionChoice } from "./Versions";
 import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
 import { newestOf, readImported } from "./imported";
-import { listing } from "./list";
 import { organized } from "./organize";
 import { buildTimeline } from "./timeline";
 
@@ -126,7 +126,7 @@ export function useChat(id: string) {
   const known = useWorkspace(({ chats }) => chats.has(id));
   const teams = useTeamsOf(id);
   // Whoever looks for words wants to see where they stand, however long ago that is.
-  const [wanted, want] = useState(() => (listing.get().filter.query?.trim() ? Infinity : atFirst));
+  const [wanted, want] = useState(() => (wordsFor(id) ? Infinity : atFirst));
   const answer = useAnswer(
     () => (known ? loadAnew(id, wanted) : loadRunsOf(id).then(() => undefined)),
     [id, known && statuses(tasks), statuses(teams), wanted],
