@@ -132,7 +132,7 @@ fs::path resolved_in(const fs::path& folder, const fs::path& backup, const char*
 bool has_broken_records(const fs::path& backup, const std::stop_token& stop) {
     try {
         const BackupReader reader{backup, stop};
-        check_all_records(*reader);
+        check_all_records(*reader, stop);
         return false;
     } catch (const FullDisk&) {
         throw;

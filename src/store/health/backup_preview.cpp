@@ -92,7 +92,7 @@ void check_links(Connection& db) {
 
 }  // namespace
 
-void check_all_records(Connection& db) {
+void check_all_records(Connection& db, const std::stop_token& stop) {
     constexpr std::int64_t pieces = 32;
     std::vector<Piece> todo;
     for (const std::string& table : store::workspace_tables()) {
@@ -105,6 +105,7 @@ void check_all_records(Connection& db) {
             todo.push_back({&table, first, first + size - 1});
     }
     base::in_parallel(todo.size(), [&](std::size_t i) {
+        if (stop.stop_requested()) throw Failure{"Stopped"};
         Connection reader{db.file(), Connection::read_only};
         check_records(reader, *todo[i].table, todo[i].first, todo[i].last);
     });

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <mutex>
+#include <stop_token>
 
 #include "base/files.h"
 #include "base/json.h"
@@ -23,7 +24,7 @@ class Hold {
 };
 
 // Opens every record of a copy, on all processors, and fails where one doesn't.
-void check_all_records(store::Connection& db);
+void check_all_records(store::Connection& db, const std::stop_token& stop = {});
 
 // Reads all of a copy, every record included, and gives {bytes, counts, filename, schema, token}. The token
 // is the copy's fingerprint.
