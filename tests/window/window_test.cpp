@@ -81,6 +81,9 @@ TEST(Window, ShowsThePageAndAnswersIt) {
         // Nothing leads away, and nothing from elsewhere gets in.
         EXPECT_EQ(page.run(R"(
             location.href = "https://example.org/";
+            const file = document.body.appendChild(document.createElement("a"));
+            file.href = "/picture"; // as an agent's link to a file, pressed with the middle button
+            file.click();
             const opened = window.open("https://example.org/");
             const refused = await fetch("http://127.0.0.1:9/").then(() => "let through", () => "refused");
             return [location.origin + location.pathname, opened === null, refused];)"),

@@ -73,12 +73,17 @@ void prefer_dark(std::optional<bool> dark) {
         gtk_settings_reset_property(settings, name);
 }
 
-// Only the app's own pages load here; links to elsewhere are opened by a command.
+bool is_start_page(std::string_view address) {
+    return address.substr(0, address.find('#')) == std::string{assets::origin} + "/";
+}
+
+// Only the app's own page loads here; links to elsewhere are opened by a command. Those to files would take
+// the page's place when they are pressed with the middle button.
 gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
     auto* action =
         webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
-    const bool own = is_own_address(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
+    const bool own = is_start_page(webkit_uri_request_get_uri(webkit_navigation_action_get_request(action)));
     if (own && type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return FALSE;
     webkit_policy_decision_ignore(decision);
     return TRUE;
