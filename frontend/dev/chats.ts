@@ -307,6 +307,9 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
   inspect_attachments: ({ paths }) =>
     paths.map((path: string) => ({ name: path.split("/").pop(), kind: "file", bytes: 48_000 })),
   save_pasted_image: ({ mediaType }) => `/tmp/pasted-${now()}.${mediaType.split("/")[1]}`,
-  image_preview: () => readFileSync(new URL("../public/brand/tavrel-app.png", import.meta.url), "base64"),
+  image_preview: ({ path }) =>
+    /\.(heic|avif)$/.test(path)
+      ? null
+      : readFileSync(new URL("../public/brand/tavrel-app.png", import.meta.url), "base64"),
   open_local: () => null,
 };

@@ -60,8 +60,9 @@ const longestSide = 2000;
 
 /** The photo as a JPEG, where this system can read it. */
 export async function toJpeg(path: string): Promise<string | null> {
+  const jpeg = await call("image_preview", { path });
+  if (jpeg) return jpeg;
   const data = await call("image_to_convert", { path });
-  if (!data) return call("image_preview", { path });
   const photo = new Image();
   photo.src = `data:image/${path.split(".").pop()!.toLowerCase()};base64,${data}`;
   await photo.decode();
