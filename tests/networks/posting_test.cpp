@@ -296,6 +296,20 @@ TEST_F(Posts, ThatReachNobodyMayGoOutLater) {
     }
 }
 
+TEST_F(Posts, WhoseVideoTheNetworkTakesLaterGoOutThen) {
+    const Json tiktok{{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}};
+    for (const char* const path : {"/upload/youtube/v3/videos", "/video/"})
+        service.on(path, {net::Answer{.status = 429}});
+    for (const Json& to : {channel_through("youtube"), channel("tiktok", tiktok)}) {
+        try {
+            post(to, {"a.mp4"});
+            ADD_FAILURE() << to["platform"];
+        } catch (const Failure& failure) {
+            EXPECT_EQ(failure.kind, publishing::try_later) << failure.what();
+        }
+    }
+}
+
 TEST_F(Posts, AreRefusedBeforeAnythingIsSentWhereTheNetworkWouldNotTakeThem) {
     const Json instagram = channel("instagram", page);
     EXPECT_EQ(failure_of([&] { post(instagram, {}); }),

@@ -51,10 +51,11 @@ void upload(const Posting& posting, const std::string& url, const MediaItem& vid
         request.parts = {video.range(from, end - from)};
         request.once = true;
         const bool is_last = number + 1 == pieces.count;
-        const int status = publishing::send(std::move(request), {"TikTok", "TikTok upload", is_last}).status;
-        if (status < 200 || status > 299)
-            throw Failure{fmt::format("TikTok refused the upload ({})", status),
-                          is_last && status >= 500 ? publishing::may_be_out : ""};
+        const net::Response response =
+            publishing::send(std::move(request), {"TikTok", "TikTok upload", is_last});
+        if (!response.is_success())
+            throw Failure{fmt::format("TikTok refused the upload ({})", response.status),
+                          publishing::kind_of(response, is_last ? publishing::may_be_out : "")};
     }
 }
 

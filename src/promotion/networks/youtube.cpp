@@ -27,9 +27,11 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
     const net::Response response =
         connected::send(std::move(request), "YouTube upload initialization failed");
     if (!response.is_success())
-        throw Failure{fmt::format(
-            "YouTube rejected the upload (HTTP {}). Check authorization, quota and app verification.",
-            response.status)};
+        throw Failure{
+            fmt::format(
+                "YouTube rejected the upload (HTTP {}). Check authorization, quota and app verification.",
+                response.status),
+            publishing::kind_of(response, "")};
     const std::string place{response.header("location")};
     if (place.empty()) throw Failure{"YouTube did not return an upload session"};
     return checked_address("youtube-uploads", place);
