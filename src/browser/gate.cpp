@@ -4,13 +4,27 @@
 #include <fmt/format.h>
 
 #include "base/ids.h"
+#include "base/text.h"
 
 namespace browser {
 
 namespace {
 
 constexpr std::size_t longest_message = 64 << 20;
+constexpr const char* no_script = "Scripts run with evaluate_script only";
 constexpr std::string_view leaving[] = {"Page.navigate", "Page.navigateToHistoryEntry", "Page.reload"};
+
+// The person is asked before an agent runs a script on a page where they are signed in, but not before it
+// opens one: so no script comes along with an address. What the tool needs for itself has a world of its own.
+bool brings_a_script(const Json& message) {
+    const std::string_view method = base::text(message, "method");
+    const Json& params = base::member(message, "params");
+    if (method == "Page.addScriptToEvaluateOnNewDocument") return base::text(params, "worldName").empty();
+    if (method != "Page.navigate") return false;
+    std::string address{base::text(params, "url")};
+    std::erase_if(address, [](char c) { return static_cast<unsigned char>(c) <= ' '; });
+    return base::ascii_lower(address).starts_with("javascript:");
+}
 
 // One program's talk with the browser. It believes that it has the browser for itself.
 class Guest : public std::enable_shared_from_this<Guest> {
@@ -33,16 +47,21 @@ class Guest : public std::enable_shared_from_this<Guest> {
     void say(Json message) {
         if (!message.is_object()) return;
         const Json id = base::member(message, "id"), session = base::member(message, "sessionId");
+        if (brings_a_script(message))
+            return answer({{"error", {{"code", -32000}, {"message", no_script}}}}, id, session);
         if (session.is_null()) message["sessionId"] = own_;
         if (std::ranges::count(leaving, base::text(message, "method")) > 0)
             devtools_->free_page(std::string{base::text(message, "sessionId")});
         devtools_->pass(std::move(message), [self = shared_from_this(), id, session](Json answer) {
-            if (answer.is_null()) return self->send(nullptr);
-            answer["id"] = id;
-            answer.erase("sessionId");
-            if (!session.is_null()) answer["sessionId"] = session;
-            self->send(answer);
+            answer.is_null() ? self->send(nullptr) : self->answer(std::move(answer), id, session);
         });
+    }
+
+    void answer(Json answer, const Json& id, const Json& session) {
+        answer["id"] = id;
+        answer.erase("sessionId");
+        if (!session.is_null()) answer["sessionId"] = session;
+        send(answer);
     }
 
     void hear(Json message) {

@@ -189,32 +189,56 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
 }
 
-TEST_F(Pane, AnAgentLeavesAPageThatHangs) {
-    const int port = open("/")["port"];
-    wait_for("here");
-    const Json gate =
-        base::read_json(net::send({.url = fmt::format("http://127.0.0.1:{}/json/version", port)}).body)
-            .value();
-    const auto agent = net::connect({.url = gate["webSocketDebuggerUrl"].get<std::string>()});
-    int id = 0;
-    const auto ask = [&](const char* method, const Json& params, const std::string& session = "") {
-        Json message{{"id", ++id}, {"method", method}, {"params", params}};
-        if (!session.empty()) message["sessionId"] = session;
-        agent->send(base::write_json(message));
+// The tool of an agent's program, which speaks to the first page.
+class Agent {
+  public:
+    explicit Agent(int port)
+        : socket_(net::connect(
+              {.url = base::read_json(
+                          net::send({.url = fmt::format("http://127.0.0.1:{}/json/version", port)}).body)
+                          .value()["webSocketDebuggerUrl"]
+                          .get<std::string>()})) {
+        const Json targets = ask("Target.getTargets", Json::object())["result"]["targetInfos"];
+        const auto page =
+            std::ranges::find_if(targets, [](const Json& one) { return one["type"] == "page"; });
+        session_ = ask("Target.attachToTarget",
+                       {{"targetId", page->at("targetId")}, {"flatten", true}})["result"]["sessionId"];
+    }
+    Json ask(const char* method, const Json& params) {
+        Json message{{"id", ++id_}, {"method", method}, {"params", params}};
+        if (!session_.empty()) message["sessionId"] = session_;
+        socket_->send(base::write_json(message));
         Json answer;
-        while (answer["id"] != id)
-            answer = base::read_json(agent->receive().value()).value();
-        return answer["result"];
-    };
-    const Json targets = ask("Target.getTargets", Json::object())["targetInfos"];
-    const auto page = std::ranges::find_if(targets, [](const Json& one) { return one["type"] == "page"; });
-    ASSERT_NE(page, targets.end());
-    const std::string session =
-        ask("Target.attachToTarget", {{"targetId", (*page)["targetId"]}, {"flatten", true}})["sessionId"];
+        while (answer["id"] != id_)
+            answer = base::read_json(socket_->receive().value()).value();
+        return answer;
+    }
+
+  private:
+    const std::shared_ptr<net::WebSocket> socket_;
+    std::string session_;
+    int id_ = 0;
+};
+
+TEST_F(Pane, AnAgentLeavesAPageThatHangs) {
+    Agent agent{open("/")["port"]};
+    wait_for("here");
     press(320);
     wait_for("busy");
-    ask("Page.navigate", {{"url", site}}, session);
+    agent.ask("Page.navigate", {{"url", site}});
     wait_for("here");
+}
+
+TEST_F(Pane, NoScriptComesAlongWithAnAddress) {
+    Agent agent{open("/")["port"]};
+    wait_for("here");
+    const char* const add = "Page.addScriptToEvaluateOnNewDocument";
+    EXPECT_TRUE(agent.ask(add, {{"source", "fetch('/signed')"}}).contains("error"));
+    EXPECT_TRUE(agent.ask(add, {{"source", "1"}, {"worldName", "of the tool"}}).contains("result"));
+    agent.ask("Page.navigate", {{"url", " java\nscript:void(document.title = 'written')"}});
+    const Json title =
+        agent.ask("Runtime.evaluate", {{"expression", "document.title"}})["result"]["result"]["value"];
+    EXPECT_NE(title, "written");
 }
 
 TEST_F(Pane, PagesOpenTabs) {
