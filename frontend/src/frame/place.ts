@@ -44,10 +44,16 @@ export function go(name: string, ...rest: string[]) {
   place.set(next);
 }
 
+/** Tells after something that takes a moment whether the person is still where they were when this was called. */
+export function stillHere() {
+  const from = location.hash;
+  return () => location.hash === from;
+}
+
 /** Leads on after something that takes a moment, unless the person has gone elsewhere since this was called. */
 export function wayOn() {
-  const from = location.hash;
-  return (...to: Parameters<typeof go>) => void (location.hash === from && go(...to));
+  const isHere = stillHere();
+  return (...to: Parameters<typeof go>) => void (isHere() && go(...to));
 }
 
 export const pageOf = (name: string): Page | undefined => pages.find(({ id }) => id === placeOf(name).page);

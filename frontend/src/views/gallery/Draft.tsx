@@ -2,10 +2,13 @@ import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
+import { stillHere } from "../../frame/place";
 import { startNew } from "../../frame/recordForm";
 import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
+import { notify } from "../../parts/Toast";
+import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t } from "../../texts";
 import css from "./gallery.module.css";
 
@@ -19,14 +22,23 @@ export function Draft() {
   const [problem, setProblem] = useState<unknown>();
   const write = async () => {
     setProblem(undefined);
+    const isHere = stillHere();
     try {
       const { browser, ...agent } = (await call("draft", {
         kind: "agent",
         input: text,
         language: currentLanguage(),
       })) as AgentDraft;
-      setText("");
-      startNew<Agent>("agents", { ...agent, autoApprove: agent.permission === "ask" });
+      const show = () => {
+        setText(withoutSent(text));
+        startNew<Agent>("agents", { ...agent, autoApprove: agent.permission === "ask" });
+      };
+      if (isHere()) show();
+      else
+        notify(t("The draft of {0} is ready", "{0}: návrh je hotový", agent.name), {
+          label: t("View", "Zobrazit"),
+          run: show,
+        });
     } catch (failure) {
       setProblem(failure);
     }
