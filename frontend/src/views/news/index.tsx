@@ -34,7 +34,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
     async () => (shown ? await workspaceCall("task", { id: shown.id, trimmed: true }) : undefined),
     [shown?.id],
   );
-  if (runs.problem !== undefined) return <Problem problem={runs.problem} />;
+  if (runs.problem !== undefined) return <Problem problem={runs.problem} onRetry={runs.reload} />;
   if (working) return <Working small label={t("Choosing today's news…", "Vybírají se dnešní zprávy…")} />;
   if (!runs.value) return <Working small label={t("Loading…", "Načítá se…")} />;
   if (!shown)
@@ -58,6 +58,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
           />
         </div>
       )}
+      {whole.problem !== undefined && <Problem problem={whole.problem} onRetry={whole.reload} />}
       {whole.value && <Markdown text={whole.value.output} />}
     </>
   );
@@ -93,7 +94,8 @@ function Digest({ schedule }: { schedule: Schedule }) {
         </>
       }
     >
-      <Briefings schedule={schedule} />
+      {/* A new briefing is shown, whichever earlier one was read. */}
+      <Briefings key={schedule.lastTaskId} schedule={schedule} />
       <Card>
         <details onToggle={({ currentTarget }) => currentTarget.open && look(true)}>
           <summary>{t("Sources: {0}", "Zdroje: {0}", feeds.length)}</summary>
