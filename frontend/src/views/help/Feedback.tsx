@@ -123,7 +123,10 @@ export default function Feedback() {
               "Verze, počty a co se nepovedlo. Nic, co jste napsali vy nebo vaši agenti.",
             )}
             checked={withReport}
-            onChange={setWithReport}
+            onChange={(include) => {
+              setReport(undefined);
+              setWithReport(include);
+            }}
           />
           {withReport && <ReportText onRead={setReport} />}
           <Toggle
