@@ -7,8 +7,6 @@ import { agentOption, projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import type { Filter as Chosen } from "./list";
 
-const day = (daysAgo: number) => new Date(Date.now() - daysAgo * 86_400_000).toISOString().slice(0, 10);
-
 interface Props {
   filter: Chosen;
   onChange: (filter: Chosen) => unknown;
@@ -26,9 +24,9 @@ export function Filters({ filter, onChange }: Props) {
   const all = { value: "", label: t("All", "Všechny") };
   const times = [
     { value: "", label: t("Any time", "Kdykoli") },
-    { value: day(7), label: t("Last 7 days", "Posledních 7 dní") },
-    { value: day(31), label: t("Last month", "Poslední měsíc") },
-    { value: day(365), label: t("Last year", "Poslední rok") },
+    { value: "7", label: t("Last 7 days", "Posledních 7 dní") },
+    { value: "31", label: t("Last month", "Poslední měsíc") },
+    { value: "365", label: t("Last year", "Poslední rok") },
   ];
   return (
     <Filter active={active}>
@@ -58,9 +56,9 @@ export function Filters({ filter, onChange }: Props) {
       <Select
         showLabel
         label={t("Started", "Začátek")}
-        value={filter.from ?? ""}
+        value={filter.days ?? ""}
         options={times}
-        onChange={(from) => onChange({ ...filter, from })}
+        onChange={(days) => onChange({ ...filter, days })}
       />
       <Toggle
         label={t("Archived chats", "Archivované chaty")}

@@ -13,9 +13,19 @@ export interface Filter {
   /** Only those in no project. */
   unfiled?: boolean;
   account?: string;
-  from?: string;
+  /** Only those begun in so many days up to now. */
+  days?: string;
   archived?: boolean;
 }
+
+const dayBefore = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString().slice(0, 10);
+
+const questionOf = ({ days, ...filter }: Filter) => ({
+  ...filter,
+  from: days && dayBefore(Number(days)),
+  order: "used" as const,
+  passOver: true,
+});
 
 export const {
   listing,
@@ -23,12 +33,12 @@ export const {
   reload: reloadChats,
   choose: filterChats,
 } = createPagedList<Conversation, Filter>({}, (asked) =>
-  workspaceCall("search", { ...asked, order: "used", lines: Boolean(asked.query), passOver: true }),
+  workspaceCall("search", { ...questionOf(asked), lines: Boolean(asked.query) }),
 );
 
 /** The ids of all that the list has, in its order, also of what was never fetched. */
 export async function listAll(): Promise<readonly string[]> {
-  const asked = { ...listing.get().filter, order: "used", passOver: true, ids: true };
+  const asked = { ...questionOf(listing.get().filter), ids: true };
   return ((await workspaceCall("search", asked)) as unknown as { ids: string[] }).ids;
 }
 
