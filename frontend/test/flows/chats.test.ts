@@ -3,11 +3,14 @@ import { chatCommands } from "../../dev/chats";
 import { sample } from "../../dev/sample";
 import { faults, open, page, patience } from "./pages";
 
-test("a message that is refused stays, and its next try opens no second chat", async () => {
+test("a message that is refused stays, its next try opens no second chat, and who has gone elsewhere is told", async () => {
   let opened = 0;
+  let refuse = () => {};
+  let refusal = Promise.resolve();
   await open(sample(3), {
-    create_run: () => {
+    create_run: async () => {
       opened++;
+      await refusal;
       throw new Error("Check and connect this account before sending");
     },
   });
@@ -21,6 +24,14 @@ test("a message that is refused stays, and its next try opens no second chat", a
   await page.getByRole("alert").waitFor();
   expect(await field.inputValue()).toBe("Important words");
   expect(await page.getByRole("list", { name: "Chats" }).getByRole("listitem").count()).toBe(4);
+
+  refusal = new Promise((done) => (refuse = done));
+  await field.press("Enter");
+  await expect.poll(() => opened, { timeout: patience }).toBe(3);
+  await page.evaluate(() => (location.hash = "#/plan"));
+  await field.waitFor({ state: "detached" });
+  refuse();
+  await page.getByText("not connected").waitFor();
 });
 
 test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {

@@ -3,10 +3,12 @@ import { useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
+import { stillHere } from "../../frame/place";
 import { Composer } from "../../parts/Composer";
 import { fileName } from "../../parts/FileChip";
 import { Problem } from "../../parts/Page";
 import { Status } from "../../parts/Status";
+import { report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
 import { t } from "../../texts";
 import { Members, TeamButton } from "../team/Members";
@@ -60,12 +62,13 @@ export function Write({
   const deliver = async (work: () => Promise<unknown>) => {
     underWay.set((places) => [...places, place]);
     setProblem(undefined);
+    const isHere = stillHere();
     try {
       if ((await work()) === false) return;
       write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
-      setProblem(failure);
+      (isHere() ? setProblem : report)(failure);
       void files.look();
     } finally {
       underWay.set((places) => places.filter((one) => one !== place));
