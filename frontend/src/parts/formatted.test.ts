@@ -8,6 +8,7 @@ test("a copied answer keeps its form in a letter, and brings nothing along that 
     ["a <img src=x onerror=alert(1)> b", "<p>a &lt;img src=x onerror=alert(1)&gt; b</p>"],
     ["[a](https://a.example) [b](javascript:b)", '<p><a href="https://a.example">a</a> b</p>'],
     ["![Tafelbild](/home/jonas/a.png)", "<p>Tafelbild</p>"],
+    ["\\(a < b\\) und\n\n$$x_1$$", "<p>\\(a &lt; b\\) und</p>$$x_1$$"],
   ];
   for (const [text, html] of cases) expect(toHtml(text).replace(/\n/g, "")).toBe(html);
   expect(toHtml("|a|\n|-|\n|1|")).toContain('<table border="1"');

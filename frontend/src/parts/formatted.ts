@@ -1,4 +1,5 @@
 import { Marked } from "marked";
+import { readBlocks } from "./blocks";
 
 const signs: Record<string, string> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 const plain = (text: string) => text.replace(/[&<>"]/g, (sign) => signs[sign]!);
@@ -13,8 +14,11 @@ const marked = new Marked({
     image: ({ text, href }) => plain(text || href),
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
+  extensions: [{ name: "formula", renderer: ({ raw }) => plain(raw) }],
 });
 
 /** Markdown as letters and documents take it: with its headings, lists and tables. */
 export const toHtml = (text: string) =>
-  (marked.parse(text) as string).replace(/<table>/g, '<table border="1" cellspacing="0" cellpadding="4">');
+  marked
+    .parser(readBlocks(text).blocks.map(({ token }) => token))
+    .replace(/<table>/g, '<table border="1" cellspacing="0" cellpadding="4">');
