@@ -3,7 +3,7 @@ import { chatCommands } from "../../dev/chats";
 import { sample } from "../../dev/sample";
 import { faults, open, page, patience } from "./pages";
 
-test("a message that is refused stays, its next try opens no second chat, and who has gone elsewhere is told", async () => {
+test("a refused message stays, no try of it leaves an empty chat behind, and who has gone elsewhere is told", async () => {
   let opened = 0;
   let refuse = () => {};
   let refusal = Promise.resolve();
@@ -23,15 +23,24 @@ test("a message that is refused stays, its next try opens no second chat, and wh
   await expect.poll(() => opened, { timeout: patience }).toBe(2);
   await page.getByRole("alert").waitFor();
   expect(await field.inputValue()).toBe("Important words");
-  expect(await page.getByRole("list", { name: "Chats" }).getByRole("listitem").count()).toBe(4);
+  const chats = page.getByRole("list", { name: "Chats" }).getByRole("listitem");
+  expect(await chats.count()).toBe(4);
+
+  await page.getByRole("radio", { name: "Ben" }).press(" ");
+  const toBen = page.getByRole("textbox", { name: "Write to Ben" });
+  await toBen.press("Enter");
+  await expect.poll(() => opened, { timeout: patience }).toBe(3);
+  await expect.poll(() => chats.count(), { timeout: patience }).toBe(4);
 
   refusal = new Promise((done) => (refuse = done));
-  await field.press("Enter");
-  await expect.poll(() => opened, { timeout: patience }).toBe(3);
+  await toBen.press("Enter");
+  await expect.poll(() => opened, { timeout: patience }).toBe(4);
   await page.evaluate(() => (location.hash = "#/plan"));
-  await field.waitFor({ state: "detached" });
+  await toBen.waitFor({ state: "detached" });
   refuse();
   await page.getByText("not connected").waitFor();
+  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await expect.poll(() => chats.count(), { timeout: patience }).toBe(3);
 });
 
 test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {

@@ -11,7 +11,7 @@ import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
 import { organize } from "./organize";
-import { type ChatChoice, openChat, send, useRefusedChat } from "./sending";
+import { type ChatChoice, openChat, send, useFirstMessage } from "./sending";
 
 interface AgentChoiceProps {
   agents: readonly Agent[];
@@ -69,7 +69,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const [choice, setChoice] = useState<ChatChoice>({});
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
-  const refused = useRefusedChat();
+  const sendFirst = useFirstMessage();
   const agent = agents.find(({ id }) => id === agentOf);
   // An agent begins where it works for the person, or in their only project: that has the files they speak of.
   const home =
@@ -107,13 +107,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const start = async (text: string, files: string[]) => {
     const goOn = wayOn();
     const chat = await open();
-    refused.current = undefined;
-    try {
-      await send(chat, { text, files, choice, agentId: agentOf });
-    } catch (failure) {
-      refused.current = chat.id;
-      throw failure;
-    }
+    await sendFirst(chat.id, () => send(chat, { text, files, choice, agentId: agentOf }));
     goOn("chat", chat.id);
   };
 

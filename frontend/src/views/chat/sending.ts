@@ -126,9 +126,30 @@ async function dropEmpty(id: string) {
   await reloadChats();
 }
 
-/** The chat of a first message that was refused. It takes the next try, and is gone when the person leaves without one. */
-export function useRefusedChat() {
+/**
+ * Sends the first message of a chat. A chat whose message was refused takes the next try, and is gone when the person
+ * leaves without one or begins another.
+ */
+export function useFirstMessage() {
   const refused = useRef<string>(undefined);
-  useEffect(() => () => void (refused.current && dropEmpty(refused.current).catch(() => undefined)), []);
-  return refused;
+  const isLeft = useRef(false);
+  const drop = () => void (refused.current && dropEmpty(refused.current).catch(() => undefined));
+  useEffect(
+    () => () => {
+      isLeft.current = true;
+      drop();
+    },
+    [],
+  );
+  return async <Sent>(chat: string, work: () => Promise<Sent>): Promise<Sent> => {
+    if (refused.current !== chat) drop();
+    refused.current = undefined;
+    try {
+      return await work();
+    } catch (failure) {
+      refused.current = chat;
+      if (isLeft.current) drop();
+      throw failure;
+    }
+  };
 }

@@ -24,7 +24,7 @@ import { currentLanguage, t } from "../../texts";
 import { Attach, Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
-import { type ChatChoice, retry, send, useRefusedChat } from "../chat/sending";
+import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
@@ -142,15 +142,15 @@ const examples = () => [
 
 const mostRecent = 3;
 
-/** What the person last talked about, one run for each chat. */
-function useRecent(): Task[] {
+/** What the person last talked about, one run for each chat. The list no longer names those that were archived. */
+function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
   return useWorkspace(({ tasks }) => {
     const recent = new Map<string, Task>();
     for (const task of Object.values(tasks).reverse()) {
       if (recent.size === mostRecent) break;
       const chat = chatOf(task);
-      if (chat && isShown(task) && isAskedByPerson(task) && !task.continued && !recent.has(chat))
-        recent.set(chat, task);
+      if (!chat || recent.has(chat) || (names?.size && !names.has(chat))) continue;
+      if (isShown(task) && isAskedByPerson(task) && !task.continued) recent.set(chat, task);
     }
     return [...recent.values()];
   });
@@ -168,8 +168,7 @@ function useNames(): ReadonlyMap<string, string> | undefined {
 /** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
 function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
   const names = useNames();
-  // The list no longer has those that were archived.
-  const recent = useRecent().filter((task) => !names?.size || names.has(chatOf(task)));
+  const recent = useRecent(names);
   return (
     <ul role="list" className={css.examples} data-hidden={hidden || !names || undefined}>
       {recent.length > 0
@@ -198,20 +197,19 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
-  const refused = useRefusedChat();
+  // When the question is refused, its chat is there already and takes the next try.
+  const chat = useRef<string>(undefined);
+  const sendFirst = useFirstMessage();
   const send = async () => {
     if (files.problem) return files.look();
     setSending(true);
     setProblem(undefined);
-    let chat = refused.current;
-    refused.current = undefined;
     try {
-      chat ??= (await workspaceCall("newConversation", { accountId: "auto" })).id;
-      onAsked(await ask(chat, text, files.paths));
+      const id = (chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id);
+      onAsked(await sendFirst(id, () => ask(id, text, files.paths)));
       write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
-      refused.current = chat;
       setProblem(failure);
       void files.look();
     }
