@@ -130,7 +130,8 @@ export function useFiles(place: string): Files {
     remove: (path) => change((paths) => paths.filter((one) => one !== path)),
     paste: (event) => {
       const text = event.clipboardData.getData("text/plain");
-      const isLong = (event.target as HTMLTextAreaElement).value.length + text.length > longestMessage;
+      const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement;
+      const isLong = value.length - (selectionEnd - selectionStart) + text.length > longestMessage;
       const pictures = pastedPictures(event.clipboardData);
       if (!pictures && !isLong) return;
       event.preventDefault();
