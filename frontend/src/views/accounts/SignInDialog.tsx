@@ -33,8 +33,16 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   };
   const { id } = account;
 
-  // Who leaves by another way has given up, too: the account would stay busy.
-  useEffect(() => () => void giveUp(id).then(() => isClosed.current || told.current(false)), [id]);
+  const checking = useRef<Promise<unknown>>(undefined);
+  // Who leaves by another way has given up, too, unless they are in already: the account would stay busy.
+  useEffect(() => {
+    const leave = async () => {
+      await giveUp(id);
+      await checking.current?.catch(() => undefined);
+      if (!isClosed.current) told.current(false);
+    };
+    return () => void leave();
+  }, [id]);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let gone = false;
@@ -44,7 +52,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
         if (gone) return;
         setState(next);
         if (next.status === "done") {
-          const { status, diagnostics } = await check(id);
+          const checked = check(id);
+          checking.current = checked;
+          const { status, diagnostics } = await checked;
           if (status === "connected")
             close(true); // also where the page needs this no more
           else if (!gone) setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
