@@ -6,6 +6,7 @@
 #include "browser/programs.h"
 #include "browser/tool.h"
 #include "browser_texts.h"
+#include "providers/agent_process.h"
 #include "providers/browser_use.h"
 #include "runs/request_text.h"
 #include "runs/work_settings.h"
@@ -29,11 +30,25 @@ bool is_spared(const providers::AgentRun& agent) {
     return agent.program.method.browser == "needed" && !runs::needs_browser(agent.task());
 }
 
+// The tool saves a page or its picture over any file that it may write, and nobody is asked before it looks
+// at a page.
+void keep_from_writing(Json& entry, const Tool& tool) {
+    const auto knows = [&](const char* option) { return providers::knows_option(tool.node, option); };
+    Json arguments{knows(" --permission") ? "--permission" : "--experimental-permission", "--allow-fs-read=*",
+                   "--allow-fs-write=" + (std::filesystem::temp_directory_path() / "*").string()};
+    if (knows("--allow-net")) arguments.push_back("--allow-net");
+    for (Json& argument : entry["args"])
+        arguments.push_back(std::move(argument));
+    entry["args"] = std::move(arguments);
+}
+
 Json prepare(const providers::AgentRun& agent, Pane& pane) {
     if (!find_browser_executable()) throw Failure{no_chromium};
     const Tool tool = ensure_browser_tool(agent.profile_folder() / "tools", agent.run.stop());
     const std::string downloads = runs::downloads_folder(*agent.run.profile().workspace.lock());
-    return browser_tool_entry(tool, pane.port(), {agent.folder, downloads});
+    Json entry = browser_tool_entry(tool, pane.port(), {agent.folder, downloads});
+    if (agent.rights != store::Rights::everything) keep_from_writing(entry, tool);
+    return entry;
 }
 
 void go_without(const providers::AgentRun& agent, const std::string& why) {

@@ -105,6 +105,14 @@ TEST_F(RunsWithABrowser, LetCodexJudgeWhatItDoesThere) {
                       Not(HasSubstr("tavrel_browser.default_tools_approval_mode"))));
 }
 
+TEST_F(RunsWithABrowser, SaveNoPageOverAFileUnasked) {
+    codex.play("read all\nplay " + (transcripts / "codex/command.jsonl").string());
+    run(codex, "full", "Log in there");
+    EXPECT_THAT(calls(codex), Not(HasSubstr("--allow-fs-write")));
+    run(codex, "ask", "Log in there");
+    EXPECT_THAT(calls(codex), HasSubstr("--allow-fs-write="));
+}
+
 TEST_F(RunsWithABrowser, SpareItWhereNobodyAsksForIt) {
     codex.play("read all\nplay " + (transcripts / "codex/command.jsonl").string());
     run(codex, "ask", "Sum this up");
