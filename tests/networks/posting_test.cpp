@@ -392,6 +392,26 @@ TEST(Signatures, AreThoseThatXPrints) {
 
 class Tokens : public Outside {};
 
+TEST_F(Tokens, ThatTheServiceRenewsNoMoreWaitForThePerson) {
+    for (const char* const path : {"/token", "/v2/oauth/token/"})
+        service.on(path, {standins::Service::json({{"error", "invalid_grant"}}, 400)});
+    const Json drive = account("drive", 60);
+    const Json tiktok = channel("tiktok", {{"clientKey", "key"}, {"refreshToken", "r"}});
+    save(store::Table::settings, tiktok);
+    const std::function<void()> renewals[] = {
+        [&] { connected::token_of_account(shop.profile, drive); },
+        [&] { connected::token_of_channel(shop.profile, tiktok); },
+    };
+    for (const auto& ask : renewals) {
+        try {
+            ask();
+            ADD_FAILURE();
+        } catch (const Failure& failure) {
+            EXPECT_EQ(failure.kind, publishing::sign_in_ended) << failure.what();
+        }
+    }
+}
+
 // X and Google take a refresh token once: whoever asks second would lose the account.
 TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
     const auto renewing = [](const net::Incoming& request) {

@@ -60,6 +60,11 @@ bool holds_a_while(const Json& tokens) {
     return end.is_number_integer() && end > base::now_seconds() + 60;
 }
 
+// Whether that of the person counts no more, such as after they have changed their password there.
+bool has_ended_sign_in(const net::Response& renewal) {
+    return renewal.status == 400 || renewal.status == 401;
+}
+
 std::string usable_token(const Json& reply, const char* key) {
     constexpr std::size_t longest = 8192;
     const std::string_view token = base::text(reply, key);
@@ -98,7 +103,9 @@ Json renew(const App& app, const std::string& refresh_token, const char* network
     const publishing::Step sign_in{network, "sign-in"};
     const net::Response response = publishing::send(std::move(request), sign_in);
     if (!response.is_success())
-        throw Failure{fmt::format("{} sign-in failed (HTTP {})", network, response.status)};
+        throw Failure{
+            fmt::format("{} sign-in failed (HTTP {})", network, response.status),
+            has_ended_sign_in(response) ? publishing::sign_in_ended : publishing::kind_of(response, "")};
     auto reply = base::read_json(response.body);
     if (!reply) throw Failure{fmt::format("{} returned an invalid authorization response", network)};
     return std::move(*reply);
@@ -125,11 +132,14 @@ std::string token_of_account(const promotion::Library& library, const Json& acco
     const Json& tokens = base::member(*stored, "tokens");
     if (holds_a_while(tokens) && base::member(tokens, "access_token").is_string())
         return tokens["access_token"];
+    constexpr const char* ended = "This service requires authorization again";
     const auto refresh = base::optional_text(tokens, "refresh_token");
-    if (!refresh) throw Failure{"This service requires authorization again", publishing::sign_in_ended};
+    if (!refresh) throw Failure{ended, publishing::sign_in_ended};
     net::Request request = renewal(app_of(*stored), *refresh);
     request.time = std::chrono::seconds{90};
-    const Json reply = ask(std::move(request), "Authorization service unavailable");
+    const net::Response response = send(std::move(request), "Authorization service unavailable");
+    if (has_ended_sign_in(response)) throw Failure{ended, publishing::sign_in_ended};
+    const Json reply = read_reply(response);
     library.with([&](Connection& db) { save_tokens(db, *stored, reply); });
     return reply["access_token"];
 }
@@ -149,7 +159,8 @@ std::string token_of_channel(const promotion::Library& library, const Json& chan
     std::string refresh{fits ? base::text(state, "refreshToken") : ""};
     if (refresh.empty())
         refresh = base::text(base::member(*stored, "credentials"), names_of(channel).first_refresh);
-    if (refresh.empty()) throw Failure{fmt::format("Connect the {} account again", network)};
+    if (refresh.empty())
+        throw Failure{fmt::format("Connect the {} account again", network), publishing::sign_in_ended};
 
     const Json renewed = current_state(*stored, renew(app_with_keys(*stored), refresh, network));
     const bool is_same =
