@@ -5,11 +5,31 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/child.h"
+#include "platform/folders.h"
 #include "platform/module.h"
 
 namespace pictures {
 
 namespace {
+
+constexpr std::size_t largest_file = 512 << 20;
+
+// HEIC and AVIF, as phones take them. Films begin in the same way.
+bool is_heif(std::string_view file) {
+    constexpr std::string_view kinds[] = {"heic", "heix", "heim", "heis", "mif1", "avif"};
+    return file.size() > 12 && file.substr(4, 4) == "ftyp" &&
+           std::ranges::count(kinds, file.substr(8, 4)) > 0;
+}
+
+// Nothing where the system can't read it.
+std::string heif_to_jpeg(std::string_view file) {
+    const auto reader = platform::own_program().parent_path() / "tavrel-heif";
+    const platform::Limits limits{.time = std::chrono::minutes{1}, .output = largest_file};
+    platform::Outcome outcome = platform::run_program({.arguments = {reader}}, file, limits);
+    const bool is_whole = outcome.ending == platform::Outcome::ended && outcome.status == 0;
+    return is_whole ? std::move(outcome.output) : std::string{};
+}
 
 int rounded(double side) {
     return std::max(1, static_cast<int>(std::lround(side)));
@@ -42,8 +62,10 @@ const Functions& module() {
 }
 
 std::string read_photo_file(const std::filesystem::path& path) {
-    constexpr std::size_t largest_file = 512 << 20;
-    return base::or_say("Cannot open picture", [&] { return base::read_file(path, largest_file); });
+    return base::or_say("Cannot open picture", [&] {
+        std::string file = base::read_file(path, largest_file);
+        return is_heif(file) ? heif_to_jpeg(file) : file;
+    });
 }
 
 std::vector<Picture> read_photo(const std::filesystem::path& path, const Choice& choice) {

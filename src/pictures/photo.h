@@ -71,7 +71,7 @@ class UnreadableFile : public Failure {
 // All that was chosen of a photo. Fails as UnreadableFile.
 std::vector<Picture> read_photo(const std::filesystem::path& path, const Choice& choice);
 
-// Fails with "Cannot open picture".
+// A HEIC or AVIF comes as a JPEG. Fails with "Cannot open picture".
 std::string read_photo_file(const std::filesystem::path& path);
 
 // One picture of a photo, whatever is wrong with it said as "Picture cannot be decoded".

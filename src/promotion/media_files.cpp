@@ -68,12 +68,8 @@ std::string check_media_file_type(const fs::path& file) {
     return type_of(file);
 }
 
-bool is_phone_photo(const fs::path& file) {
-    return std::ranges::count(phone_types, type_of(file)) > 0 && pictures::picture_size(file);
-}
-
 void check_chosen_file(const fs::path& file) {
-    if (!is_phone_photo(file)) check_media_file_type(file);
+    check_media_file_type(file);
     if (!file.is_absolute()) throw Failure{"Drop local files, not web addresses or relative paths"};
     struct stat status {};
     if (::stat(file.c_str(), &status) != 0)
@@ -136,24 +132,30 @@ bool is_full(const fs::path& folder) {
     return fs::space(folder, error).available < enough;
 }
 
-Json import_bytes(const store::Profile& profile, const std::string& project, const fs::path& name,
-                  std::string_view bytes) {
-    struct Folder {
-        fs::path path;
-        ~Folder() { base::remove_whole(path); }
-    } const folder{profile.folder / "promotion-media" / "imports" / base::new_uuid()};
-    base::or_say("Cannot prepare attachment import", [&] { base::make_private_folder(folder.path); });
-    base::or_say("Cannot save dropped attachment", [&] { base::write_file(folder.path / name, bytes); });
-    return import_selected_media(profile, project, folder.path / name);
-}
+// Where files lie that were none, until the library has its copies of them.
+struct ImportFolder {
+    explicit ImportFolder(const store::Profile& profile)
+        : path(profile.folder / "promotion-media" / "imports" / base::new_uuid()) {}
+    ~ImportFolder() { base::remove_whole(path); }
+
+    fs::path keep(const fs::path& name, std::string_view bytes) const {
+        const fs::path folder = path / base::new_uuid();
+        base::or_say("Cannot prepare attachment import", [&] { base::make_private_folder(folder); });
+        base::or_say("Cannot save dropped attachment", [&] { base::write_file(folder / name, bytes); });
+        return folder / name;
+    }
+
+    const fs::path path;
+};
 
 // A JPEG with all of its pixels stands for a phone's photo.
-Json import_chosen(const store::Profile& profile, const std::string& project, const fs::path& file) {
+fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
     constexpr int any_side = 1 << 16;
-    if (!is_phone_photo(file)) return import_selected_media(profile, project, file);
-    const auto jpeg = pictures::convert_to_jpeg(file, any_side);
-    if (!jpeg) throw Failure{"Cannot read selected media"};
-    return import_bytes(profile, project, file.filename().replace_extension("jpg"), *jpeg);
+    std::error_code ignored;
+    const bool is_phone_photo = std::ranges::count(phone_types, type_of(file)) > 0 && file.is_absolute() &&
+                                fs::is_regular_file(file, ignored);
+    const auto jpeg = is_phone_photo ? pictures::convert_to_jpeg(file, any_side) : std::nullopt;
+    return jpeg ? folder.keep(file.filename().replace_extension("jpg"), *jpeg) : file;
 }
 
 }  // namespace
@@ -210,10 +212,14 @@ Json import_chosen_media_files(const store::Profile& profile, const std::string&
     require_existing_project(*profile.workspace.lock(), project);
     if (files.empty() || files.size() > most_files)
         throw Failure{"Choose between one and twenty media files"};
-    std::ranges::for_each(files, check_chosen_file);
-    Json copies = Json::array();
+    const ImportFolder folder{profile};
+    std::vector<fs::path> fit;
     for (const fs::path& file : files)
-        copies.push_back(import_chosen(profile, project, file));
+        fit.push_back(as_networks_take_it(file, folder));
+    std::ranges::for_each(fit, check_chosen_file);
+    Json copies = Json::array();
+    for (const fs::path& file : fit)
+        copies.push_back(import_selected_media(profile, project, file));
     return copies;
 }
 
@@ -234,7 +240,8 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
     if (!bytes) throw Failure{"Cannot read dropped attachment"};
     if (bytes->empty() || bytes->size() > largest_drop)
         throw Failure{"Dropped attachment must be non-empty and at most 16 MiB"};
-    return import_bytes(profile, project, name, *bytes);
+    const ImportFolder folder{profile};
+    return import_selected_media(profile, project, folder.keep(name, *bytes));
 }
 
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,

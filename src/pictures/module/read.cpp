@@ -11,19 +11,11 @@ namespace pictures {
 
 namespace {
 
-// Films begin in the same way.
-bool is_heif(std::string_view file) {
-    constexpr std::string_view kinds[] = {"heic", "heix", "heim", "heis", "mif1", "avif"};
-    return file.size() > 12 && file.substr(4, 4) == "ftyp" &&
-           std::ranges::count(kinds, file.substr(8, 4)) > 0;
-}
-
 std::unique_ptr<Source> open_source(std::string_view file) {
     if (file.starts_with("\xFF\xD8\xFF")) return open_jpeg(file);
     if (file.starts_with("\x89PNG\r\n\x1A\n")) return open_png(file);
     if (file.starts_with("GIF87a") || file.starts_with("GIF89a")) return open_gif(file);
     if (file.starts_with("RIFF") && file.substr(0, 12).ends_with("WEBP")) return open_webp(file);
-    if (is_heif(file)) return open_heif(file);
     throw Failure{"Unknown kind of picture"};
 }
 

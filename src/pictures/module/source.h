@@ -49,7 +49,6 @@ std::unique_ptr<Source> open_jpeg(std::string_view file);
 std::unique_ptr<Source> open_png(std::string_view file);
 std::unique_ptr<Source> open_webp(std::string_view file);
 std::unique_ptr<Source> open_gif(std::string_view file);
-std::unique_ptr<Source> open_heif(std::string_view file);  // AVIF, too
 
 // What the EXIF block says, 1 (upright) when it says nothing.
 int orientation_in(std::string_view exif);
