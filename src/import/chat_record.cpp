@@ -145,11 +145,16 @@ class Tree {
 
 // The list of any other one
 
-// Some exports give two messages the same id. Both stay, and the first keeps it.
-std::string unused(std::string id, std::unordered_set<std::string>& used) {
-    std::string free = id;
-    for (int number = 2; !used.insert(free).second; ++number)
-        free = id + '#' + std::to_string(number);
+// Some exports give two messages the same id. Both stay, and the first keeps it. Beside each id stands the
+// last number that was tried for it.
+std::string unused(std::string id, std::unordered_map<std::string, int>& used) {
+    const auto [known, is_new] = used.emplace(id, 1);
+    if (is_new) return id;
+    int& number = known->second;
+    std::string free;
+    do
+        free = id + '#' + std::to_string(++number);
+    while (!used.emplace(free, 1).second);
     return free;
 }
 
@@ -168,7 +173,7 @@ Json artifacts_in(const Json& entry) {
 }
 
 void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
-    std::unordered_set<std::string> used;
+    std::unordered_map<std::string, int> used;
     for (std::size_t i = 0; i < entries.size(); ++i) {
         const Json& entry = entries[i];
         const std::string source =

@@ -2,6 +2,7 @@
 
 #include "archives/archives.h"
 #include "import/chat_files.h"
+#include "import/chat_record.h"
 #include "import/export_parts.h"
 #include "import/gemini.h"
 #include "import/inspection.h"
@@ -162,6 +163,18 @@ TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
     store::give_back_room(*ann.workspace);                  // goes on by itself in the app
     ann.lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");  // else the log keeps its room until the app ends
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
+}
+
+// However many they are: an export can come from anybody.
+TEST(ExportedChats, KeepAllMessagesThatShareAnId) {
+    const int count = 40'000;
+    Json chat{{"id", "c"}, {"messages", Json(count, {{"id", "m"}, {"text", "said"}})}};
+    chat["messages"][1]["id"] = "m#2";
+    const auto read = imports::read_chat_record("openai", "", chat);
+    ASSERT_EQ(read.messages.size(), count);
+    EXPECT_EQ(read.messages[0].source_id, "m");
+    EXPECT_EQ(read.messages[2].source_id, "m#3");
+    EXPECT_EQ(read.messages.back().source_id, fmt::format("m#{}", count));
 }
 
 TEST_F(Exports, ThatRepeatAConversationGiveTheLastOfThem) {
