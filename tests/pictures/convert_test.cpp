@@ -76,6 +76,10 @@ TEST(Picture, OfAPhoneBecomesAJpeg) {
     EXPECT_EQ(picture.width, 40);
     EXPECT_EQ(picture.colour(0, 0), 'r');
     EXPECT_EQ(picture.colour(39, 19), 'b');
+
+    const auto wide = convert_to_jpeg(fs::path{TEST_FILES} / "wide_colours.heic");
+    ASSERT_TRUE(wide);
+    EXPECT_NEAR(static_cast<unsigned char>(decode(*wide).pixels[0]), 215, 2);  // 200 in its own colours
 }
 
 TEST(Picture, BecomesSmallerOnesWithOneLook) {
