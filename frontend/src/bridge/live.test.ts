@@ -14,6 +14,15 @@ test.each([
   expect(joinEntries(steps(stored), steps(since)).map(({ text }) => text)).toEqual([...all]);
 });
 
+test.each([
+  ["", "abcyz"],
+  ["z", "abcyz"],
+  ["vwxyz", "abcvwxyz"],
+  ["012", "abcyz012"],
+])("of very long work the last steps are shown, too: abc, yz and %s", (since, all) => {
+  expect(joinEntries(steps("abc"), steps(since), steps("yz")).map(({ text }) => text)).toEqual([...all]);
+});
+
 test("what a command printed stands in its step, also when that was stored before", () => {
   const command = { kind: "terminal", text: "make", at: 1, call: "c" };
   const live = withProgress(withProgress({ activity: [] }, { activity: [command] }), {

@@ -140,8 +140,13 @@ export function useAnswerText(task: Answered): string {
 
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
 
-/** Puts what was stored and what came since together; the two overlap by as much as was stored meanwhile. */
-export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[]): ActivityEntry[] {
+/**
+ * Puts what was stored and what came since together; the two overlap by as much as was stored meanwhile. Of very long
+ * work the first and the `last` steps were stored.
+ */
+export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[], last = none): ActivityEntry[] {
+  const between = last.filter((entry) => !since.some((one) => same(entry, one)));
+  if (between.length > 0) return [...stored, ...between, ...since];
   if (since.length === 0) return stored;
   for (let shared = Math.min(stored.length, since.length); shared > 0; shared--) {
     const from = stored.length - shared;
@@ -152,13 +157,14 @@ export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[]): Ac
 }
 
 /** What a task has done so far and what it has planned. */
-export function useSteps(task: Pick<Task, "id" | "activity" | "plan">): {
+export function useSteps(task: Pick<Task, "id" | "activity" | "lateSteps" | "plan">): {
   activity: ActivityEntry[];
   plan: PlanStep[];
 } {
   const { activity, plan } = useLive(task.id);
   const stored = task.activity ?? none;
-  const all = useMemo(() => joinEntries(stored, activity), [stored, activity]);
+  const last = task.lateSteps ?? none;
+  const all = useMemo(() => joinEntries(stored, activity, last), [stored, activity, last]);
   return { activity: all, plan: plan ?? task.plan ?? [] };
 }
 

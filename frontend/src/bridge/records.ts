@@ -199,6 +199,8 @@ export interface Task {
   failureKind?: "long" | "limit" | "signin" | "busy" | "network" | "other";
   usage: Usage | null;
   activity?: ActivityEntry[] | null;
+  /** The last steps of very long work, of which `activity` has the first ones. */
+  lateSteps?: ActivityEntry[] | null;
   plan?: PlanStep[] | null;
   attempts?: Attempt[] | null;
   effort?: string | null;
