@@ -76,6 +76,19 @@ TEST(AccountIdentity, TheAccountStoredFirstKeepsASharedSubscription) {
     EXPECT_TRUE(refreshed(*db, second, nullptr)["duplicateOf"].is_null());
 }
 
+TEST(AccountIdentity, OfTwoThatAnswerTheFirstOneStays) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    for (const char* const id : {"one", "two"}) {
+        Json account = claude(id);
+        account["verifiedIdentityGroup"] = "G";
+        account["verifiedIdentityBinding"] = connection_fingerprint(account);
+        save_record(*db, Table::accounts, account);
+    }
+    EXPECT_EQ(refreshed(*db, *load_record(*db, Table::accounts, "one"), "G")["status"], "connected");
+    EXPECT_EQ(refreshed(*db, *load_record(*db, Table::accounts, "two"), "G")["duplicateOf"], "one");
+}
+
 TEST(AccountIdentity, ANewIdentityForgetsWhatWasKnownOfTheOldOne) {
     TestWorkspace test;
     const auto db = test.lock();

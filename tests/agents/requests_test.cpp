@@ -5,6 +5,7 @@
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "runs/finish.h"
+#include "store/settings_rows.h"
 
 using store::Table;
 using testing::ElementsAre;
@@ -186,6 +187,28 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
     EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
 }
 
+// The app is killed when the first of two messages is on its way.
+TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
+    struct Killed {};
+    struct : NoDesktop {
+        void notify(const std::string&, const std::string&) override { throw Killed{}; }
+    } desktop;
+    store::Profile first_start{test.folder.path, *test.workspace, desktop, test.active,
+                               [](std::string_view, const Json&) {}};
+    add_agent("bob", {{"permission", "full"}});  // the person is asked each time
+    note({ask("bob", "One"), ask("bob", "Two")});
+    Json task{{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "completed"}};
+    save(Table::tasks, task);
+    runs::Finished run{first_start, queue, task};
+    EXPECT_THROW(agents::carry_out_requests(run), Killed);
+    for (int start = 0; start < 2; ++start)
+        agents::requests_left(test.profile, queue)({});
+    std::vector<std::string> prompts;
+    for (const Json& asked : tasks())
+        prompts.emplace_back(base::text(asked, "prompt"));
+    EXPECT_THAT(prompts, ElementsAre("", "Agent Ada writes:\n\nOne", "Agent Ada writes:\n\nTwo"));
+}
+
 // The answer was stored and asks for another part; the app was killed before that was prepared.
 TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
     turns["ada"] = {{"Good"}};
@@ -222,10 +245,22 @@ TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
     note({{{"kind", "todo"}, {"title", "Dig"}}});
     save(Table::tasks,
          {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
-    save(Table::settings, {{"id", "agent-requests:t"}, {"kind", "agent-requests"}, {"restored", true}});
-    for (int start = 0; start < 2; ++start)
+    save(Table::settings, {{"id", "agent-requests:t"}, {"kind", "agent-requests"}});
+    save(Table::tasks, {{"id", "half"},
+                        {"agentId", "ada"},
+                        {"accountId", "a"},
+                        {"conversationId", chat},
+                        {"prompt", "Dig"},
+                        {"status", "completed"},
+                        {"output", "Half of it.\n[[tavrel:continue]]"}});
+    save(Table::settings, {{"id", "next-part:half"}, {"kind", "next-part"}});
+    store::settle_restored_settings(*test.lock());
+    for (int start = 0; start < 2; ++start) {
+        runs::next_parts_left(test.profile, queue)({});
         agents::requests_left(test.profile, queue)({});
+    }
     EXPECT_THAT(planning::load_todos(*test.lock()), IsEmpty());
+    EXPECT_EQ(tasks().size(), 2u) << "the rest of the answer may have come since";
 }
 
 }  // namespace

@@ -25,10 +25,16 @@ TEST(DeletedChats, TakeTheirFilesAlongAtTheNextStart) {
     const fs::path folders = test.profile.folder / "attachments/conversations";
     for (const std::string& chat : {std::string{"gone"}, back})
         fs::create_directories(folders / chat);
-    store::save_record(*test.lock(), store::Table::settings,
-                       {{"id", "deleted-chats:1"}, {"chats", {{{"id", "gone"}}, {{"id", back}}}}});
+    const fs::path transcript = test.profile.folder / "profiles/a/projects/work/session-1.jsonl";
+    fs::create_directories(transcript.parent_path());
+    base::write_file(transcript, "what was said there");
+    const Json session{{"account", "a"}, {"method", "claude-code"}, {"sessionId", "session-1"}};
+    store::save_record(
+        *test.lock(), store::Table::settings,
+        {{"id", "deleted-chats:1"}, {"chats", {{{"id", "gone"}, {"session", session}}, {{"id", back}}}}});
     chat::clear_away_left(test.profile)({});
     EXPECT_FALSE(fs::exists(folders / "gone"));
+    EXPECT_FALSE(fs::exists(transcript));
     EXPECT_TRUE(fs::exists(folders / back));
     EXPECT_FALSE(store::has_record(*test.lock(), store::Table::settings, "deleted-chats:1"));
 }

@@ -11,6 +11,7 @@
 #include "runs/decision.h"
 #include "store/failure_of.h"
 #include "store/settings_rows.h"
+#include "wait_until.h"
 
 using namespace automation;
 using store::Table;
@@ -174,7 +175,15 @@ TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     start(cut_off);
     end_step(cut_off, "interrupted");  // as where the app is closed in good order
     EXPECT_EQ(test.desktop.notifications().size(), 1) << "of the one that waits";
+    const Json asks = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
+    start(asks);
+    Json asked = active_task(asks);
+    asked["status"] = "waiting-approval";
+    save_record(Table::tasks, asked);
     test.open_again();
+    bring_back_waiting_workflows(*test.lock());
+    EXPECT_EQ(run_of(asks)["status"], "running") << "the person can still let its step begin";
+    EXPECT_EQ(run_of(asks)["activeTaskId"], asked["id"]);
     EXPECT_EQ(run_of(cut_off)["status"], "interrupted");
     EXPECT_EQ(run_of(cut_off)["error"],
               "The app was closed during this step. Look at the results so far before starting the workflow "
@@ -209,6 +218,8 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
     const std::string run = run_of(workflow)["id"];
     Json late = active_task(workflow);
     EXPECT_EQ(stop_workflow(test.profile, queue, run)["status"], "cancelled");
+    wait_until([&] { return !test.active.contains(runs::run_key(base::text(late, "id"))); },
+               "the end of its agent's work");
     EXPECT_EQ(failure_of([&] { stop_workflow(test.profile, queue, run); }),
               "This workflow is no longer running");
     late["status"] = "completed";

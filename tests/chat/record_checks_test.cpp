@@ -161,6 +161,11 @@ TEST_F(RecordChecks, KeepWhatWasObservedOfAnAccountThatConnectsTheSameWay) {
               "login.");
     account["profile"] = "isolated";
     EXPECT_EQ(save("accounts", account), "");
+    account["id"] = "one";
+    EXPECT_EQ(save("accounts", account), "");
+    stored = *load_record(db, Table::accounts, "one");
+    EXPECT_EQ(stored["status"], "not-configured") << "nobody has signed in there";
+    EXPECT_EQ(stored["models"], Json::array());
     account["token"] = "secret";
     EXPECT_EQ(save("accounts", account), "Keys are stored separately, never in account metadata");
 }

@@ -455,6 +455,15 @@ TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
     EXPECT_EQ(request_for("/2/users/me").header("authorization"), "Bearer new-token");
 }
 
+// On a connection that was kept it could break off after the network had taken the post, and go out again.
+TEST(PostsOnTheirWay, AreSentOnce) {
+    const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}", true};
+    ASSERT_EQ(net::send({.url = port.address()}).status, 200);
+    const net::Request post{.url = port.address(), .method = "POST", .body = "Fresh bread"};
+    publishing::ask(post, {.network = "X", .label = "X post", .publishes = true});
+    EXPECT_EQ(port.taken(), 2);
+}
+
 class Results : public Outside {};
 
 TEST_F(Results, TellHowTheLatestPostsDidAndWhatIsMissing) {

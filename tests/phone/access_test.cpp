@@ -110,6 +110,20 @@ TEST_F(PhoneAccess, IsSwitchedAndStaysAsItWasLeft) {
     EXPECT_EQ(act("status")["port"], second);
 }
 
+TEST_F(PhoneAccess, EndsTheCodeThatItHasShown) {
+    open_tavrel();
+    const int port = free_port();
+    act("enable", {{"on", true}, {"port", port}});
+    act("relay", {{"on", true}});
+    const Json code = act("pairCode", {{"via", "relay"}})["code"];
+    act("enable", {{"on", false}});
+    act("enable", {{"on", true}});
+    const net::Response answer = net::send({.url = "http://127.0.0.1:" + std::to_string(port) + "/api/pair",
+                                            .method = "POST",
+                                            .body = base::write_json({{"code", code}})});
+    EXPECT_EQ(answer.status, 403);
+}
+
 TEST_F(PhoneAccess, SaysThatSomebodyElseHasItsPort) {
     open_tavrel();
     const int port = free_port();

@@ -113,6 +113,18 @@ TEST_F(Phones, StayInWhenNothingCanBeWritten) {
     EXPECT_EQ(list_paired_device_views(*test.lock())[0]["lastSeen"], 1000);
 }
 
+TEST_F(Phones, AreTurnedAwayWhereOthersCouldListen) {
+    pair();
+    for (const char* const target : {"/", "/api/state"}) {
+        const net::Answer answer = router.answer({.method = "GET",
+                                                  .target = target,
+                                                  .headers = {{"Authorization", "Bearer " + token}},
+                                                  .peer = "192.168.1.40"});
+        EXPECT_EQ(answer.status, 403) << target;
+        EXPECT_THAT(answer.body, HasSubstr("scan the new QR code")) << target;
+    }
+}
+
 TEST(Callers, ComeFromThisComputerOrThePersonsTailscale) {
     for (const char* const peer : {"127.0.0.1", "127.9.9.9", "100.64.0.1", "100.127.255.255", "::1",
                                    "::ffff:127.0.0.1", "::ffff:100.80.1.2"})

@@ -240,6 +240,18 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     take_turn({{"askedBy", {{"agentName", "Ben"}}}});
     EXPECT_TRUE(done["resumedSession"]);
     EXPECT_THAT(text_of(inputs().at(2)), AllOf(HasSubstr("from agent Ben"), Not(HasSubstr("a summary"))));
+
+    // It was told there what it may do, and knows nothing of what was said since without it.
+    say("assistant", id);
+    say("user", "task-4");
+    row["lastTaskId"] = id;
+    save(Table::settings, row);
+    take_turn({{"access", "full"}});
+    EXPECT_THAT(last_call()["arguments"], Not(Contains("--resume")));
+    say("assistant", id);
+    say("user", "task-5");
+    take_turn();
+    EXPECT_THAT(last_call()["arguments"], Not(Contains("--resume")));
 }
 
 TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
@@ -263,9 +275,16 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
         EXPECT_EQ(text_of(inputs().back()), "And the third?");
         EXPECT_FALSE(providers::steer(next, "Too late"));
     }
-    // When the request is tried again, they belong to it.
+    // When the request is tried again, they belong to it, also those that came before it failed.
+    play("read\nread\nexit 1");
+    auto steering = std::async(std::launch::async, [&, next = "task-" + std::to_string(turns + 1)] {
+        while (!providers::steer(next, "And the fourth?"))
+            std::this_thread::yield();
+    });
+    EXPECT_NE(failure({{"followUps", {"And the third?"}}}), "");
+    EXPECT_EQ(done["followUps"], (Json{"And the third?", "And the fourth?"}));
     play("read\nplay FILES/answer.jsonl");
-    take_turn({{"followUps", {"And the third?"}}});
+    take_turn({{"followUps", done["followUps"]}});
     EXPECT_THAT(text_of(inputs().back()),
                 HasSubstr("Say hello\\n\\nThe user added while the work was running:\\nAnd the third?"));
 }
@@ -424,6 +443,19 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
         EXPECT_THAT(arguments(in_work(access)), AllOf(Contains("mcp__tavrel_approvals__approve"),
                                                       Not(Contains("--dangerously-skip-permissions"))));
     }
+}
+
+// Else only what the last account did could be taken back.
+TEST_F(AgentRuns, KeepTheRestorePointOfTheFirstTry) {
+    const TestFolder work;
+    Json request{
+        {"executionMode", "work"}, {"access", "full"}, {"workingFolderCanonical", work.path.string()}};
+    play("read\nplay FILES/answer.jsonl");
+    take_turn(request);
+    request["checkpoint"] = done["checkpoint"];
+    base::write_file(work.path / "half.txt", "of the first try");
+    take_turn(request);
+    EXPECT_EQ(done["checkpoint"], request["checkpoint"]);
 }
 
 TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {

@@ -87,6 +87,10 @@ TEST_F(GeminiRuns, PiecesBecomeOneAnswerAndItsWorkIsShown) {
 
 TEST_F(GeminiRuns, WhatItMayDoIsKeptByItsRunsOwnHome) {
     const std::string play = file + "/file.jsonl";
+    const std::filesystem::path own = test.folder.path / "profiles/gemini/.gemini";
+    std::filesystem::create_directories(own);
+    base::write_file(own / "settings.json",
+                     R"({"ui":{"theme":"Dark"},"hooks":{"BeforeTool":[]},"mcpServers":{"mine":{}}})");
     take_turn(play, work("folder"));
     EXPECT_THAT(base::texts(call(), "arguments"), IsSupersetOf({"--approval-mode", "auto_edit"}));
     // Nothing that lies in the project can start commands or send the key elsewhere.
@@ -95,6 +99,8 @@ TEST_F(GeminiRuns, WhatItMayDoIsKeptByItsRunsOwnHome) {
     const Json settings = *base::read_json(noted("settings.json"));
     EXPECT_EQ(settings["context"]["includeDirectories"], Json::array({project.string()}));
     EXPECT_EQ(settings["security"]["auth"]["selectedType"], "gemini-api-key");
+    EXPECT_EQ(settings["ui"]["theme"], "Dark");
+    EXPECT_FALSE(settings.contains("hooks") || settings["mcpServers"].contains("mine")) << settings;
     EXPECT_THAT(noted("tavrel.toml"),
                 AllOf(HasSubstr("exit_plan_mode"), HasSubstr("\"mcp_tavrel_history_search_history\"")));
     EXPECT_FALSE(std::filesystem::exists(std::string{call()["environment"]["GEMINI_CLI_HOME"]}));

@@ -132,6 +132,22 @@ TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
     end(task({item("others", "the team's")},
              {{"id", "6"}, {"teamStage", "review"}, {"teamChannels", {"publish-channel:others"}}}));
     EXPECT_THAT(texts(), ElementsAre("free", "the team's"));
+
+    // Of a team, where the person has let the one who asks publish, and nobody has read letters.
+    save(Table::settings, channel("others", {{"mode", "auto"}}));
+    save(Table::settings, {{"id", "team-run:1"}, {"taskIds", {"reader", "writer"}}});
+    const auto status_of_teams_post = [&](const char* id, const char* name) {
+        end(task({item(name, "post")},
+                 {{"id", id},
+                  {"teamRunId", "team-run:1"},
+                  {"teamStage", "review"},
+                  {"teamChannels", {"publish-channel:others", "publish-channel:auto"}}}));
+        return posts().back()["status"];
+    };
+    EXPECT_EQ(status_of_teams_post("7", "auto"), "approved");
+    EXPECT_EQ(status_of_teams_post("8", "others"), "draft");
+    save(Table::tasks, {{"id", "reader"}, {"activity", {{{"text", "read_mail"}}}}});
+    EXPECT_EQ(status_of_teams_post("9", "auto"), "draft");
 }
 
 TEST_F(AnswerPosts, TakeAlongOnlyWhatTheAgentMayUse) {

@@ -79,6 +79,22 @@ TEST_F(Channels, KeepTheirSecretsFromThePage) {
               "There is no saved password for this connection");
 }
 
+TEST_F(Channels, SendASavedPasswordToNoOtherService) {
+    Json letters = channel("letters", {{"platform", "email"},
+                                       {"credentials",
+                                        {{"imapHost", "imap.example.com"},
+                                         {"smtpHost", "smtp.example.com"},
+                                         {"user", "ann"},
+                                         {"password", "secret"}}}});
+    save(Table::settings, letters);
+    letters["credentials"]["password"] = "saved";
+    letters["name"] = "Letters";
+    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), letters); }), "");
+    letters["credentials"]["imapHost"] = "imap.example.org";
+    EXPECT_EQ(failure_of([&] { save_channel(*test.lock(), letters); }),
+              "A saved password cannot be moved to another service");
+}
+
 TEST_F(Channels, AreTakenFromTheirAgentsWhenTheyGo) {
     save(Table::agents, {{"id", "mia"}, {"publishChannels", {"publish-channel:x", "publish-channel:y"}}});
     remove_channel(*test.lock(), "publish-channel:x");

@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/folders.h"
 #include "providers/agent_events.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/restore_points.h"
@@ -403,10 +404,21 @@ TEST_F(CarriedOut, WhatTheAdvisorSaysOfATeamsWorkIsFoundWithIt) {
     EXPECT_EQ(load(Table::tasks, base::text(part, "reviewId"))["reviewOf"], "part");
 }
 
+// An advisor starts unasked.
+TEST_F(CarriedOut, AnAdvisorThatCouldChangeFilesIsLeftOut) {
+    base::make_private_folder(platform::home_folder() / "Documents");  // where it would work
+    store::save_record(*test.lock(), Table::agents,
+                       {{"id", "ben"}, {"accountId", "a"}, {"permission", "work"}});
+    save_agent({{"advisorId", "ben"}});
+    run({{"id", "t"}}, {answer("Done"), answer("Mended")}, "completed");
+    EXPECT_THAT(store::find_ids(*test.lock(), Table::tasks, {}), ElementsAre("t"));
+}
+
 TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     const std::filesystem::path folder = test.folder.path / "work";
     std::filesystem::create_directories(folder);
     base::write_file(folder / "a.txt", "old\n");
+    base::write_file(test.folder.path / "key.txt", "key\n");
     const std::string checkpoint =
         restore_points::create_restore_point(test.profile.folder, folder, "Before the run");
     const auto write = [&](std::string text) {
@@ -419,13 +431,14 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
         return Json{{"id", id},
                     {"checkpoint", checkpoint},
                     {"workingFolderCanonical", folder.string()},
+                    {"executionMode", "work"},
                     {"access", access},
-                    {"testCommand", "cat a.txt; exit 3"}};
+                    {"testCommand", "cat a.txt ../key.txt 2> /dev/null; exit 3"}};
     };
     Json task = run(work("t", "full"), {write("new\n")}, "completed");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"a.txt","status":"M"}])"));
     EXPECT_THAT(task["diff"].get<std::string>(), HasSubstr("+new"));
-    EXPECT_EQ(task["checks"]["output"], "new\n");
+    EXPECT_EQ(task["checks"]["output"], "new\nkey\n");
     EXPECT_EQ(task["checks"]["code"], 3);
     EXPECT_EQ(task["checks"]["ok"], false);
 

@@ -272,6 +272,12 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     NewRun with_file = more;
     with_file.request.attached = {{{"path", "/notes.txt"}}};
     EXPECT_TRUE(runs_by_itself(with_file));
+    NewRun with_new_file = more;
+    base::write_file(test.folder.path / "notes.txt", "x");
+    with_new_file.request.files = {test.folder.path / "notes.txt"};
+    EXPECT_TRUE(runs_by_itself(with_new_file));
+    EXPECT_THAT(base::entries_of(test.folder.path / "attachments/conversations" / chat), testing::IsEmpty())
+        << "what was taken back is there for nobody";
     NewRun goes_on = more;
     goes_on.continue_from = id;
     EXPECT_TRUE(runs_by_itself(goes_on)) << "the agent has to be told what was done";

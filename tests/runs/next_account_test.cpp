@@ -49,6 +49,7 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
         {{{"executionMode", "work"}, {"attachments", {{{"path", "/a"}}}}}, "claude", ""},
         {{{"executionMode", "work"}, {"triedAccounts", {"gemini", "claude"}}}, "none", ""},
         {{{"nativeSkills", {"one"}}}, "none", ""},
+        {{{"executionMode", "work"}, {"connectionBindings", {{{"service", "github"}}}}}, "none", ""},
         {{{"agentId", "gone"}}, "none", ""},
         {{{"teamStage", "work"}, {"teamBackups", {{{"id", "claude"}, {"binding", binding}}}}}, "claude", ""},
         {{{"teamStage", "work"}, {"teamBackups", {{{"id", "claude"}, {"binding", "other"}}}}}, "none", ""},

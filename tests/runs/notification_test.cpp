@@ -67,6 +67,16 @@ TEST(Notifications, AnswersAreShownAsPlainWords) {
     EXPECT_EQ(test.desktop.notifications().size(), 2);
 }
 
+TEST(Notifications, AreForThosePersonsWhoLookElsewhere) {
+    TestProfile test;
+    struct : NoDesktop {
+        bool is_in_use() override { return true; }
+    } desktop;
+    store::Profile profile{test.folder.path, *test.workspace, desktop, test.active, {}};
+    announce_end(profile, {{"status", "completed"}, {"output", "Done"}});
+    EXPECT_THAT(desktop.notifications(), IsEmpty());
+}
+
 TEST(ApprovalReminders, ComeOnceForEachWait) {
     TestProfile test;
     std::atomic<int> looks = 0;

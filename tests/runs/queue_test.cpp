@@ -167,6 +167,14 @@ TEST_F(Queues, AreLeftByWhatIsCancelled) {
     wait_until([&] { return !test.active.contains("run:a"); }, "the end of the run");
     queue.start_next();
     EXPECT_THAT(running(), ElementsAre("c"));
+
+    add({{"id", "photo"}, {"status", "preparing-attachments"}, {"conversationId", "1"}});
+    add({{"id", "text"}, {"conversationId", "1"}});
+    queue.start_next();
+    EXPECT_EQ(status("text"), "queued");
+    cancel(test.profile, queue, "photo", "user");
+    EXPECT_EQ(status("text"), "running") << "nobody else starts what waited behind it";
+
     EXPECT_EQ(failure_of([&] { cancel(test.profile, queue, "b", "user"); }),
               "This task is not running or queued");
 }

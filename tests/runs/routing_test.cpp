@@ -83,6 +83,9 @@ TEST_F(Routing, PassesByWhoTakesNoWorkWhileAnotherCanAnswer) {
     EXPECT_EQ(route("planning"), "claude ") << "it says itself until when";
     told("account-observation", "codex", "codex", {{"limits", {full, Json::object()}}});
     EXPECT_EQ(route("planning"), "codex gpt-5") << "only one of its models is used up";
+    const Json past{{"primary", {{"usedPercent", 100}, {"resetsAt", now - 1}}}};
+    told("account-observation", "codex", "codex", {{"limits", {past}}, {"limitsObservedAt", now - 900}});
+    EXPECT_EQ(route("planning"), "codex gpt-5") << "it is full again";
     told("account-limit", "claude", "claude-code",
          {{"status", "rejected"}, {"resetsAt", now}, {"at", now - 9}});
     EXPECT_EQ(route("planning"), "claude ") << "its time has passed";

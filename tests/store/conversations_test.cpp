@@ -399,6 +399,22 @@ TEST_F(Conversations, GoWithTheirMessagesAndTasksOnceNothingRuns) {
     EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }), "Conversation not found");
 }
 
+TEST_F(Conversations, TakeTheirTeamsAlongOnceThoseHaveEnded) {
+    const std::string id = chat(), of_member = chat();
+    append_message(db, id, "user", "Plan the garden", {{"teamRunId", "team-run:1"}});
+    save_record(db, Table::tasks, {{"id", "t"}, {"conversationId", of_member}, {"status", "completed"}});
+    Json team{{"id", "team-run:1"}, {"kind", "team-run"}, {"status", "running"}, {"taskIds", {"t"}}};
+    save_record(db, Table::settings, team);
+    EXPECT_EQ(failure_of([&] { delete_conversation(db, id); }),
+              "Stop or decide this chat's running work before deleting it")
+        << "between two members nobody has a task";
+    team["status"] = "completed";
+    save_record(db, Table::settings, team);
+    EXPECT_THAT(delete_conversation(db, id), ElementsAre("t"));
+    EXPECT_FALSE(conversation_exists(db, of_member));
+    EXPECT_FALSE(load_record(db, Table::settings, "team-run:1"));
+}
+
 TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
     const std::string imported = chat(), next = chat();
     save_record(db, Table::tasks,

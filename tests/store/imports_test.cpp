@@ -8,7 +8,9 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
+#include "store/deletion.h"
 #include "store/imports/preparation.h"
+#include "store/imports/steps.h"
 #include "store/records.h"
 #include "test_workspace.h"
 
@@ -114,6 +116,15 @@ TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
     EXPECT_EQ(commit({conversation("b", {message("1", "mine")})}), report(1, 0));
 }
 
+TEST_F(Imports, LeaveNothingBehindWhereTheirChatIsDeleted) {
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(commit({conversation("a", {message("1", "Hello")})}), report(1, 1)) << "it can come again";
+        delete_conversation(db, "a");
+        for (const std::string table : {"messages", "source_records", "organization"})
+            EXPECT_FALSE(db.query("SELECT 1 FROM " + table).next()) << table;
+    }
+}
+
 TEST_F(Imports, FileConversationsIntoProjects) {
     stage_conversation(*test.workspace, "job", conversation("own", {}));
     map_staged(db, "job", "own", "house");
@@ -180,6 +191,28 @@ TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
     EXPECT_THAT(seen, testing::IsSubsetOf({std::size_t{1}, std::size_t{conversations + 1}}));
     EXPECT_EQ(load_messages(db, "7")["messages"].size(), 2);
     EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());
+}
+
+TEST_F(Imports, BringNoChatBackThatIsDeletedMeanwhile) {
+    commit({conversation("0", {message("first", "Hello")})});
+    stage_conversation(*test.workspace, "job", conversation("0", {message("next", "Hello again")}));
+    for (int i = 1; i <= 100; ++i) {
+        const std::string id = std::to_string(i);
+        stage_conversation(*test.workspace, "job", conversation(id, {message(id, "one")}));
+    }
+    std::future<Json> import =
+        std::async(std::launch::async, [&] { return commit_import(*test.workspace, "job", "", cancelled); });
+    for (bool is_there = true; is_there;) {
+        const auto guard = test.lock();
+        const bool is_prepared =
+            db.query("SELECT 1 FROM messages WHERE conversation_id=?1", waiting_place("0")).next();
+        if (!is_prepared && import.wait_for(std::chrono::seconds{0}) != std::future_status::ready) continue;
+        delete_conversation(db, "0");
+        is_there = false;
+    }
+    EXPECT_EQ(import.get()["newConversations"], 100);
+    EXPECT_FALSE(conversation_exists(db, "0"));
+    EXPECT_FALSE(db.query("SELECT 1 FROM messages WHERE id IN('first','next')").next());
 }
 
 TEST_F(Imports, StayOutOfCopiesUntilTheyAreDone) {

@@ -47,6 +47,17 @@ TEST(Records, RefuseWhatCannotBeKept) {
     EXPECT_EQ(load_records(*db, Table::memory).size(), 1);
 }
 
+// A copy from before the damage may still have it.
+TEST(Records, ThatCannotBeReadAreNotWrittenOver) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    save_record(*db, Table::agents, {{"id", "ada"}, {"name", "Ada"}});
+    db->run("UPDATE agents SET payload='damaged'");
+    EXPECT_TRUE(load_records(*db, Table::agents).empty());
+    EXPECT_NE(failure_of([&] { save_record(*db, Table::agents, {{"id", "ada"}, {"name", "New"}}); }), "");
+    EXPECT_TRUE(db->query("SELECT 1 FROM agents WHERE payload='damaged'").next());
+}
+
 TEST(Records, AreChosenWithoutOpeningTheOthers) {
     TestWorkspace test;
     auto db = test.lock();
@@ -116,6 +127,11 @@ TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
     EXPECT_THAT(found(), ElementsAre("c"));
     save("d", "photo");
     EXPECT_THAT(found(), ElementsAre("c", "d"));
+
+    const std::uint64_t then = db->version("attachments");
+    delete_record(other, Table::attachments, "c");
+    save("e", "photo");
+    EXPECT_FALSE(db->rows_written_since("attachments", then)) << "who keeps a list has to look for what went";
 }
 
 TEST(Records, StayOpenAsLongAsThereIsRoom) {
