@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/limits.h"
 #include "accounts/methods.h"
 #include "accounts/record.h"
 #include "base/text.h"
@@ -71,13 +72,15 @@ Record find_next(Connection& db, const Json& task, const std::vector<std::string
     if (!agent || !base::array(task, "nativeSkills").empty()) return nullptr;
     // What the person approved from a service is for the account that they approved it for.
     if (!base::array(task, "connectionBindings").empty()) return nullptr;
+    Record used_up;  // as far as it told: better than none
     for (const Candidate& candidate : candidates_for(*agent, task)) {
         const Record account = store::load_record(db, Table::accounts, candidate.id);
         if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_go_on(*account, task)) continue;
         if (candidate.binding && *candidate.binding != accounts::connection_fingerprint(*account)) continue;
-        return account;
+        if (accounts::read_limits(db, *account).take_work) return account;
+        if (!used_up) used_up = account;
     }
-    return nullptr;
+    return used_up;
 }
 
 const char* what_happened(std::string_view reason) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "accounts/record.h"
+#include "base/time.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
 
@@ -59,6 +60,18 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
         EXPECT_EQ(task["accountId"], account) << more;
         EXPECT_EQ(base::text(task, "model"), model) << more;
     }
+
+    const auto use_up = [&](const std::string& id, const char* method) {
+        store::save_record(*db, Table::settings,
+                           {{"id", "account-limit:" + id},
+                            {"configuration", {{"method", method}}},
+                            {"status", "rejected"},
+                            {"resetsAt", base::now_seconds() + 600},
+                            {"at", 1}});
+        return next({{"executionMode", "work"}})["accountId"];
+    };
+    EXPECT_EQ(use_up("gemini", "gemini-cli"), "claude");
+    EXPECT_EQ(use_up("claude", "claude-code"), "gemini") << "it may take work again";
 }
 
 }  // namespace
