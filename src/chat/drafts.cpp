@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/limits.h"
 #include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -37,10 +38,14 @@ bool can_draft(const Json& account) {
 }
 
 Json choose_account(store::Connection& db, const std::string& id) {
+    store::Record used_up;  // as far as it told: better than none
     for (const store::Record& account : store::load_records(db, store::Table::accounts)) {
-        if (can_draft(*account) && (id.empty() || base::is_text(*account, "id", id))) return *account;
+        if (!can_draft(*account) || (!id.empty() && !base::is_text(*account, "id", id))) continue;
+        if (accounts::read_limits(db, *account).take_work) return *account;
+        if (!used_up) used_up = account;
     }
-    throw Failure{"Connect a Claude or Codex account first"};
+    if (!used_up) throw Failure{"Connect a Claude or Codex account first"};
+    return *used_up;
 }
 
 // Without tools, plugins, hooks and connections, and without a session that stays.

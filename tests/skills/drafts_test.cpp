@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/time.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
 #include "store/failure_of.h"
@@ -46,6 +47,22 @@ TEST_F(Drafts, AreReadFromTheAnswer) {
     for (const Json& call : claude.calls())
         asked += base::text(call, "input");
     EXPECT_THAT(asked, HasSubstr("Write name, role and instructions in Czech."));
+}
+
+TEST_F(Drafts, ComeFromWhoeverCanAnswer) {
+    const Json able = *store::load_record(*test.lock(), store::Table::accounts, "c");
+    Json tired = able;
+    tired.update({{"id", "tired"}, {"executable", "/gone"}});
+    store::delete_record(*test.lock(), store::Table::accounts, "c");
+    for (const Json& account : {tired, able})
+        store::save_record(*test.lock(), store::Table::accounts, account);
+    store::save_record(*test.lock(), store::Table::settings,
+                       {{"id", "account-limit:tired"},
+                        {"configuration", tired},
+                        {"status", "rejected"},
+                        {"resetsAt", base::now_seconds() + 600},
+                        {"at", 1}});
+    EXPECT_EQ(draft("voice", R"({"tone":"Calm"})")["tone"], "Calm");
 }
 
 TEST_F(Drafts, SayWhatIsMissing) {
