@@ -32,9 +32,15 @@ const keyOf = (text: string, language: string) => `${language}\n${text}`;
 
 export const isKnown = (text: string, language: string) => known.has(keyOf(text, language));
 
+/**
+ * Code has other signs between its words. Where these are missing, some languages take half a minute, and whoever wrote
+ * such a text could keep a chat from opening.
+ */
+const isCode = (text: string) => text.split(/[^\w\s[-]/).every((words) => words.length < 2_000);
+
 /** The text in coloured pieces; an unknown language or a very long text stays plain. */
 export function highlight(text: string, language: string): ReactNode {
-  if (text.length > longest || !lowlight.registered(language)) return text;
+  if (text.length > longest || !lowlight.registered(language) || !isCode(text)) return text;
   const key = keyOf(text, language);
   let drawn = known.get(key);
   if (!drawn) {
