@@ -10,6 +10,7 @@ test.each([
   ["ab", "cd", "abcd"],
   ["abcd", "cdef", "abcdef"],
   ["abc", "abcdef", "abcdef"],
+  ["abcd", "bc", "abcd"],
 ])("stored steps %s and newer ones %s are shown once each", (stored, since, all) => {
   expect(joinEntries(steps(stored), steps(since)).map(({ text }) => text)).toEqual([...all]);
 });
@@ -49,6 +50,16 @@ test("a text that begins anew takes the place of all that was sent before, howev
   const anew = withProgress(joined, { partialOutput: "" });
   expect(anew.text).toBe("");
   expect(withEarlier(withProgress(anew, { delta: "Hello" }), "Hi there").text).toBe("Hello");
+});
+
+test("a text that its record tells before its pieces are heard is shown once", () => {
+  const nothing: Live = { activity: [] };
+  const read = withEarlier(nothing, "Hi there, Ana");
+  expect(read.text).toBe("Hi there, Ana");
+  const texts: (string | undefined)[] = [];
+  let live = read;
+  for (const delta of ["there", ", Ana", ", how", " are you"]) texts.push((live = withProgress(live, { delta })).text);
+  expect(texts).toEqual(["Hi there, Ana", "Hi there, Ana", "Hi there, Ana, how", "Hi there, Ana, how are you"]);
 });
 
 test("a refusal is shown once, and no answer is taken for one", () => {

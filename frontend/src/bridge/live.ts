@@ -11,6 +11,8 @@ export interface Live {
   text?: string;
   /** Nothing of the text was sent before the page listened. */
   whole?: boolean;
+  /** What the record said, as long as pieces of it are still to be heard: it may be ahead of them. */
+  ahead?: { record: string; heard: string };
   activity: ActivityEntry[];
   plan?: PlanStep[];
   attempts?: Attempt[];
@@ -60,9 +62,17 @@ function change(id: string, next: (current: Live) => Live) {
   if (!isDrawing) goOn();
 }
 
+type Text = Pick<Live, "text" | "ahead">;
+
+const met = (record: string, heard: string): Text =>
+  record.includes(heard) ? { text: record, ahead: { record, heard } } : { text: join(record, heard), ahead: undefined };
+
+const grown = ({ text = "", ahead }: Text, piece: string): Text =>
+  ahead ? met(ahead.record, ahead.heard + piece) : { text: text + piece };
+
 export function withProgress(current: Live, progress: TaskProgress): Live {
   const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
-  const text = partialOutput ?? current.text;
+  const { text, ahead }: Text = partialOutput === undefined ? current : { text: partialOutput };
   // Some programs number their calls anew with each try.
   const step = printed ? current.activity.findLastIndex(({ call }) => call === printed.call) : -1;
   const done = printed
@@ -71,7 +81,7 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
       )
     : current.activity;
   return {
-    text: delta === undefined ? text : (text ?? "") + delta,
+    ...(delta === undefined ? { text, ahead } : grown({ text, ahead }, delta)),
     whole: partialOutput !== undefined || current.whole,
     activity: activity ? [...done, ...activity].slice(-mostSteps) : done,
     plan: plan ?? current.plan,
@@ -82,7 +92,7 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
 
 /** What was written before the page listened comes before what it heard. */
 export const withEarlier = (current: Live, earlier: string): Live =>
-  current.whole ? current : { ...current, text: join(earlier, current.text ?? "") };
+  current.whole ? current : { ...current, ...met(earlier, current.text ?? "") };
 
 /** Collects what running tasks send; returns what ends it. */
 export function followRuns(): () => void {
@@ -141,19 +151,17 @@ export function useAnswerText(task: Answered): string {
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
 
 /**
- * Puts what was stored and what came since together; the two overlap by as much as was stored meanwhile. Of very long
- * work the first and the `last` steps were stored.
+ * Puts what was stored and what came since together. The two overlap, and either may be ahead. Of very long work the
+ * first and the `last` steps were stored.
  */
 export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[], last = none): ActivityEntry[] {
   const between = last.filter((entry) => !since.some((one) => same(entry, one)));
   if (between.length > 0) return [...stored, ...between, ...since];
   if (since.length === 0) return stored;
-  for (let shared = Math.min(stored.length, since.length); shared > 0; shared--) {
-    const from = stored.length - shared;
-    if (since.slice(0, shared).every((entry, index) => same(entry, stored[from + index]!)))
-      return [...stored.slice(0, from), ...since];
-  }
-  return [...stored, ...since];
+  const from = stored.findIndex((_, start) =>
+    since.slice(0, stored.length - start).every((entry, index) => same(entry, stored[start + index]!)),
+  );
+  return from < 0 ? [...stored, ...since] : [...stored.slice(0, from), ...since, ...stored.slice(from + since.length)];
 }
 
 /** What a task has done so far and what it has planned. */

@@ -47,10 +47,13 @@ const Count = ({ of }: { of: number }) =>
     </b>
   );
 
-function MoreButton({ count, onPress, ...rest }: OpenerProps & { count: number }) {
+/** Says what an icon means where the dock has no room for its name. */
+const tip = (name: string, compact: boolean) => (compact ? { "data-tip": name, "data-tip-side": "right" } : {});
+
+function MoreButton({ count, compact, onPress, ...rest }: OpenerProps & { count: number; compact: boolean }) {
   const label = t("More pages", "Další stránky");
   return (
-    <button type="button" {...rest} className={css.item} data-tip={label} data-tip-side="right" onClick={onPress}>
+    <button type="button" {...rest} className={css.item} {...tip(label, compact)} onClick={onPress}>
       <Ellipsis aria-hidden />
       <span>{label}</span>
       <Count of={count} />
@@ -58,15 +61,21 @@ function MoreButton({ count, onPress, ...rest }: OpenerProps & { count: number }
   );
 }
 
-function Item({ page, chosen, count }: { page: Page; chosen: boolean; count: number }) {
+interface ItemProps {
+  page: Page;
+  chosen: boolean;
+  count: number;
+  compact: boolean;
+}
+
+function Item({ page, chosen, count, compact }: ItemProps) {
   const name = page.name();
   return (
     <a
       href={address(...wayTo(page))}
       className={css.item}
       aria-current={chosen ? "page" : undefined}
-      data-tip={name}
-      data-tip-side="right"
+      {...tip(name, compact)}
       // Who presses the page on which they are goes on writing there.
       onMouseDown={(event) => chosen && event.preventDefault()}
     >
@@ -97,7 +106,9 @@ export function Dock() {
   const all = offeredPages();
   const shown = all.filter((page) => !page.foot && (kept.includes(page) || page === current));
   const more = all.filter((page) => !page.foot && !shown.includes(page));
-  const draw = (page: Page) => <Item key={page.id} page={page} chosen={page === current} count={countOf(page)} />;
+  const draw = (page: Page) => (
+    <Item key={page.id} page={page} chosen={page === current} count={countOf(page)} compact={compact} />
+  );
   return (
     <nav className={css.dock} data-compact={compact || undefined} aria-label={t("Pages", "Stránky")}>
       <Menu items={mainMenu()}>
@@ -122,7 +133,7 @@ export function Dock() {
                 { label: t("Choose pages…", "Vybrat stránky…"), onChoose: () => go("settings", "general") },
               ]}
             >
-              <MoreButton count={more.reduce((sum, page) => sum + countOf(page), 0)} />
+              <MoreButton compact={compact} count={more.reduce((sum, page) => sum + countOf(page), 0)} />
             </Menu>
           )}
         </div>

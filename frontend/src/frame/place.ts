@@ -38,7 +38,11 @@ export const currentPlace = () => place.get();
 
 export const address = (page: string, ...rest: string[]) => `#/${[page, ...rest].map(encodeURIComponent).join("/")}`;
 
+/** How often the person was led somewhere, which may be where they are: to another new chat, say. */
+let ways = 0;
+
 export function go(name: string, ...rest: string[]) {
+  ways++;
   const next = placeOf(name, ...rest);
   location.hash = address(next.page, ...next.rest);
   place.set(next);
@@ -47,7 +51,8 @@ export function go(name: string, ...rest: string[]) {
 /** Tells after something that takes a moment whether the person is still where they were when this was called. */
 export function stillHere() {
   const from = location.hash;
-  return () => location.hash === from;
+  const way = ways;
+  return () => location.hash === from && ways === way;
 }
 
 /** Leads on after something that takes a moment, unless the person has gone elsewhere since this was called. */

@@ -16,13 +16,13 @@ export function useNamed(): Action[] {
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
   const boards = useBoards().value ?? [];
   return [
-    ...agents.map(({ id, name, avatar }) => ({
-      id: `agent-${id}`,
-      label: () => name,
-      detail: t("Agent", "Agent"),
-      picture: <Avatar face={avatar} size={22} />,
-      run: () => go("agents", id),
-    })),
+    ...agents.flatMap(({ id, name, avatar }) => {
+      const agent = { label: () => name, picture: <Avatar face={avatar} size={22} /> };
+      return [
+        { ...agent, id: `write-${id}`, detail: t("New chat", "Nový chat"), run: () => go("chat", "new", id) },
+        { ...agent, id: `agent-${id}`, detail: t("Agent", "Agent"), run: () => go("agents", id) },
+      ];
+    }),
     ...projects.map(({ id, name, icon }) => ({
       id: `project-${id}`,
       label: () => name,

@@ -2,15 +2,8 @@ import { memo } from "react";
 import { isPicture } from "./Avatar";
 import css from "./Avatar.module.css";
 import icons from "./projectIcons.json";
-
-const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new RegExp(match, "i") }] : []));
-
-/** The icon that was chosen, else one that fits the name, else the chat's. */
-function source({ icon, name }: { icon?: string; name: string }): string {
-  if (icon && isPicture(icon)) return icon;
-  const id = icons.some((known) => known.id === icon) ? icon : patterns.find(({ match }) => match.test(name))?.id;
-  return `/project-icons/${id ?? "chat"}.svg`;
-}
+import { ProjectLetters } from "./ProjectLetters";
+import { iconOf, lettersOf } from "./projectSigns";
 
 export const projectIcons = icons.map(({ id, label, labelEn }) => ({ id, czech: label, english: labelEn }));
 
@@ -23,9 +16,17 @@ export const ProjectIcon = memo(function ProjectIcon({
   name: string;
   size?: number;
 }) {
+  const id = iconOf({ icon, name });
+  const letters = id ? undefined : lettersOf(name);
   return (
     <span className={css.avatar} style={{ width: size, height: size, background: "none" }} aria-hidden="true">
-      <img src={source({ icon, name })} alt="" />
+      {icon && isPicture(icon) ? (
+        <img src={icon} alt="" />
+      ) : letters ? (
+        <ProjectLetters {...letters} />
+      ) : (
+        <img src={`/project-icons/${id ?? "chat"}.svg`} alt="" />
+      )}
     </span>
   );
 });

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
-import icons from "../parts/projectIcons.json";
+import { ProjectLetters } from "../parts/ProjectLetters";
+import { iconOf, lettersOf } from "../parts/projectSigns";
 import css from "./phone.module.css";
 import { pictureAt } from "./talk/computer";
 import type { Agent, Project } from "./talk/home";
@@ -40,8 +41,6 @@ export function Face({ agent, size = 42 }: FaceProps) {
   );
 }
 
-const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new RegExp(match, "i") }] : []));
-
 export function ProjectIcon({
   project: { icon, name },
   size = 42,
@@ -49,11 +48,13 @@ export function ProjectIcon({
   project: Pick<Project, "icon" | "name">;
   size?: number;
 }) {
-  const known = icons.some(({ id }) => id === icon) ? icon : patterns.find(({ match }) => match.test(name))?.id;
-  const address = usePicture(icon?.startsWith("/api/") ? icon : `/project-icons/${known ?? "chat"}.svg`);
+  const known = iconOf({ icon, name });
+  const picture = icon?.startsWith("/api/") ? icon : undefined;
+  const letters = picture || known ? undefined : lettersOf(name);
+  const address = usePicture(letters ? undefined : (picture ?? `/project-icons/${known ?? "chat"}.svg`));
   return (
     <span className={css.face} data-bare style={{ width: size, height: size }} aria-hidden>
-      {address && <img src={address} alt="" />}
+      {letters ? <ProjectLetters {...letters} /> : address && <img src={address} alt="" />}
     </span>
   );
 }

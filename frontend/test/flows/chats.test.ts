@@ -76,6 +76,33 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
   expect(faults).toEqual([]);
 });
 
+test("whoever begins the next chat while the first message of one is on its way writes to whom they choose", async () => {
+  let arrive = () => {};
+  const arrival = new Promise<void>((done) => (arrive = done));
+  const sent: string[] = [];
+  await open(sample(3), {
+    create_run: async (request, workspace) => {
+      sent.push(`${request.agentId}: ${request.prompt}`);
+      await arrival;
+      return chatCommands.create_run!(request, workspace);
+    },
+  });
+  const field = page.getByRole("textbox", { name: /^Write/ });
+  await page.evaluate(() => (location.hash = "#/chat/new"));
+  await page.getByRole("radio", { name: /^Ben/ }).check({ force: true });
+  await field.fill("Raise the price");
+  await field.press("Enter");
+  await expect.poll(() => sent.length, { timeout: patience }).toBe(1);
+  await page.keyboard.press("Control+n");
+  arrive();
+  await expect.poll(() => field.inputValue(), { timeout: patience }).toBe("");
+  await page.getByRole("radio", { name: /^Ada/ }).check({ force: true });
+  await field.fill("Read my letter");
+  await field.press("Enter");
+  await expect.poll(() => sent, { timeout: patience }).toEqual(["ben: Raise the price", "ada: Read my letter"]);
+  expect(faults).toEqual([]);
+});
+
 test("a message that is being written anew stays as it is while the person reads on and looks elsewhere", async () => {
   const records = sample(3);
   records.messages = Array.from({ length: 60 }, (_, at) => {
@@ -323,6 +350,8 @@ test("the palette finds people, chats and help, and what can be done with the op
   await find("archive", /^Archive/);
   await page.getByRole("status").getByText("Chat archived").waitFor();
   await find("ada", /^Ada/);
+  await page.getByRole("textbox", { name: "Write to Ada" }).waitFor();
+  await find("ada", /^Ada.*Agent$/);
   await page.getByRole("heading", { name: "Ada" }).waitFor();
   await find("subscription", /Help$/);
   await page.getByRole("button", { name: "All topics" }).waitFor();

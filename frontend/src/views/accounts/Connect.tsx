@@ -23,6 +23,7 @@ import {
   dropAccount,
   problemOf,
   programs,
+  serviceAt,
   serviceNames,
   wholeAddress,
 } from "./connecting";
@@ -31,11 +32,12 @@ import { takesAnyModel } from "./models";
 function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
   const [id] = useState(() => crypto.randomUUID());
   const names = Object.entries(serviceNames());
-  const [service, setService] = useState(names[0]![0]);
+  const [chosen, setChosen] = useState(names[0]![0]);
   const [address, setAddress] = useState("");
   const [key, setKey] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [working, setWorking] = useState(false);
+  const service = serviceAt(chosen, address);
   const isLocal = service === "local";
   const hasAddress = isLocal || service === "custom";
   const ready = Boolean((isLocal || key.trim()) && (!hasAddress || address.trim()));
@@ -76,7 +78,10 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
         showLabel
         value={service}
         options={names.map(([value, label]) => ({ value, label }))}
-        onChange={setService}
+        onChange={(next) => {
+          setChosen(next);
+          setProblem(undefined);
+        }}
       />
       {hasAddress && (
         <TextField

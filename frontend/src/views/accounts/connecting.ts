@@ -161,6 +161,10 @@ function hostOf(address: string): string | undefined {
 export const wholeAddress = (typed: string, provider: string) =>
   typed.includes("://") ? typed.trim() : `${provider === "local" ? "http" : "https"}://${typed.trim()}`;
 
+/** A service on this computer speaks plain http, whichever of the two the person has chosen in the list. */
+export const serviceAt = (service: string, typed: string) =>
+  service === "custom" && /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/i.test(typed.trim()) ? "local" : service;
+
 /** Whether a key that was entered for one address may go to the other one. */
 export const isSameHost = (left: string, right: string) => {
   const host = hostOf(left);

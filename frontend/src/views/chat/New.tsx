@@ -108,6 +108,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     const goOn = wayOn();
     const chat = await open();
     await sendFirst(chat.id, () => send(chat, { text, files, choice, agentId: agentOf }));
+    opened.current = undefined; // whoever has pressed "New chat" meanwhile writes the next one here
     goOn("chat", chat.id);
   };
 

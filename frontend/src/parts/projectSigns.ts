@@ -1,0 +1,22 @@
+import icons from "./projectIcons.json";
+
+const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new RegExp(match, "i") }] : []));
+
+interface Named {
+  name: string;
+  icon?: string | null;
+}
+
+/** The icon that was chosen, else one that fits the name. */
+export const iconOf = ({ name, icon }: Named): string | undefined =>
+  icons.some(({ id }) => id === icon) ? icon! : patterns.find(({ match }) => match.test(name))?.id;
+
+/** Where no icon fits, two letters of the name in a colour of their own tell projects apart. */
+export function lettersOf(name: string): { letters: string; color: string } | undefined {
+  const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
+  if (words.length === 0) return undefined;
+  const telling = words.filter((word) => word.length > 2);
+  const letters = (telling.length > 0 ? telling : words).slice(0, 2).map((word) => [...word][0]!.toUpperCase());
+  const sum = [...name].reduce((sum, letter) => (sum * 31 + letter.codePointAt(0)!) % 9973, 7);
+  return { letters: letters.join(""), color: icons[sum % icons.length]!.color };
+}
