@@ -13,7 +13,7 @@ import {
   SlidersHorizontal,
   UsersRound,
 } from "lucide-react";
-import { isChannel } from "../bridge/channels";
+import { isChannel, takesPosts } from "../bridge/channels";
 import { isMailbox } from "../bridge/mailboxes";
 import { useUnreadReports } from "../bridge/news";
 import { useWaitingPosts } from "../bridge/posts";
@@ -173,8 +173,7 @@ const map: Page[] = [
     name: () => t("Promotion", "Propagace"),
     hint: () => t("Posts that agents write and you approve", "Příspěvky, které píšou agenti a schvalujete vy"),
     icon: Megaphone,
-    inUse: ({ hasMedia, settings }) =>
-      hasMedia === true || settings.some((row) => isChannel(row) && row.platform !== "email"),
+    inUse: ({ hasMedia, settings }) => hasMedia === true || settings.some((row) => isChannel(row) && takesPosts(row)),
     parts: {
       posts: {
         name: () => t("Posts", "Příspěvky"),
