@@ -7,7 +7,7 @@ import { startNew } from "../../frame/recordForm";
 import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t } from "../../texts";
 import css from "./gallery.module.css";
@@ -40,7 +40,7 @@ export function Draft() {
           run: show,
         });
     } catch (failure) {
-      setProblem(failure);
+      (isHere() ? setProblem : report)(failure);
     }
   };
   return (

@@ -11,7 +11,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go, wayOn } from "../../frame/place";
+import { go, stillHere, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Composer } from "../../parts/Composer";
@@ -19,6 +19,7 @@ import { Strands } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
+import { report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t } from "../../texts";
 import { Attach, Attached } from "../chat/Attached";
@@ -204,13 +205,14 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
     if (files.problem) return files.look();
     setSending(true);
     setProblem(undefined);
+    const isHere = stillHere();
     try {
       const id = (chat.current ??= (await workspaceCall("newConversation", { accountId: "auto" })).id);
       onAsked(await sendFirst(id, () => ask(id, text, files.paths)));
       write(withoutSent(text));
       files.paths.forEach(files.remove);
     } catch (failure) {
-      setProblem(failure);
+      (isHere() ? setProblem : report)(failure);
       void files.look();
     }
     setSending(false);
