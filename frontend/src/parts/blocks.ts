@@ -56,8 +56,7 @@ class Reader extends Lexer {
 /** Short lines count as whole rows, so that a small text could make millions of cells. */
 class Tables extends Tokenizer {
   override table(text: string) {
-    const end = text.indexOf("\n\n");
-    const table = end < 0 ? text : text.slice(0, end);
+    const table = this.rules.block.table.exec(text)?.[0] ?? "";
     const cells = table.split("\n").length * table.split("\n", 1)[0]!.split("|").length;
     return cells > Math.max(mostCells, table.length) ? undefined : super.table(text);
   }
