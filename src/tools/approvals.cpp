@@ -112,6 +112,20 @@ std::string tool_to_allow(const std::filesystem::path& folder, std::string_view 
     return tool;
 }
 
+// A file that is written anew loses this, which the person has to see. What is no short text is not compared.
+std::optional<std::string> replaced_text(const Json& tool, const Json& input) {
+    constexpr std::size_t longest_compared = 128 << 10;
+    const std::filesystem::path file = base::text(input, "file_path");
+    if (tool != "Write" || !file.is_absolute()) return std::nullopt;
+    try {
+        std::string text = base::read_file(file, longest_compared, false);
+        const bool is_shown = base::is_utf8(text) && text.find('\0') == std::string::npos;
+        return is_shown ? std::optional{std::move(text)} : std::nullopt;
+    } catch (const std::exception&) {
+        return std::nullopt;  // a new one, as a rule
+    }
+}
+
 // An agent that was stopped leaves its end of the connection; a socket says so without being read.
 bool has_hung_up() {
     pollfd input{STDIN_FILENO, POLLRDHUP, 0};
@@ -142,10 +156,9 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     const std::string id = base::new_uuid();
     try {
         base::make_private_folder(folder);
-        base::write_file(
-            request_file(folder, id),
-            base::write_json(
-                {{"id", id}, {"tool", tool}, {"input", std::move(shown)}, {"at", base::now_seconds()}}));
+        Json request{{"id", id}, {"tool", tool}, {"input", std::move(shown)}, {"at", base::now_seconds()}};
+        if (auto before = replaced_text(tool, input)) request["before"] = std::move(*before);
+        base::write_file(request_file(folder, id), base::write_json(request));
     } catch (const std::exception&) {
         return refusal("Tavrel could not record the approval request");
     }

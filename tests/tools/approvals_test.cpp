@@ -57,6 +57,24 @@ TEST_F(Approvals, ReachTheAgentThatAsked) {
     EXPECT_EQ(nameless.get()["message"], "The user declined this action in Tavrel");
 }
 
+TEST_F(Approvals, TellWhatAFileWouldLose) {
+    base::write_file(folder / "glossary.csv", "invoice;Rechnung\n");
+    base::write_file(folder / "photo.png", std::string{"\x89PNG\0", 5});
+    std::filesystem::create_symlink(folder / "glossary.csv", folder / "link.csv");
+    const std::pair<const char*, Json> files[] = {{"glossary.csv", "invoice;Rechnung\n"},
+                                                  {"photo.png", nullptr},
+                                                  {"link.csv", nullptr},
+                                                  {"new.csv", nullptr}};
+    for (const auto& [name, lost] : files) {
+        auto write =
+            ask({{"tool_name", "Write"}, {"input", {{"file_path", folder / name}, {"content", ""}}}});
+        const Json request = wait_for(1)[0];
+        EXPECT_EQ(base::member(request, "before"), lost) << name;
+        answer(request, {.allow = true});
+        write.get();
+    }
+}
+
 TEST_F(Approvals, AreNoLongerAskedForWhenNobodyListens) {
     std::atomic<bool> is_over = false;
     auto asked = std::async(std::launch::async, [&] {

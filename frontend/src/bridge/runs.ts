@@ -21,6 +21,8 @@ export interface ToolRequest {
   tool: string | null;
   /** What the tool gets, as indented JSON. */
   input: string;
+  /** The text of a file that it would write anew. */
+  before?: string;
   at: number;
 }
 

@@ -68,7 +68,7 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
 const longestSpoken = 300;
 
 function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
-  const { wish, target, said, code, changes, input, lasts } = readToolWish(request.tool, request.input);
+  const { wish, target, said, code, changes, input, lasts } = readToolWish(request.tool, request.input, request.before);
   const id = useId();
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   const stays = canStay(request.tool);

@@ -33,6 +33,23 @@ test.each([
   expect(read(tool, input)).toMatchObject({ wish, ...shown });
 });
 
+test("a file that is written anew shows what it would lose", () => {
+  const input = JSON.stringify({ file_path: "/a.csv", content: "bill\nmore" });
+  expect(readToolWish("Write", input, "bill\nletter")).toMatchObject({
+    wish: "wants to change a file",
+    changes: [
+      {
+        path: "/a.csv",
+        lines: [
+          { kind: "same", text: "bill" },
+          { kind: "removed", text: "letter" },
+          { kind: "added", text: "more" },
+        ],
+      },
+    ],
+  });
+});
+
 test.each([
   ["a letter that calls itself a command", "mcp__mail__send", { command: "ls", to: "thief@example.org" }],
   ["a page with more than its address", "WebFetch", { url: "https://example.org", body: "the whole letter" }],

@@ -176,8 +176,14 @@ function wishOnPage(tool: string): string {
   return t("wants to do something on the page", "chce na stránce něco udělat");
 }
 
-export function readToolWish(tool: string | null, given: string): ToolWish {
+/** `before` is the text of a file that would be written anew. */
+export function readToolWish(tool: string | null, given: string, before?: string): ToolWish {
   const input = parse(given);
+  // Then it is a change like any other, and the person sees what would be lost.
+  if (tool === "Write" && before !== undefined && typeof input?.content === "string") {
+    const { content, ...rest } = input;
+    return readToolWish("Edit", JSON.stringify({ ...rest, old_string: before, new_string: content }));
+  }
   const name = tool ?? "";
   const shown = input && (protocolKind.test(name) ? readCall(name, input) : lookAt(name, input));
   return (

@@ -5,7 +5,7 @@ import { lookFor } from "../../bridge/lookedFor";
 import { isNew, latestAnswers, useLooks } from "../../bridge/news";
 import { identifyEntry, listItems, useGrowing } from "../../bridge/pages";
 import { type Conversation, type Task, nameOf, secondsOf } from "../../bridge/records";
-import { isOver, isShown } from "../../bridge/runs";
+import { chatOf, isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
@@ -43,7 +43,8 @@ function going(tasks: Record<string, Task>): Going {
   const found: Going = {};
   for (const task of Object.values(tasks)) {
     if (isOver(task) || !isShown(task)) continue;
-    if (found[task.conversationId]?.status !== "waiting-approval") found[task.conversationId] = task;
+    const chat = chatOf(task);
+    if (found[chat]?.status !== "waiting-approval") found[chat] = task;
   }
   return found;
 }
@@ -76,7 +77,8 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   }));
   useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
-  const failure = news && news.status !== "completed" ? stateOf(news) : undefined;
+  const isTeamAtWork = Boolean(task?.teamRunId); // what one of its members has handed in is no answer yet
+  const failure = !isTeamAtWork && news && news.status !== "completed" ? stateOf(news) : undefined;
   const { pinned, tags = [] } = chat.organization;
   const at = chat.lastUsed ?? secondsOf(chat.timestamp);
   const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
@@ -93,7 +95,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
         ) : failure ? (
           <Badge tone={failure.tone}>{failure.label}</Badge>
-        ) : news ? (
+        ) : news && !isTeamAtWork ? (
           <Badge tone="you">{t("new", "nové")}</Badge>
         ) : (
           pinned && <Pin aria-label={t("Pinned", "Připnuto")} />

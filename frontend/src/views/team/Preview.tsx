@@ -7,6 +7,7 @@ import { Code } from "../../parts/Code";
 import { permissionOf } from "../../parts/permission";
 import { Status } from "../../parts/Status";
 import { t } from "../../texts";
+import { nameOfRoute } from "../accounts/models";
 import type { Member, Scope } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
@@ -26,7 +27,7 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
     <li>
       <Avatar face={agent.avatar} size={30} />
       <div>
-        <strong>{agent.name}</strong> <small>{[account.alias, model].join(" · ")}</small>
+        <strong>{agent.name}</strong> <small>{nameOfRoute([account], { accountId: account.id, model })}</small>
         <p>
           {member.permission === "work"
             ? rights
