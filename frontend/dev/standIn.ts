@@ -91,6 +91,7 @@ const workspaceActions: Record<string, Answer> = {
   },
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
   cloudFolders: () => [],
+  chatgptProjects: () => [{ id: "g-p-1", count: 14, titles: ["Tea for the wedding", "Menu for forty guests"] }],
   agentFolders: ({ base }, { records }) => ({
     base,
     folders: ["Catalogue 2026", "Diary", "Invoices", "Photos"].map((name) => ({
@@ -135,8 +136,13 @@ const commands: Record<string, Answer> = {
     action === "status"
       ? { selected: { path: "/home/me/Documents/Tavrel" }, available: true }
       : { path: payload.path, exists: true, digest: "seen" },
+  browser_downloads: ({ payload }) => ({ path: payload.path || "/home/me/Downloads", custom: Boolean(payload.path) }),
+  local_work: () => [
+    { folder: "/home/me/shop", name: "shop", exists: true, codex: 2, claude: 31, last: now() - 7200, project: null },
+  ],
   open_web_link: () => null,
   notification_target: () => null,
+  pending_feedback: () => 0,
   ...chatCommands,
   ...connectionCommands,
   ...automationCommands,
