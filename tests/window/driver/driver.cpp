@@ -142,7 +142,9 @@ void Page::act(const char* by, const std::string& what, const char* action, cons
             // The page drew it anew in this very moment.
             const bool was_drawn_anew =
                 std::string_view{failure.what()}.find("stale element") != std::string::npos;
-            if (!was_drawn_anew || std::chrono::steady_clock::now() > end) throw;
+            if (was_drawn_anew && std::chrono::steady_clock::now() < end) continue;
+            throw Failure{what + " was waited for on a page with: " +
+                          run("return document.body.innerText.slice(0, 2000)").dump()};
         }
     }
 }
