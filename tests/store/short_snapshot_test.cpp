@@ -95,7 +95,8 @@ TEST_F(ShortSnapshots, CutWhatIsLongInARun) {
                         {"requestMessages", {1}},
                         {"changes", changes},
                         {"diff", "+"},
-                        {"activity", {{{"kind", "say"}}, {{"kind", "read"}}, {{"kind", "web"}}}}});
+                        {"activity", {{{"kind", "say"}}, {{"kind", "read"}}, {{"kind", "web"}}}},
+                        {"lateSteps", {{{"kind", "read"}}}}});
     save(Table::tasks, {{"id", "short"}, {"status", "completed"}, {"output", "Yes"}, {"projectId", nullptr}});
     save(Table::tasks, {{"id", "huge"}, {"changes", {changes[0]}}, {"changeCount", 90'000}});
     const Json runs = ask()["tasks"]["records"];
@@ -103,7 +104,7 @@ TEST_F(ShortSnapshots, CutWhatIsLongInARun) {
     EXPECT_EQ(runs[0]["output"], std::string(400, 'x') + "…");
     EXPECT_EQ(runs[0]["changes"].size(), 200);
     EXPECT_EQ(runs[0]["changeCount"], 250);
-    EXPECT_EQ(runs[0]["steps"], 2);
+    EXPECT_EQ(runs[0]["steps"], 3);
     EXPECT_EQ(runs[0]["cut"], true);
     EXPECT_FALSE(runs[0].contains("requestMessages"));
     EXPECT_EQ(

@@ -8,6 +8,7 @@
 #include "store/chats/search.h"
 #include "store/quick_record.h"
 #include "store/record_index.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 
 namespace store {
@@ -101,10 +102,14 @@ bool add_changes(Json& run, Json changes, const Json& count) {
     return is_long;
 }
 
-bool add_steps(Json& run, const Json& activity) {
-    if (!activity.is_array() || activity.empty()) return false;
-    run["steps"] = std::ranges::count_if(
-        activity, [](const Json& entry) { return !base::is_text(entry, "kind", "say"); });
+bool add_steps(Json& run, const QuickRecord& record) {
+    if (!record.has_items("activity")) return false;
+    std::size_t steps = 0;
+    for (const char* const member : {"activity", task::late_steps}) {
+        for (const Json& entry : record.value(member))
+            steps += base::is_text(entry, "kind", "say") ? 0 : 1;
+    }
+    run["steps"] = steps;
     return true;
 }
 
@@ -129,7 +134,7 @@ Json write_run(const StoredRun& stored) {
         run[std::string{name}] = std::move(value);
     }
     is_cut |= add_changes(run, record.value("changes"), record.value("changeCount"));
-    is_cut |= add_steps(run, record.value("activity"));
+    is_cut |= add_steps(run, record);
     is_cut |= add_attempts(run, record.value("attempts"));
     for (const char* const member : {"askedAgents", "savedNotes"})
         is_cut |= add_said(run, member, record.value(member));
