@@ -184,6 +184,9 @@ export function refreshWorkspace(): Promise<void> {
 }
 
 /** Saves one record and shows it everywhere. */
+/** Lists chats, also when one of them can't be read. */
+export const searchChats = (filter: object) => workspaceCall("search", { ...filter, passOver: true });
+
 export async function saveRecord(kind: SavedKind, value: object): Promise<void> {
   await workspaceCall("save", { kind, value });
   await refreshWorkspace();

@@ -4,7 +4,7 @@ import { useBoards } from "../bridge/boards";
 import { lookFor } from "../bridge/lookedFor";
 import { type Conversation, nameOf } from "../bridge/records";
 import { useAnswer } from "../bridge/useAnswer";
-import { useWorkspace, workspaceCall } from "../bridge/workspace";
+import { searchChats, useWorkspace } from "../bridge/workspace";
 import { Avatar } from "../parts/Avatar";
 import { ProjectIcon } from "../parts/ProjectIcon";
 import { currentLanguage, t } from "../texts";
@@ -57,13 +57,13 @@ const wayToChat = (chat: Conversation, query = ""): Action => ({
 
 /** Those that are called so come first. */
 async function findChats(query: string): Promise<Action[]> {
-  const { items } = await workspaceCall("search", { query, order: "title", lines: true });
+  const { items } = await searchChats({ query, order: "title", lines: true });
   return items.slice(0, mostChats).map((chat) => wayToChat(chat, query));
 }
 
 /** The chats that the person used last; nothing until they are known. */
 export function useLastChats(): Action[] | undefined {
-  const { value, problem } = useAnswer(() => workspaceCall("search", { order: "used" }), []);
+  const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
   const reporting = useWorkspace(({ settings }) => settings.map(({ conversationId }) => conversationId));
   if (!value) return problem === undefined ? undefined : [];
   return value.items

@@ -3,7 +3,7 @@ import type { Conversation } from "../../bridge/records";
 import { useEffect } from "react";
 import { call } from "../../bridge/call";
 import { createStore, useStore } from "../../bridge/store";
-import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { searchChats, useWorkspace } from "../../bridge/workspace";
 
 /** What the list of chats shows; the names are those of the back end's search. */
 export interface Filter {
@@ -23,8 +23,7 @@ const dayBefore = (days: number) => new Date(Date.now() - days * 86_400_000).toI
 const questionOf = ({ days, ...filter }: Filter) => ({
   ...filter,
   from: days && dayBefore(Number(days)),
-  order: "used" as const,
-  passOver: true,
+  order: "used",
 });
 
 export const {
@@ -33,13 +32,13 @@ export const {
   reload: reloadChats,
   choose: filterChats,
 } = createPagedList<Conversation, Filter>({}, (asked) =>
-  workspaceCall("search", { ...questionOf(asked), lines: Boolean(asked.query) }),
+  searchChats({ ...questionOf(asked), lines: Boolean(asked.query) }),
 );
 
 /** The ids of all that the list has, in its order, also of what was never fetched. */
 export async function listAll(): Promise<readonly string[]> {
   const asked = { ...questionOf(listing.get().filter), ids: true };
-  return ((await workspaceCall("search", asked)) as unknown as { ids: string[] }).ids;
+  return ((await searchChats(asked)) as unknown as { ids: string[] }).ids;
 }
 
 const reports = createStore<readonly string[]>([]);

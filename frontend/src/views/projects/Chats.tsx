@@ -1,6 +1,6 @@
 import { secondsOf } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
-import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { searchChats, useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Problem } from "../../parts/Page";
@@ -17,10 +17,7 @@ const shown = 6;
 /** The project's latest chats, and the way to all of them. */
 export function Chats({ project }: { project: string }) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks));
-  const { value, problem, reload } = useAnswer(
-    () => workspaceCall("search", { project, order: "used" }),
-    [project, tasks.length],
-  );
+  const { value, problem, reload } = useAnswer(() => searchChats({ project, order: "used" }), [project, tasks.length]);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {

@@ -10,7 +10,7 @@ import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { refreshWorkspace, searchChats, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go, stillHere, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
@@ -159,7 +159,7 @@ function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
 
 /** What the list of chats calls them, by their ids; nothing until it is known. */
 function useNames(): ReadonlyMap<string, string> | undefined {
-  const { value, problem } = useAnswer(() => workspaceCall("search", { order: "used" }), []);
+  const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
   return useMemo(
     () => (value || problem !== undefined ? new Map(value?.items.map((chat) => [chat.id, nameOf(chat)])) : undefined),
     [value, problem],
