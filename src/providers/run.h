@@ -36,7 +36,7 @@ class Run {
     const std::string& answer() const { return answer_; }
     void cut_answer(std::size_t length = 0);  // takes back what stands behind that
 
-    // Shown at once; the record keeps the first 300, and who went on.
+    // Shown at once; the record keeps the first 300, the last 40, and who went on.
     void add_activity(const std::vector<Json>& entries);
     void add_printed(const Printed& printed);  // the end of it, in the step of a command or a failure
     void add_log(std::string line);            // the record keeps the first 200
