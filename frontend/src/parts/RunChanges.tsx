@@ -52,7 +52,7 @@ function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
   const more = coverage.omittedCount + coverage.excludedCount - names.length;
   return (
     <p className={css.notCovered}>
-      {t("Undo leaves as it is: {0}", "Vrácení nechá, jak je: {0}", names.join(", "))}
+      {t("Undo won't change: {0}", "Vrácení nezmění: {0}", names.join(", "))}
       {more > 0 && ` … +${more}`}
     </p>
   );
