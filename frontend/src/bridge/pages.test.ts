@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { createPagedList } from "./pages";
+
+type Asked = { query: string; offset: number };
+
+test("a list shows what fits the words that stand there now, however late earlier answers come", async () => {
+  const answers = new Map<string, () => void>();
+  const list = createPagedList({ query: "" }, ({ query, offset }: Asked) => {
+    const page = { total: 300, items: [{ id: `${query}${offset}` }] };
+    return new Promise<typeof page>((answer) => answers.set(`${query}${offset}`, () => answer(page)));
+  });
+  const shown = () => Object.values(list.listing.get().pages).flatMap((items) => items.map(({ id }) => id));
+
+  list.show(100, 110);
+  await vi.waitFor(() => expect(answers.has("100")).toBe(true));
+  const first = list.choose({ query: "ro" });
+  const second = list.choose({ query: "rose" });
+  answers.get("rose0")!();
+  await second;
+  answers.get("ro0")!();
+  await first;
+  answers.get("100")!();
+  await Promise.resolve();
+  await Promise.resolve();
+  expect(shown()).toEqual(["rose0"]);
+});
