@@ -52,7 +52,7 @@ class Publishing : public Shop {
     }
 
     base::TestClock clock{monday + 12 * hour};
-    Publisher publisher{test.profile, networks};
+    Publisher publisher{test.profile, networks, [] { return true; }};
 };
 
 TEST_F(Publishing, SendsEachPostOnceAtItsTime) {
