@@ -19,6 +19,13 @@ interface Props {
 /** Where a line will be whose words are still on their way. */
 export const RowPlace = () => <div className={css.place} />;
 
+/** What became of it, before its details: in a narrow list a badge would leave little of the title. */
+export const RowState = ({ label, tone }: { label: string; tone: string }) => (
+  <b className={css.state} data-tone={tone}>
+    {label} ·{" "}
+  </b>
+);
+
 /** A line of a list. */
 export function Row({ title, detail, leading, trailing, actions, chosen, checked, onPress }: Props) {
   const words = (

@@ -16,7 +16,7 @@ import { SearchField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { ListPane, Nothing } from "../../parts/Pane";
-import { Row, RowPlace } from "../../parts/Row";
+import { Row, RowPlace, RowState } from "../../parts/Row";
 import { Status } from "../../parts/Status";
 import { Ways } from "../../parts/Ways";
 import { report } from "../../parts/Toast";
@@ -88,14 +88,19 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
       chosen={chosen}
       checked={marked}
       title={title}
-      detail={chat.found ?? about.filter(Boolean).join(" · ")}
+      detail={
+        chat.found ?? (
+          <>
+            {failure && !asks && <RowState {...failure} />}
+            {about.filter(Boolean).join(" · ")}
+          </>
+        )
+      }
       leading={<Face agent={agent} size={30} working={task?.status === "running"} />}
       trailing={
         asks ? (
           <Badge tone="agent">{t("asks you", "ptá se")}</Badge>
-        ) : failure ? (
-          <Badge tone={failure.tone}>{failure.label}</Badge>
-        ) : news && !isTeamAtWork ? (
+        ) : news && !failure && !isTeamAtWork ? (
           <Badge tone="you">{t("new", "nové")}</Badge>
         ) : (
           pinned && <Pin aria-label={t("Pinned", "Připnuto")} />

@@ -27,7 +27,7 @@ function Tile({ project, onRemove }: { project: Project; onRemove: () => void })
         <ProjectIcon icon={icon} name={name} size={44} />
         <div>
           <strong>{name}</strong>
-          <p>{instructions || folder || t("No instructions yet", "Zatím bez pokynů")}</p>
+          <p>{instructions || folder?.replaceAll("/", "/\u200b") || t("No instructions yet", "Zatím bez pokynů")}</p>
         </div>
       </a>
       <Menu

@@ -125,7 +125,7 @@ function Sentence({ schedule, change }: PieceProps) {
 }
 
 /** Ready-made tasks, each with what belongs to it. */
-function Beginnings({ change }: Pick<PieceProps, "change">) {
+function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: boolean }) {
   const texts = readyMade();
   const ready: [string, Partial<Schedule>][] = [
     [t("Morning briefing", "Ranní přehled"), { prompt: texts.morning, briefing: true }],
@@ -136,7 +136,7 @@ function Beginnings({ change }: Pick<PieceProps, "change">) {
     ],
   ];
   return (
-    <div className={css.beginnings}>
+    <div className={css.beginnings} data-hidden={hidden || undefined}>
       {ready.map(([name, settings]) => (
         <Button key={name} size="small" onPress={() => change({ name, ...settings })}>
           {name}
@@ -290,7 +290,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
   return (
     <Page title={isNew ? t("New schedule", "Nový rozvrh") : schedule.name} actions={actions}>
       {problem !== undefined && <Problem problem={problem} />}
-      {isNew && !draft.prompt && <Beginnings change={change} />}
+      {isNew && <Beginnings hidden={Boolean(draft.prompt)} change={change} />}
       <Choices
         label={t("When it runs", "Kdy se spouští")}
         value={draft.watch ? "watch" : "times"}

@@ -12,7 +12,7 @@ import { SearchField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Filter as FilterButton, ListPane, Nothing } from "../../parts/Pane";
 import { Problem } from "../../parts/Page";
-import { Row, RowPlace } from "../../parts/Row";
+import { Row, RowPlace, RowState } from "../../parts/Row";
 import { VirtualList } from "../../parts/VirtualList";
 import { agentOption, projectOption } from "../../parts/options";
 import { formatAgo, t, useMinute } from "../../texts";
@@ -110,11 +110,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
       title={aboutOf(task)}
       detail={
         <>
-          {state && (
-            <b className={css.tone} data-tone={state.tone}>
-              {state.label} ·{" "}
-            </b>
-          )}
+          {state && <RowState {...state} />}
           {[name, formatAgo(endOf(task)), project?.name].filter(Boolean).join(" · ")}
         </>
       }
