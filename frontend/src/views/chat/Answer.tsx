@@ -25,7 +25,7 @@ import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
 import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
-import { explainIn } from "../../texts/problems";
+import { explain, explainIn } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
 import { WrittenPosts } from "../posts/Waiting";
@@ -144,6 +144,16 @@ function Ending({
     <>
       {words ? (
         <p className={css.ending}>{words}</p>
+      ) : task.failureKind === "limit" ? (
+        <>
+          <Problem
+            problem={t(
+              "The account has reached its limit. Choose another model below and try again, or wait until it renews.",
+              "Účet dosáhl svého limitu. Vyberte dole jiný model a zkuste to znovu, nebo počkejte, až se limit obnoví.",
+            )}
+          />
+          {task.error && <p className={css.ending}>{explain(task.error)}</p>}
+        </>
       ) : (
         <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
