@@ -1,3 +1,4 @@
+#include "automation/due.h"
 #include "base/time.h"
 #include "phone/paired_phone.h"
 #include "store/chats/conversations.h"
@@ -120,9 +121,10 @@ TEST_F(PhoneViews, ShowTheDay) {
         more.update({{"id", "schedule:" + id}, {"kind", "schedule"}});
         save(Table::settings, more);
     };
-    schedule("late", {{"days", {1, 2}}, {"time", "18:00"}, {"enabled", true}});
-    schedule("early", {{"days", {2}}, {"time", "12:30"}, {"moreTimes", {"07:05"}}});
-    schedule("other", {{"days", {3}}, {"time", "09:00"}});
+    const int today = automation::moment_at(now).weekday, tomorrow = today % 7 + 1;
+    schedule("late", {{"days", {today, tomorrow}}, {"time", "18:00"}, {"enabled", true}});
+    schedule("early", {{"days", {today}}, {"time", "12:30"}, {"moreTimes", {"07:05"}}});
+    schedule("other", {{"days", {tomorrow}}, {"time", "09:00"}});
     schedule("always", {{"time", "09:00"}});
     save(Table::settings, {{"id", "profile"}, {"name", "Eva"}});
     save(Table::settings, {{"id", "account-observation:service"},
