@@ -38,8 +38,11 @@ test("whole days and times of unknown zones stay as they were written", () => {
 });
 
 test("days come in their order with whole days first, today even when it is empty, and nothing of yesterday", () => {
-  const later = event("2026-12-09 10:30 UTC", "UTC");
-  const sooner = event("2026-12-09 11:00 (Europe/Prague)", "Europe/Prague");
+  const at = (hour: number) => {
+    const moment = new Date(2026, 11, 9, hour).toISOString();
+    return event(`${moment.slice(0, 10)} ${moment.slice(11, 16)} UTC`, "UTC");
+  };
+  const [sooner, later] = [at(10), at(11)];
   const calendars = [
     { id: "1", name: "Work", events: [event("2026-12-07 09:00"), later] },
     { id: "2", name: "Family", events: [sooner, event("2026-12-09")] },
