@@ -204,8 +204,8 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
         task["status"] = status == std::string{"rejected"} ? "waiting-approval" : "queued";
         save_record(Table::tasks, task);
         test.active.stop(runs::run_key(base::text(task, "id")), "test");
-        while (test.active.contains(runs::run_key(base::text(task, "id"))))
-            std::this_thread::yield();
+        wait_until([&] { return !test.active.contains(runs::run_key(base::text(task, "id"))); },
+                   "the end of its agent's work");
         if (task["status"] == "queued") {
             runs::cancel(test.profile, queue, base::text(task, "id"), "user");
         } else {

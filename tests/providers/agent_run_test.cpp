@@ -71,6 +71,12 @@ class AgentRuns : public Test {
         }
         return all;
     }
+    // As soon as the agent of this task takes messages.
+    static std::future<void> write_to(const std::string& run, const char* text) {
+        return std::async(std::launch::async, [=] {
+            wait_until([&] { return providers::steer(run, text); }, "the agent's mailbox");
+        });
+    }
     static std::string text_of(const Json& input) { return input["message"]["content"][0]["text"]; }
 
     TestProfile test;
@@ -266,10 +272,7 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
     for (const auto& [script, answer] : cases) {
         play(script);
         const std::string next = "task-" + std::to_string(turns + 1);
-        auto steering = std::async(std::launch::async, [&] {
-            while (!providers::steer(next, "And the third?"))
-                std::this_thread::yield();
-        });
+        const auto steering = write_to(next, "And the third?");
         EXPECT_EQ(take_turn().answer, answer);
         EXPECT_EQ(done["followUps"], Json{"And the third?"});
         EXPECT_EQ(text_of(inputs().back()), "And the third?");
@@ -277,10 +280,7 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
     }
     // When the request is tried again, they belong to it, also those that came before it failed.
     play("read\nread\nexit 1");
-    auto steering = std::async(std::launch::async, [&, next = "task-" + std::to_string(turns + 1)] {
-        while (!providers::steer(next, "And the fourth?"))
-            std::this_thread::yield();
-    });
+    const auto steering = write_to("task-" + std::to_string(turns + 1), "And the fourth?");
     EXPECT_NE(failure({{"followUps", {"And the third?"}}}), "");
     EXPECT_EQ(done["followUps"], (Json{"And the third?", "And the fourth?"}));
     play("read\nplay FILES/answer.jsonl");

@@ -8,6 +8,7 @@
 #include "standins/service.h"
 #include "store/failure_of.h"
 #include "store/records.h"
+#include "wait_until.h"
 
 namespace providers {
 namespace {
@@ -153,8 +154,7 @@ TEST_F(Chats, KnowUntilWhenAnAccountIsUsedUp) {
 TEST_F(Chats, StopAtOnce) {
     service.on("*", standins::stalling({event("so far")}));
     std::jthread person{[&] {
-        while (test.events().empty())
-            std::this_thread::yield();
+        wait_until([&] { return !test.events().empty(); }, "the first words");
         test.active.stop("run:t", "user");
     }};
     EXPECT_EQ(failure_of([&] { api(); }), "Run cancelled");

@@ -106,6 +106,12 @@ TEST_F(GeminiRuns, WhatItMayDoIsKeptByItsRunsOwnHome) {
     EXPECT_FALSE(std::filesystem::exists(std::string{call()["environment"]["GEMINI_CLI_HOME"]}));
 }
 
+TEST_F(GeminiRuns, WithoutARightToChangeFilesItCopiesNoProject) {
+    take_turn(file + "/file.jsonl", {{"projectSources", {{"base", "/projects"}, {"allowed", {"garden"}}}}});
+    const Json settings = *base::read_json(noted("settings.json"));
+    EXPECT_EQ(settings["mcpServers"]["tavrel_projects"]["args"].back(), "-") << settings;
+}
+
 TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
     const std::pair<Json, const char*> cases[] = {{work("full"), "yolo"},
                                                   {work("ask"), "auto_edit"},

@@ -5,6 +5,7 @@
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/publisher.h"
 #include "runs/test_profile.h"
+#include "store/failure_of.h"
 
 // The profile of a shop with a channel, "publish-channel:x", on a network that the test plays.
 class Shop : public testing::Test {
@@ -49,12 +50,3 @@ class Shop : public testing::Test {
     TestProfile test;
     const TestFolder files;
 };
-
-inline std::string failure_of(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const std::exception& failure) {
-        return failure.what();
-    }
-    return "";
-}

@@ -444,6 +444,14 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
 
     task = run(work("u", "folder"), {write("newer\n")}, "completed");
     EXPECT_EQ(task["checks"]["output"], "newer\n");  // confined, as the agent was
+    // What it has done in a session that then broke off is not done twice.
+    const Turn breaks_off = [&](providers::Run& run) -> providers::Turn {
+        run.task()["resumedSession"] = true;
+        base::write_file(folder / "a.txt", "half\n");
+        throw Failure{"The session broke off"};
+    };
+    EXPECT_FALSE(run(work("half", "full"), {breaks_off, answer("Again")}, "failed").contains("resumeRetry"));
+
     task = run(work("v", "full"), {write("old\n")}, "completed");
     EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
 

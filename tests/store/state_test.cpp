@@ -2,22 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include "base/failure.h"
+#include "failure_of.h"
 #include "platform/seal.h"
 #include "test_workspace.h"
 
 using namespace store;
 
 namespace {
-
-std::string refusal_of(const std::function<void()>& work) {
-    try {
-        work();
-    } catch (const Failure& failure) {
-        return failure.what();
-    }
-    return "";
-}
 
 TEST(LocalState, TakesOnlyWhatTheFrontEndMayKeep) {
     TestWorkspace test;
@@ -43,7 +34,7 @@ TEST(LocalState, TakesOnlyWhatTheFrontEndMayKeep) {
         {"other", "1", "Unsupported local data entry"},
     };
     for (const auto& [key, value, message] : cases)
-        EXPECT_EQ(refusal_of([&] { state.save(key, value); }), message) << key << ' ' << value.substr(0, 50);
+        EXPECT_EQ(failure_of([&] { state.save(key, value); }), message) << key << ' ' << value.substr(0, 50);
     const std::map<std::string, std::string> kept = {{"chatDrafts", R"({"version":1,"value":null})"},
                                                      {"lang", "pt"},
                                                      {"seenVersion", "1.2.3-beta.1"},
@@ -63,13 +54,13 @@ TEST(LocalState, KeepsWhatANewerVersionSaved) {
     write("theme", "neon");
     write("unknown", "x");
     EXPECT_TRUE(state.load().empty());
-    EXPECT_EQ(refusal_of([&] { state.save("chatDrafts", R"({"version":1,"value":1})"); }),
+    EXPECT_EQ(failure_of([&] { state.save("chatDrafts", R"({"version":1,"value":1})"); }),
               "This preference was saved by a newer Tavrel version; its data was kept");
     write("look", "neon");
-    EXPECT_EQ(refusal_of([&] { state.load(); }), "Invalid look");
+    EXPECT_EQ(failure_of([&] { state.load(); }), "Invalid look");
 
     writer.script("PRAGMA user_version=2");
-    EXPECT_EQ(refusal_of([&] { LocalState{file}; }), "Database is from a newer Tavrel version");
+    EXPECT_EQ(failure_of([&] { LocalState{file}; }), "Database is from a newer Tavrel version");
 }
 
 TEST(LocalState, IsRestoredWholeOrNotAtAll) {
