@@ -133,8 +133,10 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     const std::string film = clip(3);
     const std::string vault = photo("bank");
     const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"promotionKit", true}});
-    const std::string look = uses("media_job", {{"id", "$id"}});
-    const std::string result = look + look + look;  // each waits for a while only
+    constexpr std::size_t looks = 12;  // each waits for a while only
+    std::string result;
+    for (std::size_t i = 0; i < looks; ++i)
+        result += uses("media_job", {{"id", "$id"}});
     claude_does("use tavrel_marketing read_playbook {\"topic\": \"photo-layouts\"}\n" +
                 uses("list_media", Json::object()) +
                 uses("prepare_media", {{"sources", {first, second}},
@@ -148,10 +150,10 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     EXPECT_EQ(task["status"], "completed") << task["error"];
 
     EXPECT_THAT(noted("answer").front().get<std::string>(), testing::StartsWith("# Collages"));
-    const std::vector<Json> read = answers(10);
+    const std::vector<Json> read = answers(4 + 2 * looks);
     EXPECT_THAT(read[0]["assets"], SizeIs(3));
-    const Json& collage = read[4];
-    const Json& video = read[8];
+    const Json& collage = read[1 + looks];
+    const Json& video = read[2 + 2 * looks];
     EXPECT_EQ(collage["status"], "ready") << collage;
     EXPECT_EQ(video["status"], "ready") << video;
     EXPECT_EQ(noted("answer").back(), "Choose an asset from this run's project library");

@@ -90,7 +90,7 @@ TEST_F(Story, AVideoOfTheLibraryPlaysInTheWindow) {
     page.click("[aria-label=Play]");
     EXPECT_EQ(page.run(R"(
         const video = document.querySelector("video");
-        while (!(video.currentTime > 0.3)) await new Promise(requestAnimationFrame);
+        while (!(video.currentTime > 0.3 && video.videoWidth)) await new Promise(requestAnimationFrame);
         const foreign = new Image();
         foreign.src = tavrelFiles + encodeURIComponent("/etc/hostname");
         const refused = await foreign.decode().then(() => "shown", () => "refused");

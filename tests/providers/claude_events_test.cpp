@@ -53,6 +53,19 @@ TEST(ClaudeEvents, TellWhatACommandPrinted) {
     EXPECT_EQ(printed({{{"type", "text"}, {"text", "done"}}}), "done");
 }
 
+// Then another account goes on.
+TEST(ClaudeEvents, TellThatTheAccountIsUsedUpInWhateverWords) {
+    const auto is_used_up = [](int status) {
+        const Json event{{"type", "result"},
+                         {"is_error", true},
+                         {"api_error_status", status},
+                         {"result", "Come back on Monday"}};
+        return providers::read_claude_event(event, nullptr).is_limit;
+    };
+    EXPECT_TRUE(is_used_up(429));
+    EXPECT_FALSE(is_used_up(500));
+}
+
 TEST(ClaudeEvents, KeepThePlanInStep) {
     Json plan =
         read({uses("TaskCreate", {{"subject", "Look\n around"}}), uses("TaskCreate", {{"subject", "Build"}})})

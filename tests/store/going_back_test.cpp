@@ -131,6 +131,16 @@ TEST_F(GoingBack, EndsWithAFirstStartThatMayBeKilled) {
         [&] { EXPECT_EQ(start(), "then not-configured"); });
 }
 
+TEST_F(GoingBack, KeepsTodaysLanguageAndDraftsForTheWayBack) {
+    const std::string copy = health::make_manual_copy(test.file()).filename();
+    LocalState{profile / "quarn-v1.sqlite3"}.save("lang", "de");
+    restore(*test.workspace, copy);
+    Connection today{health::numbered_copies(profile / "backups").at(0).path, Connection::read_only};
+    const Record preferences = load_record(today, Table::settings, "local-preferences");
+    ASSERT_TRUE(preferences);
+    EXPECT_EQ((*preferences)["values"], (Json{{"lang", "de"}}));
+}
+
 TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
     std::vector<std::string> names;
     for (const char* const agent : {"monday", "tuesday", "wednesday", "thursday", "friday"}) {
