@@ -240,6 +240,29 @@ TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
     EXPECT_THAT(kept(Table::settings, "next-part:"), IsEmpty());
 }
 
+// The one who asked waits for the last part, and the app is killed before that ends.
+TEST_F(Requests, AreAnsweredByTheLastPartAlsoAfterAKill) {
+    turns["ada"] = {{"Good"}};
+    Json asked{{"id", "first"},
+               {"agentId", "bob"},
+               {"conversationId", store::create_conversation(*test.lock(), "a", "", "bob")},
+               {"prompt", "Dig"},
+               {"askDepth", 1},
+               {"askedBy", {{"runId", "t"}, {"agentId", "ada"}, {"conversationId", chat}}},
+               {"status", "completed"},
+               {"output", "Half of it."}};
+    save(Table::tasks, asked);
+    runs::Finished first{test.profile, queue, asked};
+    first.next = "last";
+    agents::answer_asking_agent(first);
+    Json last = asked;
+    last.update({{"id", "last"}, {"output", "All of it."}});
+    save(Table::tasks, last);
+    agents::requests_left(test.profile, queue)({});
+    wait_for_rest();
+    EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nAll of it.");
+}
+
 // An older copy of the workspace does not know what of them was done since.
 TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
     note({{{"kind", "todo"}, {"title", "Dig"}}});

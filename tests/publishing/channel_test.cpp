@@ -79,6 +79,23 @@ TEST_F(Channels, KeepTheirSecretsFromThePage) {
               "There is no saved password for this connection");
 }
 
+TEST_F(Channels, GoThroughTheSignInThatThePersonHasSeen) {
+    save(Table::settings, {{"id", "promotion-account:1"},
+                           {"kind", "promotion-account"},
+                           {"service", "linkedin"},
+                           {"status", "authorized"},
+                           {"projectId", "shop"},
+                           {"revision", "2"}});
+    const auto through = [](const char* revision) {
+        return Json{
+            {"platform", "linkedin"},
+            {"projectId", "shop"},
+            {"credentials", {{"connectionId", "promotion-account:1"}, {"connectionRevision", revision}}}};
+    };
+    EXPECT_EQ(wrong_with(through("2")), "");
+    EXPECT_EQ(wrong_with(through("1")), "Authorize this service account and select its current connection");
+}
+
 TEST_F(Channels, SendASavedPasswordToNoOtherService) {
     Json letters = channel("letters", {{"platform", "email"},
                                        {"credentials",

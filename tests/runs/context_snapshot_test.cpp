@@ -64,6 +64,8 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     store::append_message(*db, chat, "user", "Paint the house", {{"taskId", "first"}});
     add_run("first", {{"status", "cancelled"}, {"partialOutput", "The roof"}});
     EXPECT_EQ(said(), "Paint the house" + broke_off + "The roof");
+    add_run("first", {{"status", "cancelled"}, {"partialOutput", "The roof"}, {"hidden", true}});
+    EXPECT_EQ(said(), "Paint the house") << "the person has put it out of sight";
 
     add_run("first", {{"status", "completed"}});
     store::append_message(*db, chat, "assistant", "The walls.", {{"taskId", "first"}});

@@ -107,6 +107,9 @@ TEST_F(NewRuns, TakeFilesAlong) {
     const std::string stored = task["attachments"][0]["path"];
     again.request.files = {stored};
     EXPECT_EQ(create(again)["attachments"], task["attachments"]) << "one copy is enough";
+    base::write_file(test.folder.path / "better.txt", "y");
+    again.request.files = {test.folder.path / "better.txt"};
+    EXPECT_EQ(create(again)["attachments"][0]["name"], "better.txt");
     again.request.account = "local";
     again.request.model = "small";
     EXPECT_EQ(failure_of([&] { create(again); }), "Attachments need a Codex or Claude Code account");

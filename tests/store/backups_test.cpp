@@ -61,6 +61,8 @@ TEST_F(Backups, AreMadeWhenTheyAreDue) {
     }
     fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() - std::chrono::hours{12});
     EXPECT_TRUE(health::make_due_backup(*test.workspace).contains("bytes"));
+    fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() + std::chrono::hours{9000});
+    EXPECT_TRUE(health::make_due_backup(*test.workspace).contains("bytes")) << "the clock was wrong then";
     save_record(*test.lock(), Table::settings,
                 {{"id", "automatic-backups"}, {"enabled", false}, {"intervalHours", 12}, {"keep", 6}});
     EXPECT_EQ(health::make_due_backup(*test.workspace), (Json{{"status", "disabled"}}));

@@ -340,6 +340,11 @@ TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
     runs::cancel(test.profile, queue, task, "user");
     EXPECT_EQ(wait_for(run, "blocked")["error"], "A team stage did not complete");
     EXPECT_THAT(messages().back(), StartsWith("The team stopped: "));
+
+    const Json next = start();
+    teams::cancel(test.profile, queue, next);
+    EXPECT_EQ(load(Table::tasks, next["activeTaskId"].get<std::string>())["status"], "cancelled")
+        << "else it would begin when its agent is free";
 }
 
 TEST_F(Teams, EndWhenAnAnswerCannotBeSaved) {
