@@ -1,7 +1,9 @@
 import { Check } from "lucide-react";
 import { useRef, useState } from "react";
+import { latestAnswers, useLook } from "../../bridge/news";
+import { chatOf } from "../../bridge/runs";
 import { useAnswer } from "../../bridge/useAnswer";
-import { workspaceCall } from "../../bridge/workspace";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
@@ -16,6 +18,10 @@ import css from "./workflows.module.css";
 /** What the step's agent wrote; it stands in its task. The next agent gets it when the person says yes. */
 export function Result({ task: id, judged }: { task: string; judged: boolean }) {
   const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
+  // What is read here is not new in the chats, unless more was said there since.
+  const chat = task && chatOf(task);
+  const isLatest = useWorkspace(({ tasks }) => chat !== undefined && latestAnswers(tasks)[chat]?.id === id);
+  useLook(isLatest ? chat! : "");
   if (problem !== undefined) return <Problem problem={problem} />;
   if (!task) return <Working small label={t("Loading…", "Načítá se…")} />;
   return judged ? <PlainText text={task.output} /> : <Markdown text={task.output} />;
