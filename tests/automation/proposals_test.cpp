@@ -57,6 +57,10 @@ TEST_F(Proposals, BecomeASchedule) {
                   dismiss_proposal(*test.lock(), {{"id", id}});
               }),
               "This suggestion was already answered");
+    const std::string next = propose();
+    const Json asks =
+        confirm_proposal(*test.lock(), {{"id", next}, {"confirmed", true}, {"autoApprove", false}});
+    EXPECT_EQ(asks["autoApprove"], false) << "the person wants to be asked each time";
 }
 
 TEST_F(Proposals, CanBeEditedOrDismissed) {

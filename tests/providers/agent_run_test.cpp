@@ -431,7 +431,9 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
     const auto in_work = [&](const char* access) {
         return Json{{"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", folder}};
     };
-    EXPECT_THAT(arguments({{"quick", true}}), AllOf(Contains(""), Not(Contains("--mcp-config"))));
+    EXPECT_THAT(
+        arguments({{"quick", true}}),
+        AllOf(IsSupersetOf({"", "--no-session-persistence", "Read(//**)"}), Not(Contains("--mcp-config"))));
     std::filesystem::create_directories(work.path / ".git");
     base::write_file(work.path / ".git" / "config", "[core]\n\thooksPath = my, (hooks)\n");
     EXPECT_THAT(arguments(in_work("folder")), IsSupersetOf({"Edit(./**)", "--disallowedTools", "Bash",

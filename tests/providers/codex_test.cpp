@@ -102,6 +102,8 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
                                    Not(reads_files)));
     take_turn(work("full"));
     EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
+    take_turn({{"quick", true}});
+    EXPECT_THAT(arguments(), Contains("--ephemeral")) << "nobody goes on with it";
 }
 
 TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {

@@ -109,6 +109,7 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
     answer = {};
     update({{"id", "post-lost"}, {"status", "approved"}});
     EXPECT_THAT(send(), ElementsAre("lost"));
+    EXPECT_FALSE(stored("lost").contains("mayBeOut"));
     EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
 }
 
