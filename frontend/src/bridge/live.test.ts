@@ -62,6 +62,12 @@ test("a text that its record tells before its pieces are heard is shown once", (
   expect(texts).toEqual(["Hi there, Ana", "Hi there, Ana", "Hi there, Ana, how", "Hi there, Ana, how are you"]);
 });
 
+test("words end a wait for the service", () => {
+  const waiting = withProgress({ activity: [] }, { activity: [{ kind: "retry", text: "Try 1 of 10", at: 1 }] });
+  expect(waiting.activity[0]!.over).toBeUndefined();
+  expect(withProgress(waiting, { delta: "Here" }).activity[0]!.over).toBe(true);
+});
+
 test("a refusal is shown once, and no answer is taken for one", () => {
   const refusal = "API Error: 529 overloaded";
   expect(answerOf({ output: "", partialOutput: refusal, error: `Claude could not answer: ${refusal}` })).toBe("");

@@ -75,11 +75,13 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
   const { text, ahead }: Text = partialOutput === undefined ? current : { text: partialOutput };
   // Some programs number their calls anew with each try.
   const step = printed ? current.activity.findLastIndex(({ call }) => call === printed.call) : -1;
-  const done = printed
+  let done = printed
     ? current.activity.map((entry, at) =>
         at === step ? { ...entry, printed: printed.text, failed: printed.failed } : entry,
       )
     : current.activity;
+  const last = done.at(-1);
+  if (delta && last && ["wait", "retry"].includes(last.kind)) done = [...done.slice(0, -1), { ...last, over: true }];
   return {
     ...(delta === undefined ? { text, ahead } : grown({ text, ahead }, delta)),
     whole: partialOutput !== undefined || current.whole,

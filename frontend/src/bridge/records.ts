@@ -108,6 +108,8 @@ export interface ActivityEntry {
   kind: string;
   text: string;
   at: number;
+  /** It waited for the service, which has answered since. */
+  over?: boolean;
   /** In the browser that the person sees. */
   browser?: boolean;
   /** Of a command: its id, and the end of what it printed. */

@@ -94,7 +94,8 @@ export function DoingNow({ entries, name, writing }: Doing) {
   const done = ofThisTry(entries);
   // Whoever speaks again waits no more.
   const latest = done.findLast(
-    ({ kind }, at) => kind !== "say" && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
+    ({ kind, over }, at) =>
+      kind !== "say" && !over && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
   );
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (

@@ -118,7 +118,7 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
   return (
     <>
       {said && <Markdown text={said.text} />}
-      {!asks && <DoingNow entries={activity} name={name} />}
+      {!asks && <DoingNow entries={activity} name={name} writing={started} />}
     </>
   );
 }
