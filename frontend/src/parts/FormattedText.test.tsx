@@ -11,3 +11,11 @@ test("a link that is explained at the end of an answer leads there once all of i
   rerender(<FormattedText text={text} />);
   expect(screen.getByText("the page").getAttribute("href")).toBe("https://example.org/long");
 });
+
+test("the address of a letter can be read and copied, as no program opens it from here", () => {
+  const { container } = render(
+    <FormattedText text="Ask [Ana](mailto:ana@example.org?subject=Tea) or bo@example.org" />,
+  );
+  expect(container.textContent).toBe("Ask Ana (ana@example.org) or bo@example.org");
+  expect(container.querySelector("a")).toBeNull();
+});

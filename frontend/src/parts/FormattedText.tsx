@@ -28,7 +28,7 @@ function drawFormula({ text, raw, display }: FormulaToken) {
 
 /** Web addresses open in the browser, files of this computer in their program; anything else is only text. */
 function opener(href: string): (() => Promise<unknown>) | undefined {
-  if (/^(https?|mailto):/i.test(href)) return () => openLink(href);
+  if (/^https?:/i.test(href)) return () => openLink(href);
   const path = href.replace(/^file:\/\/(?=\/)/i, "");
   if (path.startsWith("/") && !path.startsWith("//")) return () => call("open_local", { path: decodePath(path) });
   return undefined;
@@ -71,6 +71,9 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
   );
 }
 
+/** Only web addresses open from here: whoever wants to write a letter takes the address along. */
+const recipientOf = (href: string) => decodePath(/^mailto:([^?]+)/i.exec(href)?.[1] ?? "");
+
 function inline(tokens: Token[] = []): ReactNode[] {
   return tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
 }
@@ -89,8 +92,12 @@ function drawInline(token: Token): ReactNode {
       return <br />;
     case "formula":
       return drawFormula(token as FormulaToken);
-    case "link":
-      return <Link href={token.href}>{inline(token.tokens)}</Link>;
+    case "link": {
+      const text = inline(token.tokens);
+      const recipient = recipientOf(token.href);
+      if (!recipient) return <Link href={token.href}>{text}</Link>;
+      return token.text === recipient ? text : [...text, ` (${recipient})`];
+    }
     case "image":
       return <Link href={token.href}>{token.text || token.href}</Link>;
     default:
