@@ -60,7 +60,7 @@ const reasons: Reason[] = [
   },
   {
     holds: () => making.size > 0,
-    title: () => t("Something is still being made", "Ještě se něco vyrábí"),
+    title: () => t("Something is still being made", "Ještě se něco vytváří"),
     lead: beginsAgain,
   },
   {
@@ -69,7 +69,7 @@ const reasons: Reason[] = [
     lead: () =>
       t(
         "If you close Tavrel now, what isn't there yet won't be added.",
-        "Když teď Tavrel zavřete, co tam ještě není, se nepřidá.",
+        "Když teď Tavrel zavřete, nepřidá se to, co tam ještě není.",
       ),
   },
 ];

@@ -36,7 +36,7 @@ const covers: Record<string, () => string> = {
   Bash: () => t("every command", "každý příkaz"),
   Edit: () => t("every change to a file", "každá změna souboru"),
   MultiEdit: () => t("every change to a file", "každá změna souboru"),
-  NotebookEdit: () => t("every change to a notebook", "každá změna notebooku"),
+  NotebookEdit: () => t("every change to a Jupyter notebook", "každá změna notebooku Jupyter"),
   Write: () => t("every file that it writes", "každý soubor, který zapíše"),
   Read: () => t("every file that it reads", "každý soubor, který přečte"),
   WebFetch: () => t("every web page", "každá webová stránka"),

@@ -109,7 +109,7 @@ export function Tasks() {
             <p className={css.brief}>
               {t(
                 "Nothing for you to do. Write down whatever comes to mind.",
-                "Nemáte nic na práci. Zapište, co vás napadne.",
+                "Nemáte žádné úkoly. Zapište, co vás napadne.",
               )}
             </p>
           )}

@@ -16,7 +16,7 @@ export function Figures({ account }: { account: Account }) {
   const { balance, loginExpiresAt: end, limitsObservedAt: at } = observed;
   const notes = [
     balance && t("Balance: {0}", "Zůstatek: {0}", balance),
-    end && t("Signed in until {0}", "Přihlášeno do {0}", formatComing(new Date(end * 1000))),
+    end && t("Signed in until {0}", "Přihlášení platí do: {0}", formatComing(new Date(end * 1000))),
     gauges.length > 0 && at && t("As of {0}", "Stav: {0}", formatAgo(at)),
   ].filter(Boolean);
   if (gauges.length === 0 && notes.length === 0) return null;

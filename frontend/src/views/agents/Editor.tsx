@@ -185,7 +185,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               title={t("Always allowed", "Povoleno natrvalo")}
               detail={t(
                 "It does this without asking you. If you withdraw a permission, that applies from its next task.",
-                "Tohle dělá, aniž se vás ptá. Co vezmete zpět, platí od jeho dalšího úkolu.",
+                "Tohle dělá, aniž se vás ptá. Když povolení vezmete zpět, platí to od jeho dalšího úkolu.",
               )}
             />
             {always.map((tool) => (

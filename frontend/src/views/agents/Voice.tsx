@@ -72,7 +72,7 @@ export function Voice({ onTake, onClose }: { onTake: (text: string) => void; onC
       <div className={css.voice}>
         <TextArea
           label={t(
-            "Emails, posts or pages that sound like you",
+            "E-mails, posts or pages that sound like you",
             "E-maily, příspěvky nebo stránky, které znějí jako vy",
           )}
           rows={6}

@@ -116,7 +116,7 @@ export function Fields({ card, palette, onChange }: Props) {
     <div className={css.fields}>
       {kind === "colors" && <Swatches card={card} palette={palette} onChange={onChange} />}
       <Title
-        label={label ?? t("Title", "Titulek")}
+        label={label ?? t("Title", "Nadpis")}
         maxLength={200}
         value={title}
         onChange={(title: string) => onChange({ title })}

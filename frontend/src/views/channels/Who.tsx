@@ -113,8 +113,8 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
       <p className={css.promise}>
         {found.some(keepsDrafts)
           ? t(
-              "Letters wait for your approval and are then saved as drafts. You send them yourself.",
-              "Dopisy čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
+              "E-mails wait for your approval and are then saved as drafts. You send them yourself.",
+              "E-maily čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
             )
           : t("Each post waits for your approval.", "Každý příspěvek čeká na váš souhlas.")}
       </p>

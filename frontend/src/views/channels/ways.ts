@@ -43,7 +43,7 @@ const keysOfApp = (id: string, secret: string, names = ["clientId", "clientSecre
   { name: names[1]!, label: secret, secret: true },
 ];
 
-const drafts = () => t("Letters wait as drafts", "Dopisy čekají jako koncepty");
+const drafts = () => t("E-mails wait as drafts", "E-maily čekají jako koncepty");
 
 function google(id: string, name: string, api: string, note?: string): Way {
   const page = (path: string) => ({ name: "Google", url: `https://console.cloud.google.com/${path}` });

@@ -48,7 +48,7 @@ export function Draft() {
       <TextArea
         label={t("Who do you need?", "Koho potřebujete?")}
         placeholder={t(
-          "Someone who reads our suppliers' emails and tells me which prices have gone up",
+          "Someone who reads our suppliers' e-mails and tells me which prices have gone up",
           "Někoho, kdo čte poštu od dodavatelů a řekne mi, co zdražilo",
         )}
         rows={2}

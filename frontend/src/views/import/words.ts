@@ -71,7 +71,7 @@ export const addedText = ({ projects, documents, notes }: PartsReport) =>
 export const storedText = ({ stored, tooLarge }: FilesReport) =>
   [
     ...those([[stored, filesText]]),
-    tooLarge > 0 && t("{0} were too large", "{0} bylo příliš velkých", filesText(tooLarge)),
+    tooLarge > 0 && t("too large: {0}", "příliš velké: {0}", filesText(tooLarge)),
   ]
     .filter(Boolean)
     .join(" · ");

@@ -178,7 +178,7 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
                   ["{0} task done", "{0} tasks done"],
                   ["{0} úkol hotov", "{0} úkoly hotovy", "{0} úkolů hotovo"],
                 ),
-                failed > 0 && t("{0} failed", "{0} se nezdařilo", failed),
+                failed > 0 && t("{0} failed", "nepovedlo se: {0}", failed),
               ]
                 .filter(Boolean)
                 .join(" · ")}

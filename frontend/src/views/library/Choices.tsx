@@ -185,7 +185,7 @@ export function Choices({ kind, draft, pieces, piece, all, change }: Props & { a
     <div className={css.choices}>
       <ShapeChoice kind={kind} draft={draft} pieces={pieces} piece={piece} change={change} />
       <TextField
-        label={t("Title", "Titulek")}
+        label={t("Title", "Nadpis")}
         placeholder={t("None", "Žádný")}
         maxLength={longestTitle}
         value={draft.title}

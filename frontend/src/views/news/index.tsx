@@ -89,7 +89,7 @@ function Digest({ schedule }: { schedule: Schedule }) {
         <>
           <a href={address("catalog", "scheduled", schedule.id)}>{t("Edit", "Upravit")}</a>
           <Button size="small" icon={Newspaper} onPress={() => runNow(schedule)}>
-            {t("Get the news now", "Přečíst zprávy teď")}
+            {t("Get the news now", "Připravit zprávy teď")}
           </Button>
         </>
       }

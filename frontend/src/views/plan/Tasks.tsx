@@ -154,7 +154,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
 
 const empty: Record<Group, () => string> = {
   mine: () =>
-    t("Nothing for you to do. Write down whatever comes to mind.", "Nemáte nic na práci. Zapište, co vás napadne."),
+    t("Nothing for you to do. Write down whatever comes to mind.", "Nemáte žádné úkoly. Zapište, co vás napadne."),
   agents: () =>
     t(
       "Your agents have nothing on the list. Give them a task, or ask one in a chat to write down what it has to do.",

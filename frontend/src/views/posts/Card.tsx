@@ -179,7 +179,7 @@ export function Card({ post, channel, refused }: Props) {
           {trouble === obstacle ? <a href={address("promotion", "channels")}>{trouble}</a> : <Ways text={trouble} />}{" "}
           {post.mayBeOut && home && (
             <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home))}>
-              {t("Look whether it is there", "Podívat se, jestli tam je")}
+              {t("Check whether it is there", "Podívat se, jestli tam je")}
             </a>
           )}
         </p>

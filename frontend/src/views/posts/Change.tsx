@@ -142,7 +142,7 @@ export function Change({ post, channel, onClose }: Props) {
         <div className={css.fields}>
           {post.to && <TextField type="email" label={t("Recipient", "Příjemce")} value={to} onChange={setTo} />}
           {post.subject && <TextField label={t("Subject", "Předmět")} value={subject} onChange={setSubject} />}
-          {post.title && <TextField label={t("Title", "Titulek")} value={title} maxLength={300} onChange={setTitle} />}
+          {post.title && <TextField label={t("Title", "Nadpis")} value={title} maxLength={300} onChange={setTitle} />}
           <TextArea
             data-first
             label={t("Text", "Text")}

@@ -16,7 +16,7 @@ const obstacles: Record<string, () => string> = {
   "not-set-up": () =>
     t(
       "Your user account on this computer has no password. Set one first, then turn on the lock.",
-      "Váš uživatel na tomto počítači nemá heslo. Nejdřív ho nastavte, pak zámek zapněte.",
+      "Váš uživatelský účet na tomto počítači nemá heslo. Nejdřív ho nastavte, pak zámek zapněte.",
     ),
   "no-device": () =>
     t("This system doesn't let Tavrel check your password.", "Tento systém nedovolí Tavrelu ověřit vaše heslo."),

@@ -30,7 +30,7 @@ export function BuiltIn({ skill }: { skill: BuiltInSkill }) {
             ),
         }))}
         others={agents.filter((agent) => !has(agent) && canRead(agent))}
-        nobody={t("You don't have an agent that can use it yet.", "Zatím nemáte agenta, který by ho mohl použít.")}
+        nobody={t("You don't have an agent that can use it yet.", "Zatím nemáte agenta, který by ji mohl použít.")}
         what={() => t("It reads this when a task calls for it.", "Přečte si to, když to úkol vyžaduje.")}
         onGive={(agent) => save(agent, [...(agent.tavrelSkills ?? []), skill.name])}
       />

@@ -97,8 +97,8 @@ export function Own({ path, found }: Props) {
             "Má verzi, kterou jste četli dřív. Od té doby se změnila.",
           )
         : own[0]!.mode === "native-skill"
-          ? t("Has it with its files", "Má ho i s jeho soubory")
-          : t("Has its text", "Má jeho text"),
+          ? t("Has it with its files", "Má ji i s jejími soubory")
+          : t("Has its text", "Má jen její text"),
       renew: isOld ? () => give({ agent, projectId, item, whole: asWhole(agent) }, accounts) : undefined,
       takeAway: () => takeAway(own),
     };
@@ -132,7 +132,7 @@ export function Own({ path, found }: Props) {
       />
       {reasons.length > 0 && (
         <div className={css.reasons}>
-          <p>{t("Agents get its text only:", "Agenti dostanou jen jeho text:")}</p>
+          <p>{t("Agents get its text only:", "Agenti dostanou jen její text:")}</p>
           <ul>
             {reasons.map((reason) => (
               <li key={reason}>{reason}</li>

@@ -10,6 +10,6 @@ export function reasonInWords(reason: string): string {
       "Přináší skripty nebo jiné soubory než prostý text.",
     );
   if (reason.startsWith("Dynamic commands"))
-    return t("It would run commands while being read.", "Při čtení by spouštěl příkazy.");
-  return t("Its name or description is written in an unusual way.", "Jeho jméno nebo popis je zapsán neobvykle.");
+    return t("It would run commands while being read.", "Při čtení by spouštěla příkazy.");
+  return t("Its name or description is written in an unusual way.", "Její název nebo popis je zapsán neobvykle.");
 }

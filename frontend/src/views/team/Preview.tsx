@@ -59,7 +59,7 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
           <Status className={css.changed}>
             {t(
               "Something has changed since you looked. Please read it again.",
-              "Od vašeho pohledu se něco změnilo. Přečtěte si to prosím znovu.",
+              "Od chvíle, kdy jste to četli, se něco změnilo. Přečtěte si to prosím znovu.",
             )}
           </Status>
         )}

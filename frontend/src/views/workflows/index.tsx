@@ -112,7 +112,7 @@ function List() {
       <Empty title={t("No workflow yet", "Zatím žádný postup")} action={add}>
         {t(
           "Several agents, one after another: each gets the previous one's result, and you approve wherever you want to be asked.",
-          "Několik agentů po sobě: každý dostane výsledek toho předchozího a vy schvalujete tam, kde chcete být dotázáni.",
+          "Několik agentů po sobě: každý dostane výsledek toho předchozího a vy schvalujete tam, kde chcete.",
         )}
       </Empty>
     );
