@@ -17,6 +17,7 @@ constexpr SettingsRow own[] = {
     {.id = "seed-complete", .kept = nothing, .is_unasked = true},
     {.id = "placeholder-accounts-dropped", .kept = nothing, .is_unasked = true},
     {.id = "runs-trimmed", .kept = nothing, .is_unasked = true},
+    {.id = repair_report, .restored = [](Json& row) { row["seen"] = true; }, .is_unasked = true},
     {.id = "restored-copy", .refusal = by_the_app, .kept = nothing, .is_unasked = true},
     {.id = "migration:", .kind = "migration", .kept = nothing, .is_unasked = true},
     {.id = "ui-language", .is_unasked = true},
@@ -132,12 +133,16 @@ void mark_interrupted_settings(Connection& db) {
     }
 }
 
+void settle_restored_setting(Json& row) {
+    for (const SettingsRow& entry : all) {
+        if (entry.restored && fits(entry, row)) entry.restored(row);
+    }
+}
+
 void settle_restored_settings(Connection& db) {
     for (const Record& record : load_records(db, Table::settings)) {
         Json row = *record;
-        for (const SettingsRow& entry : all) {
-            if (entry.restored && fits(entry, row)) entry.restored(row);
-        }
+        settle_restored_setting(row);
         if (row != *record) save_record(db, Table::settings, row);
     }
 }
@@ -151,6 +156,11 @@ void keep_todays_settings(Connection* today, Connection& copy) {
             delete_record(copy, Table::settings, entry.id);
         }
     }
+}
+
+bool is_todays_setting(std::string_view id) {
+    return std::ranges::any_of(all,
+                               [&](const SettingsRow& entry) { return entry.is_todays && entry.id == id; });
 }
 
 bool is_written_unasked(std::string_view id) {

@@ -48,6 +48,8 @@ struct SettingsRow {
     WithoutAccount without_account = WithoutAccount::stays;
 };
 
+inline constexpr const char* repair_report = "repair-report";  // until the person has `seen` it
+
 inline constexpr const char* by_the_app = "This record is managed by the application";
 
 // For rows with secrets: what is shown in place of one, and of a token.
@@ -77,10 +79,13 @@ void mark_interrupted_settings(Connection& db);
 
 // What stood for work or connections at the moment of a copy is put to rest when that is restored.
 void settle_restored_settings(Connection& db);
+void settle_restored_setting(Json& row);
 
 // What no copy may bring back is as in the workspace that the copy replaces. Where nobody knows that any
 // more, it goes.
 void keep_todays_settings(Connection* today, Connection& copy);
+
+bool is_todays_setting(std::string_view id);
 
 // Whether a change of that row tells nothing of what the person did.
 bool is_written_unasked(std::string_view id);

@@ -185,7 +185,9 @@ TEST_F(Unreadable, RecordsComeBackFromACopyWithARestart) {
         tavrel.call("db_health", {{"action", "restart"}});
     });
     EXPECT_EQ(home.start()["unreadable"], 0);
-    EXPECT_EQ(outcome(home.file), sound);
+    std::set<std::string> mended = outcome(home.file);
+    EXPECT_EQ(mended.erase("settings repair-report [null,null]"), 1) << "the person reads what became of it";
+    EXPECT_EQ(mended, sound);
 }
 
 }  // namespace

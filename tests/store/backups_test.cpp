@@ -10,6 +10,7 @@
 #include "store/health/backup_reader.h"
 #include "store/health/profile_files.h"
 #include "store/health/restore.h"
+#include "store/health/space.h"
 #include "store/records.h"
 #include "test_workspace.h"
 
@@ -84,18 +85,26 @@ TEST_F(Backups, MakeRoomForNewOnes) {
                                               "workspace-auto-3.zip"));
 }
 
-TEST_F(Backups, KeepWhatHasBrokenSince) {
+TEST_F(Backups, GoByAgeAndKeepTheLastThatHasEverythingWhole) {
     save_record(*test.lock(), Table::settings,
-                {{"id", "automatic-backups"}, {"enabled", true}, {"intervalHours", 1}, {"keep", 2}});
+                {{"id", "automatic-backups"}, {"enabled", true}, {"intervalHours", 1}, {"keep", 3}});
     save("ada");
-    for (int hours = 5; hours > 0; --hours) {
-        if (hours == 3) test.lock()->run("UPDATE agents SET payload=zeroblob(100)");
+    std::string last_whole;
+    std::vector<std::string> expected;
+    for (int hours = 9; hours > 0; --hours) {
+        if (hours == 5) test.lock()->run("UPDATE agents SET payload=zeroblob(100)");
         health::make_due_backup(*test.workspace);
+        expected.push_back(newest());
+        if (hours > 5) last_whole = newest();
         fs::last_write_time(folder / newest(), fs::file_time_type::clock::now() - std::chrono::hours{hours});
     }
-    EXPECT_EQ(names().size(), 2u);
-    const health::BackupReader oldest{folder / health::list_backups(test.folder.path)[1]["filename"]};
-    EXPECT_TRUE(load_record(*oldest, Table::agents, "ada"));
+    expected.erase(expected.begin(), expected.end() - 3);
+    expected.push_back(last_whole);
+    EXPECT_THAT(names(), testing::UnorderedElementsAreArray(expected));
+
+    health::free_space(test.folder.path, [](const fs::path&) { return false; });
+    expected.erase(expected.begin());
+    EXPECT_THAT(names(), testing::UnorderedElementsAreArray(expected));
 }
 
 TEST(BackupPolicy, IsReadAsItWasStored) {
@@ -123,8 +132,9 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     state.save("lang", "de");
     save("then");
     save_record(*test.lock(), Table::accounts, {{"id", "account"}, {"status", "connected"}, {"name", "Ada"}});
-    save_record(*test.lock(), Table::tasks,
-                {{"id", "task"}, {"status", "running"}, {"finalOutput", "I begin"}});
+    save_record(
+        *test.lock(), Table::tasks,
+        {{"id", "task"}, {"status", "running"}, {"finalOutput", "I begin"}, {"changesUnknown", true}});
     save_record(*test.lock(), Table::attachments, {{"id", "post"}, {"kind", "post"}, {"status", "approved"}});
     save_record(*test.lock(), Table::attachments,
                 {{"id", "image"}, {"kind", "image"}, {"status", "approved"}});
@@ -161,6 +171,8 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "post"))["status"], "draft");
     EXPECT_EQ((*load_record(*test.lock(), Table::attachments, "image"))["status"], "approved");
     EXPECT_EQ((*load_record(*test.lock(), Table::tasks, "task"))["partialOutput"], "I begin");
+    EXPECT_FALSE(load_record(*test.lock(), Table::tasks, "task")->contains("changesUnknown"))
+        << "by now they would be the person's";
     for (const auto& [id, status, may_be_out] : {std::tuple{"bread", "sent", false},
                                                  {"cake", "draft", true},
                                                  {"rolls", "failed", true},

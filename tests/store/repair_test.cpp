@@ -17,6 +17,7 @@
 #include "store/health/recovery.h"
 #include "store/health/startup_check.h"
 #include "store/records.h"
+#include "store/settings_rows.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -158,6 +159,50 @@ TEST(Repair, BringsBackWhatCopiesHave) {
     EXPECT_EQ(load_messages(db, profile.conversation)["messages"][0]["text"], "first words");
 }
 
+// What a copy has of a record is not what that is today, and nobody can read that any more.
+TEST(Repair, BringsNothingBackToLife) {
+    const std::tuple<Table, Json, Json> cases[] = {
+        {Table::settings, {{"id", "mobile-devices"}, {"devices", {"lost"}}}, nullptr},
+        {Table::settings, {{"id", "mobile-access"}, {"enabled", true}}, {{"enabled", false}}},
+        {Table::settings, {{"id", "publish-channel:x"}, {"enabled", true}}, {{"enabled", false}}},
+        {Table::settings, {{"id", "schedule:daily"}, {"retryDate", "then"}}, {{"dispatchId", nullptr}}},
+        {Table::settings, {{"id", "schedule-proposal:1"}, {"status", "pending"}}, {{"status", "cancelled"}}},
+        {Table::settings, {{"id", "workflow-run:1"}, {"status", "waiting"}}, {{"status", "interrupted"}}},
+        {Table::tasks, {{"id", "refused"}, {"status", "waiting-approval"}}, {{"status", "interrupted"}}},
+        {Table::tasks, {{"id", "done"}, {"status", "completed"}}, {{"status", "completed"}}},
+        {Table::attachments,
+         {{"id", "letter"}, {"kind", "post"}, {"status", "approved"}},
+         {{"status", "draft"}, {"mayBeOut", true}}},
+        {Table::attachments,
+         {{"id", "draft"}, {"kind", "post"}, {"status", "draft"}},
+         {{"status", "draft"}, {"mayBeOut", true}}},
+        {Table::agents, {{"id", "ada"}, {"name", "Ada"}, {"avatar", "own"}}, {{"name", "Ada"}}},
+    };
+    DamagedProfile profile{false};
+    profile.test.open_again();
+    for (const auto& [table, record, _] : cases)
+        save_record(*profile.test.lock(), table, record);
+    health::make_manual_copy(profile.file);
+    profile.test.workspace.reset();
+    for (const auto& [table, record, _] : cases)
+        Connection{profile.file, Connection::read_write}.run(
+            std::string{"UPDATE "} + name_of(table) + " SET payload='x' WHERE id=?1",
+            base::text(record, "id"));
+
+    const Json report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
+    EXPECT_EQ(report["missing"], 1) << "nobody knows today's phones";
+    EXPECT_EQ(report["agentsFromBackup"], Json{"Ada"});
+    const auto workspace = health::open_workspace(profile.profile);
+    for (const auto& [table, record, expected] : cases) {
+        const Record now = load_record(*workspace->lock(), table, base::text(record, "id"));
+        ASSERT_EQ(now == nullptr, expected.is_null()) << record;
+        for (const auto& [member, value] : expected.items())
+            EXPECT_EQ(base::member(*now, member.c_str()), value) << *now;
+    }
+    const Record told = load_record(*workspace->lock(), Table::settings, repair_report);
+    EXPECT_EQ(base::member(*told, "agentsFromBackup"), Json{"Ada"});
+}
+
 TEST(Repair, GivesMessagesWithoutAConversationANewOne) {
     const DamagedProfile profile{false};
     alter_record(profile.file, "conversations");
@@ -235,6 +280,27 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
     EXPECT_TRUE(load_record(db, Table::projects, "garden"));
     EXPECT_FALSE(load_record(db, Table::agents, "garden"));
     EXPECT_FALSE(load_record(db, Table::providers, "house"));
+}
+
+// The check of each start passes by what an index says. Nothing can be saved with such a one.
+TEST(Repair, IsOfferedForAnIndexThatDidNotFit) {
+    DamagedProfile profile;
+    profile.test.open_again();
+    save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
+    profile.test.workspace.reset();
+    change_unnoticed(profile.file, "projects", "DELETE FROM projects");
+    EXPECT_EQ(profile.start(), std::to_string(tasks));
+    profile.test.open_again();
+    EXPECT_EQ(failure_of([&] {
+                  save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
+              }),
+              database_failure);
+    profile.test.workspace.reset();
+    EXPECT_EQ(profile.start(), not_sound);
+    health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    EXPECT_EQ(profile.start(), std::to_string(tasks));
+    profile.test.open_again();
+    save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
 }
 
 TEST(Copies, OfADamagedWorkspaceBlameNoDisk) {

@@ -16,6 +16,7 @@ import { LeftOut } from "./LeftOut";
 import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
+import { Repaired } from "./Repaired";
 import { TopBar } from "./TopBar";
 import { begin } from "./focus";
 import { pages } from "./pages";
@@ -65,6 +66,7 @@ export function Frame() {
       <div className={css.side}>
         <TopBar />
         <LeftOut />
+        <Repaired />
         <main className={css.pane} data-side={page.sideParts} tabIndex={-1}>
           <Parts key={page.id} page={page} chosen={part} />
           <div className={css.view}>

@@ -7,9 +7,10 @@ import { Empty } from "../parts/Empty";
 import { OpenPortableCopy } from "../parts/PortableCopy";
 import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
-import { counted, formatMoment, t } from "../texts";
+import { formatMoment, t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Frame.module.css";
+import { type Mended, outcome } from "./Repaired";
 
 /** What can help, as the back end found it. */
 interface Findings {
@@ -20,51 +21,7 @@ interface Findings {
   keyFile?: string;
 }
 
-interface Mended {
-  missing: number;
-  fromBackup: number;
-  /** Parts that nothing lists any more: nobody knows what else was in them. */
-  mayLackMore: boolean;
-}
-
 const restart = () => call("db_health", { action: "restart" });
-
-function outcome({ missing, fromBackup, mayLackMore }: Mended) {
-  const parts = [
-    missing > 0
-      ? counted(
-          missing,
-          [
-            "{0} record couldn't be read anywhere and was left out.",
-            "{0} records couldn't be read anywhere and were left out.",
-          ],
-          [
-            "{0} záznam se nikde nedal přečíst a chybí.",
-            "{0} záznamy se nikde nedaly přečíst a chybí.",
-            "{0} záznamů se nikde nedalo přečíst a chybí.",
-          ],
-        )
-      : mayLackMore
-        ? t("Everything that could be read is back.", "Vše, co šlo přečíst, je zase na svém místě.")
-        : t("Everything is back.", "Všechno je zase na svém místě."),
-  ];
-  if (mayLackMore)
-    parts.push(
-      t(
-        "More may be missing: the list of what was there is damaged too.",
-        "Možná chybí víc: poškozený je i seznam toho, co tu bylo.",
-      ),
-    );
-  if (fromBackup > 0)
-    parts.push(
-      counted(
-        fromBackup,
-        ["{0} record comes from a backup.", "{0} records come from a backup."],
-        ["{0} záznam je ze zálohy.", "{0} záznamy jsou ze zálohy.", "{0} záznamů je ze zálohy."],
-      ),
-    );
-  return parts.join(" ");
-}
 
 /** The careful repair gives up before it loses anything. The table's name in that sentence tells a person nothing. */
 const isAboutRecords = (problem: unknown) =>

@@ -11,6 +11,7 @@
 #include "store/records.h"
 #include "store/settings_rows.h"
 #include "store/startup.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 #include "store/unreadable.h"
 
@@ -57,6 +58,20 @@ const std::vector<Rule>& rules() {
     return all;
 }
 
+// What has become since of a single record that comes out of a copy, nobody knows: what waited for the person
+// then may be decided by now, and carried out. So it counts as this.
+struct Decided {
+    Table table;
+    std::string_view kind;
+    std::string_view status;
+    const char* now;
+};
+constexpr Decided decided_since[] = {
+    {Table::tasks, "", "waiting-approval", "running"},  {Table::settings, "", "waiting", "running"},
+    {Table::settings, "", "pending", "cancelled"},      {Table::attachments, "post", "draft", "approved"},
+    {Table::attachments, "post", "failed", "approved"},
+};
+
 bool is_any(const std::vector<std::string_view>& words, const Json& record, const char* member) {
     return words.empty() || std::ranges::any_of(words, [&](std::string_view word) {
                return base::is_text(record, member, word);
@@ -78,17 +93,25 @@ void keep_published_posts(store::Connection& today, store::Connection& copy) {
 
 // A restored workspace describes the moment of its copy. Whatever was under way then is put to rest, and its
 // record tells what to check; connections have to be checked before they are used again.
+void settle(Table table, Json& record) {
+    if (!record.is_object()) return;
+    for (const Rule& rule : rules()) {
+        if (rule.table != table || !applies(rule, record)) continue;
+        record.update(rule.now);
+        if (table == Table::tasks) store::keep_last_words(record);
+    }
+    // In the person's folder are by now the changes of many, and nobody can tell any more which were this
+    // run's.
+    const bool worked_in_copy = base::member(record, store::task::work_copy).is_string();
+    if (table == Table::tasks && !worked_in_copy) record.erase("changesUnknown");
+}
+
 void settle_restored_records(store::Connection& db) {
     store::settle_restored_settings(db);
     for (const Table table : settled_tables) {
         for (const store::Record& record : store::load_records(db, table)) {
-            if (!record->is_object()) continue;
             Json changed = *record;
-            for (const Rule& rule : rules()) {
-                if (rule.table != table || !applies(rule, changed)) continue;
-                changed.update(rule.now);
-                if (table == Table::tasks) store::keep_last_words(changed);
-            }
+            settle(table, changed);
             if (changed != *record) store::save_record(db, table, changed);
         }
     }
@@ -102,6 +125,17 @@ void check_settled_tables(store::Connection& db) {
     for (const Table table : settled_tables)
         store::load_records(db, table);
     if (store::count_unreadable(db) > 0) throw Failure{platform::sealing_failure};
+}
+
+Json settled_alone(Table table, Json record) {
+    for (const auto& [of, kind, status, now] : decided_since) {
+        if (of == table && (kind.empty() || base::is_text(record, "kind", kind)) &&
+            base::is_text(record, "status", status))
+            record["status"] = now;
+    }
+    if (table == Table::settings) store::settle_restored_setting(record);
+    settle(table, record);
+    return record;
 }
 
 void settle_copy(const std::filesystem::path& copy, store::Connection* today) {

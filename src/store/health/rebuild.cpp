@@ -8,9 +8,11 @@
 #include "platform/seal.h"
 #include "store/health/backup_reader.h"
 #include "store/health/damaged_table.h"
+#include "store/health/fixups.h"
 #include "store/health/lost_conversations.h"
 #include "store/quick_record.h"
 #include "store/schema.h"
+#include "store/settings_rows.h"
 
 namespace health {
 
@@ -34,11 +36,11 @@ struct Missing {
 struct Table {
     DamagedTable source;
     std::vector<Missing> missing;
-    std::vector<std::string> unlisted;  // rows that the table's own index does not know
-    bool is_whole = true;               // every page could be read
-    bool is_listed = false;             // the index is known to the last id
-    bool is_lost = false;               // the layout has no such table
-    std::int64_t from_backup = 0;
+    std::vector<std::string> unlisted;     // rows that the table's own index does not know
+    bool is_whole = true;                  // every page could be read
+    bool is_listed = false;                // the index is known to the last id
+    bool is_lost = false;                  // the layout has no such table
+    std::vector<std::string> from_backup;  // their ids
 };
 
 bool opens(sqlite3_value* payload) {
@@ -282,6 +284,11 @@ class DeletedChats {
     Writer writer_;
 };
 
+// Who was shut out since that copy was made would come in again.
+bool is_of_today_alone(const Table& table, std::string_view id) {
+    return table.source.name() == "settings" && store::is_todays_setting(id);
+}
+
 void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     if (table.missing.empty() || table.source.key().empty()) return;
     std::string sql = "SELECT ";
@@ -293,6 +300,7 @@ void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats
     if (!row) return;
     Writer writer{copy, table.source};
     std::erase_if(table.missing, [&](const Missing& missing) {
+        if (is_of_today_alone(table, missing.id)) return false;
         sqlite3_bind_text(row.get(), 1, missing.id.data(), static_cast<int>(missing.id.size()),
                           SQLITE_TRANSIENT);
         const std::int64_t place = writer.is_taken(missing.row) ? anywhere : missing.row;
@@ -300,7 +308,7 @@ void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats
         const bool was_deleted = is_there && deleted.had(table.source, row.get(), 0);
         const bool is_back = is_there && !was_deleted && writer.write(row.get(), 0, place);
         sqlite3_reset(row.get());
-        table.from_backup += is_back ? 1 : 0;
+        if (is_back) table.from_backup.push_back(missing.id);
         return is_back || was_deleted;
     });
 }
@@ -309,8 +317,9 @@ void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats
 void fetch_table(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     Writer writer{copy, table.source};
     DamagedTable{backup, table.source.name()}.read(DamagedTable::read_on, [&](sqlite3_stmt* row) {
-        if (deleted.had(table.source, row, 1)) return;
-        if (writer.write(row, 1, sqlite3_column_int64(row, 0))) ++table.from_backup;
+        const std::string id = text_in(table.source, row, 1, table.source.key());
+        if (deleted.had(table.source, row, 1) || is_of_today_alone(table, id)) return;
+        if (writer.write(row, 1, sqlite3_column_int64(row, 0))) table.from_backup.push_back(id);
     });
     table.is_lost = false;
 }
@@ -341,14 +350,36 @@ bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection
     return found;
 }
 
+// They describe the day of their copy. Gives the names of the agents among them, whose rights are of that
+// day.
+Json settle_fetched(Connection& copy, const std::vector<Table>& tables) {
+    Json agents = Json::array();
+    for (int i = 0; i < store::table_count; ++i) {
+        const auto kind = static_cast<store::Table>(i);
+        const std::string name = store::name_of(kind);
+        const auto table =
+            std::ranges::find(tables, name, [](const Table& one) { return one.source.name(); });
+        if (table == tables.end()) continue;
+        for (const std::string& id : table->from_backup) {
+            const store::Record record = store::load_record(copy, kind, id);
+            if (kind == store::Table::agents) agents.push_back(base::text(*record, "name"));
+            const Json settled = settled_alone(kind, *record);
+            if (settled == *record) continue;
+            copy.run("UPDATE main." + name + " SET payload=?2 WHERE id=?1", id,
+                     store::Blob{store::seal_payload(settled)});
+        }
+    }
+    return agents;
+}
+
 Json report_of(Connection& copy, const std::vector<Table>& tables) {
     Json report{{"tables", Json::array()}, {"fromBackup", 0}, {"missing", 0}};
     for (const Table& table : tables) {
         report["tables"].push_back({{"table", table.source.name()},
                                     {"rows", count_rows(copy, table.source.name())},
-                                    {"fromBackup", table.from_backup},
+                                    {"fromBackup", table.from_backup.size()},
                                     {"missing", table.missing.size()}});
-        report["fromBackup"] = report["fromBackup"].get<std::int64_t>() + table.from_backup;
+        report["fromBackup"] = report["fromBackup"].get<std::size_t>() + table.from_backup.size();
         report["missing"] = report["missing"].get<std::size_t>() + table.missing.size();
     }
     return report;
@@ -411,12 +442,15 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
         if (unreadable == Unreadable::refuse && std::ranges::any_of(table.missing, is_unreadable))
             refuse(table.source);
     }
+    Json agents;
     base::or_say("Cannot write the repaired copy", [&] {
+        agents = settle_fetched(copy, tables);
         add_lost_conversations(copy);
         copy.script(("PRAGMA user_version=" + std::to_string(version)).c_str());
         copy.script("COMMIT");
     });
     Json report = report_of(copy, tables);
+    report["agentsFromBackup"] = std::move(agents);
     report["moved"] = misplaced.moved;
     report["dropped"] = misplaced.dropped;
     report["healthyBackup"] = has_backup;

@@ -11,10 +11,10 @@ namespace health {
 enum class Unreadable { refuse, leave_out };
 
 // Fills an empty database with all that can be read of a damaged workspace, record by record. Records that
-// are missing or were altered come from the first of `backups` that has them.
+// are missing or were altered come from the first of `backups` that has them, put to rest as after a restore.
 //
-// Gives {tables: [{table, rows, fromBackup, missing}], moved, dropped, fromBackup, missing, healthyBackup,
-// mayLackMore}: the last is true where no index could tell what else there was.
+// Gives {tables: [{table, rows, fromBackup, missing}], moved, dropped, fromBackup, agentsFromBackup, missing,
+// healthyBackup, mayLackMore}: the last is true where no index could tell what else there was.
 Json rebuild(store::Connection& damaged, store::Connection& copy,
              const std::vector<std::filesystem::path>& backups, Unreadable unreadable);
 

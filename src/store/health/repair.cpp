@@ -1,6 +1,8 @@
 #include "store/health/repair.h"
 
 #include "base/failure.h"
+#include "base/members.h"
+#include "base/time.h"
 #include "store/disk_room.h"
 #include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
@@ -8,6 +10,7 @@
 #include "store/health/first_page.h"
 #include "store/health/profile_files.h"
 #include "store/health/recovery.h"
+#include "store/settings_rows.h"
 
 namespace health {
 
@@ -41,6 +44,14 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
     return report;
 }
 
+// The person reads it after the restart, in the repaired workspace.
+void leave_report(const fs::path& copy, const Json& report) {
+    Json row = base::members(report, {"missing", "mayLackMore", "fromBackup", "agentsFromBackup"});
+    row.update({{"id", store::repair_report}, {"at", base::now_seconds()}});
+    Connection{copy, Connection::read_write}.run("INSERT OR REPLACE INTO settings(id,payload) VALUES(?1,?2)",
+                                                 store::repair_report, store::Blob{store::seal_payload(row)});
+}
+
 // Nothing when somebody wrote to the workspace meanwhile.
 std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
@@ -55,6 +66,7 @@ std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadabl
     Json report;
     try {
         report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
+        leave_report(copy, report);
     } catch (const Failure&) {
         const bool is_disk_full = !store::has_room(profile, 0);
         fs::remove(copy, ignored);
@@ -78,7 +90,7 @@ Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
 
 Json mend_backup(const fs::path& profile, const std::string& filename) {
     const fs::path damaged = find_backup(profile, filename);
-    const fs::path folder = damaged.parent_path();
+    const fs::path folder = place_for_copies(damaged.parent_path());
     const auto mended =
         base::or_say("Cannot create the repaired copy", [&] { return unfinished_copy(profile); });
     Json report;
