@@ -111,7 +111,7 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
             const BackupReader reader{snapshot->path(), stop};
             verify_backup(*reader);
             base::or_say("Cannot finish consistent backup",
-                         [&] { note_files(workspace.parent_path(), *reader, backup); });
+                         [&] { note_files(workspace.parent_path(), *reader, backup, stop); });
         }
         const auto archive = temporary("Cannot create compressed backup");
         write_archive(snapshot->path(), *archive, stop);
@@ -128,30 +128,12 @@ fs::path resolved_in(const fs::path& folder, const fs::path& backup, const char*
     return resolved;
 }
 
-// SQLite's own checks don't look into the records.
-bool has_broken_records(const fs::path& backup, const std::stop_token& stop) {
-    try {
-        const BackupReader reader{backup, stop};
-        check_all_records(*reader, stop);
-        return false;
-    } catch (const FullDisk&) {
-        throw;
-    } catch (const Failure&) {
-        if (stop.stop_requested()) throw;
-        return true;
-    }
-}
-
-void remove_backup(const fs::path& backup) {
-    base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(backup); });
-}
-
 void remove_oldest(const fs::path& backup, std::uint64_t keep, const std::stop_token& stop) {
     const fs::path folder =
         base::or_say("Cannot verify backup directory", [&] { return fs::canonical(backup.parent_path()); });
     const fs::path made =
         resolved_in(folder, backup, "Cannot verify new backup", "New backup escaped its directory");
-    std::vector<fs::path> others;
+    std::vector<fs::path> copies{made};
     bool is_listed = false;
     for (const FoundFile& found : automatic_backups(folder)) {
         const fs::path path =
@@ -159,21 +141,12 @@ void remove_oldest(const fs::path& backup, std::uint64_t keep, const std::stop_t
         if (path == made) {
             is_listed = true;
         } else {
-            others.push_back(path);
+            copies.push_back(path);
         }
     }
     if (!is_listed) throw Failure{"New automatic backup is missing; old copies were kept"};
-    // A record that broke on the disk is broken in every copy since. Those make room for each other, so that
-    // one that has it whole is there until the person has it mended.
-    if (others.size() >= keep && has_broken_records(made, stop)) {
-        keep = std::max<std::uint64_t>(keep, 2);
-        while (others.size() >= keep && has_broken_records(others.front(), stop)) {
-            remove_backup(others.front());
-            others.erase(others.begin());
-        }
-    }
-    for (std::size_t i = keep - 1; i < others.size(); ++i)
-        remove_backup(others[i]);
+    for (const fs::path& old : not_needed(copies, keep, stop))
+        base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(old); });
 }
 
 // Copies dated in the future count for nothing.

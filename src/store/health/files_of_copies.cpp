@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "store/health/backup_preview.h"
 #include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
 #include "store/health/profile_files.h"
@@ -29,6 +30,40 @@ fs::path note_of(fs::path archive) {
     return archive += note_of_files;
 }
 
+constexpr std::size_t longest_note = 16 << 20;
+constexpr std::string_view is_whole = "all records open";
+constexpr std::string_view is_not_whole = "some records are broken";
+
+// SQLite's own checks don't look into the records.
+bool do_all_open(store::Connection& copy, const std::stop_token& stop) {
+    try {
+        check_all_records(copy, stop);
+        return true;
+    } catch (const Failure&) {
+        if (stop.stop_requested()) throw;
+        return false;
+    }
+}
+
+bool is_copy_whole(const fs::path& copy, const std::stop_token& stop) {
+    try {
+        const std::string note = base::read_file(note_of(copy), longest_note);
+        const std::string_view first = std::string_view{note}.substr(0, note.find('\n'));
+        if (first == is_whole || first == is_not_whole) return first == is_whole;
+    } catch (const std::exception&) {
+        // An earlier version noted less, or nothing.
+    }
+    try {
+        const BackupReader reader{copy, stop};
+        return do_all_open(*reader, stop);
+    } catch (const FullDisk&) {
+        throw;
+    } catch (const Failure&) {
+        if (stop.stop_requested()) throw;
+        return false;
+    }
+}
+
 // Backups may lie on a disk that is not there at the moment.
 bool is_away(const fs::path& folder) {
     std::error_code error;
@@ -42,8 +77,9 @@ std::string record_of_folder(const fs::path& folder) {
     return name.substr(0, name.find('.'));
 }
 
-void note_files(const fs::path& profile, store::Connection& workspace, const fs::path& archive) {
-    std::string known;
+void note_files(const fs::path& profile, store::Connection& workspace, const fs::path& archive,
+                const std::stop_token& stop) {
+    std::string known = std::string{do_all_open(workspace, stop) ? is_whole : is_not_whole} + '\n';
     for (const char* const place : folders_of_records) {
         for (const fs::path& folder : base::entries_of(profile / place)) {
             const std::string record = record_of_folder(folder);
@@ -51,6 +87,16 @@ void note_files(const fs::path& profile, store::Connection& workspace, const fs:
         }
     }
     base::write_file(note_of(archive), known);
+}
+
+std::vector<fs::path> not_needed(const std::vector<fs::path>& newest_first, std::size_t kept,
+                                 const std::stop_token& stop) {
+    if (newest_first.size() <= kept) return {};
+    std::vector<fs::path> gone{newest_first.begin() + static_cast<std::ptrdiff_t>(kept), newest_first.end()};
+    const auto whole =
+        std::ranges::find_if(newest_first, [&](const fs::path& copy) { return is_copy_whole(copy, stop); });
+    if (whole != newest_first.end()) std::erase(gone, *whole);
+    return gone;
 }
 
 // A plain copy is asked itself; of an archive there are the ids that were noted.
@@ -63,7 +109,6 @@ Copies::Copies(fs::path profile) : profile_(std::move(profile)) {}
 Copies::~Copies() = default;
 
 void Copies::open() {
-    constexpr std::size_t longest_note = 16 << 20;
     is_open_ = true;
     lacks_some_ = is_away(profile_ / backups_folder);
     for (const FoundFile& found : all_backups(profile_ / backups_folder)) {

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "platform/file_lock.h"
 #include "store/health/database_files.h"
+#include "store/health/files_of_copies.h"
 #include "store/health/profile_files.h"
 
 namespace health {
@@ -71,11 +72,10 @@ std::vector<fs::path> browser_caches(const fs::path& profile, const IsBrowserRun
 
 std::vector<fs::path> older_backups(const fs::path& backups) {
     constexpr std::size_t kept = 2;
-    std::vector<fs::path> older;
-    const std::vector<FoundFile> all = automatic_backups(backups);
-    for (std::size_t i = kept; i < all.size(); ++i)
-        older.push_back(all[i].path);
-    return older;
+    std::vector<fs::path> copies;
+    for (const FoundFile& copy : automatic_backups(backups))
+        copies.push_back(copy.path);
+    return not_needed(copies, kept);
 }
 
 std::vector<Group> freeable(const fs::path& profile, const IsBrowserRunning& is_running) {
