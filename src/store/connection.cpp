@@ -29,9 +29,13 @@ void check(int result) {
 }
 
 thread_local std::string damaged_file;
+constexpr std::string_view workspace_name = "workspace.sqlite3";  // nobody opens a damaged copy to use it
 
 void check(int result, const std::filesystem::path& file) {
-    if (result == SQLITE_CORRUPT || result == SQLITE_NOTADB) damaged_file = file;
+    if (result == SQLITE_CORRUPT || result == SQLITE_NOTADB) {
+        damaged_file = file;
+        if (file.filename() == workspace_name) note_damage(file);
+    }
     check(result);
 }
 
@@ -58,6 +62,14 @@ void make_log_writable(const std::filesystem::path& file) {
 
 std::string in_quotes(std::string_view name) {
     return '"' + base::replace_all(std::string{name}, "\"", "\"\"") + '"';
+}
+
+std::filesystem::path note_of_damage(const std::filesystem::path& file) {
+    return file.native() + "-damaged";
+}
+
+void note_damage(const std::filesystem::path& file) noexcept {
+    const base::Descriptor made{::open(note_of_damage(file).c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};
 }
 
 bool came_upon_damage(const std::filesystem::path& file) {

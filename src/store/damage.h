@@ -12,4 +12,9 @@ inline constexpr const char* damage_found = "The workspace is damaged; a restart
 // it came upon damage: this tells, once, whether it was in `file`.
 bool came_upon_damage(const std::filesystem::path& file);
 
+// A start has no time to check everything. Where this lies beside the workspace it takes that time, since the
+// usual check passes by damaged indexes, with which nothing can be saved.
+std::filesystem::path note_of_damage(const std::filesystem::path& file);
+void note_damage(const std::filesystem::path& file) noexcept;
+
 }  // namespace store

@@ -32,6 +32,15 @@ std::filesystem::path with_suffix(std::filesystem::path file, std::string_view s
     return file += suffix;
 }
 
+std::filesystem::path place_for_copies(const std::filesystem::path& backups) {
+    std::error_code error;
+    const bool is_unplugged = std::filesystem::is_symlink(std::filesystem::symlink_status(backups, error)) &&
+                              !std::filesystem::exists(backups, error);
+    const bool can_only_be_read =
+        ::faccessat(AT_FDCWD, backups.c_str(), W_OK, AT_EACCESS) != 0 && errno == EROFS;
+    return is_unplugged || can_only_be_read ? backups.parent_path() / spare_folder : backups;
+}
+
 void move_file(const std::filesystem::path& from, const std::filesystem::path& to) {
     if (::rename(from.c_str(), to.c_str()) == 0) return;
     if (errno != EXDEV) throw Failure{std::strerror(errno)};
@@ -90,7 +99,9 @@ std::uintmax_t size_of(store::Connection& db) {
 bool is_damaged(const std::filesystem::path& file) {
     try {
         store::Connection db = open_for_check(file);
-        return !is_sound(findings(db, "PRAGMA quick_check(1)"));
+        if (is_sound(findings(db, "PRAGMA integrity_check(1)"))) return false;
+        store::note_damage(file);
+        return true;
     } catch (const Failure&) {
         return store::came_upon_damage(file);
     }

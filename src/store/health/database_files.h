@@ -13,9 +13,14 @@ inline constexpr const char* workspace_file = "workspace.sqlite3";
 inline constexpr const char* repaired_file = "workspace.repaired.sqlite3";
 inline constexpr const char* manifest_file = "workspace.repair-ready";
 inline constexpr const char* backups_folder = "backups";
+inline constexpr const char* spare_folder = "backups-here";  // see place_for_copies()
 
 // `file` with what SQLite puts behind its name, for example "-wal".
 std::filesystem::path with_suffix(std::filesystem::path file, std::string_view suffix);
+
+// Where something can be written that belongs into this backups folder: there. Only where it leads to a disk
+// that is unplugged or can only be read, beside it, so that a repair and the way back to a copy work.
+std::filesystem::path place_for_copies(const std::filesystem::path& backups);
 
 // Also to another disk. What was interrupted there can be done again.
 void move_file(const std::filesystem::path& from, const std::filesystem::path& to);
@@ -44,7 +49,7 @@ bool is_sound(const std::vector<std::string>& findings);
 
 std::uintmax_t size_of(store::Connection& db);  // in bytes, once its log is folded into the file
 
-// Whether the file itself is the reason why something failed.
+// Whether the workspace's file itself is the reason why something failed. Then the next start knows it.
 bool is_damaged(const std::filesystem::path& file);
 
 void fold_log_into_file(store::Connection& db);

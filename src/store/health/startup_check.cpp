@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "platform/seal.h"
+#include "store/damage.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
 #include "store/health/interface_state.h"
@@ -30,7 +31,7 @@ std::optional<std::uintmax_t> size_of(const fs::path& file, const char* sentence
 }
 
 // Backups of any kind, and databases that were set aside.
-bool has_history(const fs::path& backups) {
+bool has_history_in(const fs::path& backups) {
     std::error_code error;
     fs::directory_iterator entry{backups, error};
     if (error == std::errc::no_such_file_or_directory) return false;
@@ -42,6 +43,10 @@ bool has_history(const fs::path& backups) {
     }
     if (error) throw Failure{"Cannot inspect historical backups; original data was kept"};
     return false;
+}
+
+bool has_history(const fs::path& profile) {
+    return has_history_in(profile / backups_folder) || has_history_in(profile / spare_folder);
 }
 
 // A first start that ended while SQLite wrote the very first page leaves the journal of a database that had
@@ -66,8 +71,7 @@ bool has_log(const fs::path& file) {
 void refuse_lost_workspace(const fs::path& profile) {
     const auto file = profile / workspace_file;
     const auto size = size_of(file, "Cannot check database files");
-    if (size.value_or(0) == 0 && (has_history(profile / backups_folder) || has_log(file)))
-        throw Failure{not_sound};
+    if (size.value_or(0) == 0 && (has_history(profile) || has_log(file))) throw Failure{not_sound};
 }
 
 // Whoever was killed while it changed the file left a journal beside it, out of which SQLite puts back what
@@ -86,7 +90,12 @@ void take_back_unfinished_write(const fs::path& file) {
 
 void check_workspace(const fs::path& file) {
     store::Connection db = open_for_check(file);
-    if (!is_sound(findings(db, "PRAGMA quick_check(20)"))) throw Failure{not_sound};
+    const fs::path noted = store::note_of_damage(file);
+    const bool is_doubted = size_of(noted, "Cannot check database files").has_value();
+    const char* const how = is_doubted ? "PRAGMA integrity_check(20)" : "PRAGMA quick_check(20)";
+    if (!is_sound(findings(db, how))) throw Failure{not_sound};
+    std::error_code ignored;
+    if (is_doubted) fs::remove(noted, ignored);
     const std::int64_t version = store::schema_version(db);
     if (version == 0 && db.query("SELECT 1 FROM sqlite_schema").next())
         throw Failure{"workspace.sqlite3 is not a workspace of Tavrel; it was left as it is"};
@@ -99,7 +108,7 @@ void prepare_sealing(const fs::path& profile) {
     for (const char* const file : {workspace_file, repaired_file, state_file}) {
         if (size_of(profile / file, "Cannot check database files")) return;
     }
-    if (has_history(profile / backups_folder)) return;
+    if (has_history(profile)) return;
     const std::string folder = platform::key_file().parent_path();
     base::or_say(fmt::format("Cannot keep the key to the data in {}", folder).c_str(), platform::make_key);
 }
