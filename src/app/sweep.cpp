@@ -157,6 +157,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"backups", note_of_no_copy},
     {"backups", half_written},
     {health::unfinished_folder, unless_being_made},
+    {health::unfinished_beside_folder, unless_being_made},
     {"unfinished-copies", at_once},  // where earlier versions made them
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},

@@ -235,6 +235,35 @@ struct SmallDisk : TestFolder {
     bool is_there;
 };
 
+TEST_F(GoingBack, WorksWithCopiesOnADiskThatCanOnlyBeRead) {
+    const SmallDisk disk{"size=50m"};
+    if (!disk.is_there) GTEST_SKIP() << "only who may mount has a disk to read from";
+    fs::create_directory_symlink(disk.path, profile / "backups");
+    save("then");
+    health::make_due_backup(*test.workspace);
+    const std::string copy = newest();
+    save("today");
+    ::mount("tavrel", disk.path.c_str(), "tmpfs", MS_REMOUNT | MS_RDONLY, "size=50m");
+    restore(*test.workspace, copy);
+    const std::string safety = newest();
+    test.workspace.reset();
+    EXPECT_EQ(start(), "then ");
+    std::ofstream{test.file()} << "noise";
+    health::prepare_latest_backup(profile, safety);
+    EXPECT_EQ(start(), "then today ");
+    EXPECT_EQ(health::set_aside_databases(profile / "backups").size(), 1);
+    EXPECT_NE(failure_of([&] { health::make_manual_copy(test.file()); }), "") << "it would not lie there";
+}
+
+TEST_F(GoingBack, NeedsNoDiskThatIsUnplugged) {
+    fs::create_directory_symlink(profile / "away", profile / "backups");
+    save("then");
+    test.workspace.reset();
+    health::repair_workspace(profile, health::Unreadable::refuse);
+    EXPECT_EQ(start(), "then ");
+    EXPECT_EQ(health::set_aside_databases(profile / "backups").size(), 1);
+}
+
 TEST_F(GoingBack, OnAFullDiskAsksForRoomAndTakesNoOlderCopy) {
     const SmallDisk disk{"size=50m"};
     if (!disk.is_there) GTEST_SKIP() << "only who may mount has a small disk";

@@ -177,12 +177,14 @@ fs::path find_backup(const fs::path& profile, const std::string& filename) {
     if (!is_backup_name(filename) || filename.find_first_of("/:\\") != std::string::npos)
         throw Failure{"Choose a backup created by this workspace"};
     std::error_code error;
-    const fs::path folder = fs::canonical(profile / backups_folder, error);
+    const fs::path spare = profile / spare_folder;
+    const fs::path folder = fs::exists(spare / filename, error) ? spare : profile / backups_folder;
+    const fs::path resolved = fs::canonical(folder, error);
     if (error) throw Failure{"No backup directory"};
     const fs::path copy = fs::canonical(folder / filename, error);
     if (error) throw Failure{"Backup no longer exists"};
-    if (copy.parent_path() != folder) throw Failure{"Backup must stay inside this workspace"};
-    return copy;
+    if (copy.parent_path() != resolved) throw Failure{"Backup must stay inside this workspace"};
+    return folder / copy.filename();  // what it is unpacked to may have to lie beside the folder
 }
 
 Json list_backups(const fs::path& profile) {

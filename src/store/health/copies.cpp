@@ -21,6 +21,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* before_something = "workspace-";
 constexpr const char* not_made = "The safety copy could not be checked; nothing was changed";
 
 void check_copy(const fs::path& copy, const std::stop_token& stop) {
@@ -56,7 +57,8 @@ std::int64_t time_of_next_copy(const fs::path& folder) {
 fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
                    const std::stop_token& stop = {}) {
     constexpr const char* no_folder = "Cannot create backup directory";
-    const fs::path folder = workspace.parent_path() / backups_folder;
+    const fs::path backups = workspace.parent_path() / backups_folder;
+    const fs::path folder = beginning == before_something ? place_for_copies(backups) : backups;
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
     need_room(folder, fs::file_size(workspace));
     const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
@@ -115,7 +117,7 @@ fs::path make_manual_copy(const fs::path& workspace) {
 }
 
 fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>& needed) {
-    const fs::path copy = make_copy(workspace, "workspace-", needed);
+    const fs::path copy = make_copy(workspace, before_something, needed);
     std::vector<fs::path> kept = needed;
     kept.push_back(copy);
     remove_older_copies(copy.parent_path(), kept);

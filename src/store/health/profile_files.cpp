@@ -32,6 +32,14 @@ std::vector<FoundFile> entries(const std::filesystem::path& folder, Kind kind,
     return found;
 }
 
+std::vector<FoundFile> copies(const std::filesystem::path& backups, Kind kind,
+                              const std::function<bool(std::string_view name)>& is_wanted) {
+    std::vector<FoundFile> found = entries(backups, kind, is_wanted);
+    std::ranges::move(entries(backups.parent_path() / spare_folder, kind, is_wanted),
+                      std::back_inserter(found));
+    return found;
+}
+
 std::vector<FoundFile> newest_first(std::vector<FoundFile> files) {
     std::ranges::sort(files, [](const FoundFile& a, const FoundFile& b) {
         return a.time != b.time ? a.time > b.time : a.path > b.path;
@@ -69,7 +77,7 @@ std::vector<FoundFile> automatic_backups(const std::filesystem::path& backups) {
 
 std::vector<FoundFile> large_copies(const std::filesystem::path& backups) {
     return newest_first(
-        entries(backups, Kind::file, [](std::string_view name) { return name.starts_with(large_copy); }));
+        copies(backups, Kind::file, [](std::string_view name) { return name.starts_with(large_copy); }));
 }
 
 bool is_backup_name(std::string_view name) {
@@ -79,7 +87,7 @@ bool is_backup_name(std::string_view name) {
 }
 
 std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
-    return newest_first(entries(backups, Kind::file, is_backup_name));
+    return newest_first(copies(backups, Kind::file, is_backup_name));
 }
 
 std::string new_name(std::string_view beginning, std::string_view ending, std::int64_t time) {
@@ -87,14 +95,14 @@ std::string new_name(std::string_view beginning, std::string_view ending, std::i
 }
 
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {
-    std::filesystem::path folder = profile / backups_folder / new_name("damaged-");
+    std::filesystem::path folder = place_for_copies(profile / backups_folder) / new_name("damaged-");
     base::make_private_folder(folder);
     return folder;
 }
 
 std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups) {
     return newest_first(
-        entries(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
+        copies(backups, Kind::folder, [](std::string_view name) { return name.starts_with("damaged-"); }));
 }
 
 std::vector<std::filesystem::path> old_restore_points(const std::filesystem::path& folder, std::int64_t now,

@@ -95,10 +95,11 @@ std::string cause_of(const fs::path& file) {
 
 Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
     const Json source = identity_of_files(profile);
+    const std::vector<FoundFile> backups = all_backups(profile / backups_folder);
     std::error_code error;
     const fs::directory_iterator folder{profile / backups_folder, error};
-    if (error) throw Failure{"No backup directory is available"};
-    for (const FoundFile& backup : all_backups(profile / backups_folder)) {
+    if (error && backups.empty()) throw Failure{"No backup directory is available"};
+    for (const FoundFile& backup : backups) {
         if (!chosen.empty() && backup.path.filename() != chosen) continue;
         const auto reader = open_sound(backup.path);
         if (!reader) continue;

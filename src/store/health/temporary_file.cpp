@@ -55,7 +55,8 @@ std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& prof
 }
 
 std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy) {
-    const auto folder = copy.parent_path() / std::filesystem::path{unfinished_folder}.filename();
+    const auto folder =
+        place_for_copies(copy.parent_path()) / std::filesystem::path{unfinished_folder}.filename();
     base::make_private_folder(folder);
     return std::make_unique<TemporaryFile>(
         folder / (name_of_process() + base::new_uuid() + copy.extension().string()));

@@ -39,6 +39,7 @@ void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
 // for whole workspaces that are needed for a moment: the system's temporary files may lie in memory. What a
 // kill leaves goes at the next start.
 inline constexpr const char* unfinished_folder = "backups/unfinished";
+inline constexpr const char* unfinished_beside_folder = "backups-here/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
 std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy);  // of the same kind
 bool is_being_made(std::string_view name);                                            // by this process
