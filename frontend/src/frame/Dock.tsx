@@ -4,9 +4,12 @@ import { Menu } from "../parts/Menu";
 import { formatNumber, t } from "../texts";
 import css from "./Dock.module.css";
 import { allActions, runAction } from "./actions";
-import { offeredPages, useAdvanced, useCompactDock, useDockPages, useNarrowWindow } from "./modes";
-import { type Page, pages } from "./pages";
-import { address, go, openAt, usePlace, wayTo } from "./place";
+import { useAdvanced, useCompactDock, useNarrowWindow } from "./modes";
+import { offeredPages, useDockPages } from "./inDock";
+import { pages } from "./pages";
+import type { Page } from "./page";
+import { address, go, usePlace } from "./place";
+import { openAt, wayTo } from "./finding";
 
 interface OpenerProps {
   onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown;

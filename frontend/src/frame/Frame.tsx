@@ -20,7 +20,8 @@ import { Repaired } from "./Repaired";
 import { TopBar } from "./TopBar";
 import { begin } from "./focus";
 import { pages } from "./pages";
-import { openAt, usePlace } from "./place";
+import { usePlace } from "./place";
+import { openAt } from "./finding";
 
 /** The other pages are fetched while the person looks at the first one, so that each opens at once. */
 const afterStart = 1500;

@@ -6,7 +6,8 @@ import { Keys } from "../parts/Keys";
 import { t } from "../texts";
 import { plain } from "../texts/plain";
 import css from "./Palette.module.css";
-import { type Action, allActions, paletteOpen, runAction } from "./actions";
+import { allActions, paletteOpen, runAction } from "./actions";
+import type { Action } from "./action";
 import { useFoundTexts, useLastChats, useNamed } from "./things";
 
 /** Every typed word has to begin a word of the label; earlier matches come first. */

@@ -1,8 +1,10 @@
 import { useWorkspace } from "../bridge/workspace";
 import { LinkList, LinkTabs } from "../parts/Links";
 import { partsOf, useAdvanced } from "./modes";
-import { type Page, type Part, pages, partName } from "./pages";
-import { address, pageOf } from "./place";
+import { pages } from "./pages";
+import { type Page, type Part, partName } from "./page";
+import { address } from "./place";
+import { pageOf } from "./finding";
 
 /** Rendered anew for each page. The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {

@@ -7,8 +7,9 @@ import { Keys } from "../parts/Keys";
 import { counted, t } from "../texts";
 import css from "./TopBar.module.css";
 import { paletteOpen } from "./actions";
-import { togglePin, usePins } from "./modes";
-import { address, go, openAt, usePlace, wayTo } from "./place";
+import { togglePin, usePins } from "./inDock";
+import { address, go, usePlace } from "./place";
+import { openAt, wayTo } from "./finding";
 
 function Running() {
   const running = useWorkspace(

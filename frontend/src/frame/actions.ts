@@ -5,7 +5,6 @@ import {
   FolderPlus,
   ListTodo,
   LockKeyhole,
-  type LucideIcon,
   MessageCirclePlus,
   Moon,
   PanelLeft,
@@ -13,45 +12,17 @@ import {
   UserRoundPlus,
   Wand2,
 } from "lucide-react";
-import { type ReactNode, useEffect } from "react";
 import { savePlain } from "../bridge/interfaceState";
 import { createStore } from "../bridge/store";
 import { report } from "../parts/Toast";
 import { t } from "../texts";
+import { type Action, ofTheView } from "./action";
 import { canLock, isLocked, lock } from "./lock";
-import {
-  dockPages,
-  isAdvanced,
-  isCompactDock,
-  offeredPages,
-  partsOf,
-  setAdvanced,
-  setCompactDock,
-  toggleInDock,
-  togglePin,
-} from "./modes";
-import { partName } from "./pages";
-import { currentPlace, go, openAt, wayTo } from "./place";
-
-/** Something the person can do from anywhere. The main menu, the shortcuts and the command palette are built from these. */
-export interface Action {
-  id: string;
-  label: () => string;
-  /** Tells in the palette what it is, where the label is only a name. */
-  detail?: string;
-  icon?: LucideIcon;
-  /** Stands in the icon's place. */
-  picture?: ReactNode;
-  /** Such as "Mod+Shift+K"; Mod is Ctrl. */
-  shortcut?: string;
-  /** Stands in the main menu too. */
-  menu?: boolean;
-  /** The palette has it only for those who search for it. */
-  rare?: boolean;
-  checked?: () => boolean;
-  available?: () => boolean;
-  run: () => unknown;
-}
+import { isAdvanced, isCompactDock, partsOf, setAdvanced, setCompactDock } from "./modes";
+import { dockPages, offeredPages, toggleInDock, togglePin } from "./inDock";
+import { partName } from "./page";
+import { currentPlace, go } from "./place";
+import { openAt, wayTo } from "./finding";
 
 export const paletteOpen = createStore(false);
 
@@ -140,8 +111,6 @@ const everywhere: Action[] = [
   },
 ];
 
-const ofTheView = createStore<Action[]>([]);
-
 /** Whoever comes by keyboard goes on inside the page, where they write if there is such a place. */
 function goByKeyboard(...place: Parameters<typeof go>) {
   go(...place);
@@ -183,14 +152,6 @@ function ways(): Action[] {
 
 export const allActions = () =>
   [...ofTheView.get(), ...everywhere, ...ways()].filter(({ available }) => available?.() ?? true);
-
-/** Adds actions for as long as the calling component is shown. Keep the list outside the component or memoise it. */
-export function useActions(actions: Action[]) {
-  useEffect(() => {
-    ofTheView.set((current) => [...actions, ...current]);
-    return () => ofTheView.set((current) => current.filter((action) => !actions.includes(action)));
-  }, [actions]);
-}
 
 export function runAction(action: Action) {
   try {

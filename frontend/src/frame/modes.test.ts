@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { interfaceState } from "../bridge/interfaceState";
 import type { Setting, Task } from "../bridge/records";
 import { workspace } from "../bridge/workspace";
-import { dockPages } from "./modes";
+import { dockPages } from "./inDock";
 
 const everybodys = ["reception", "chat", "agents", "projects", "plan"];
 const dock = () => dockPages().map(({ id }) => id);

@@ -1,6 +1,5 @@
 import { createStore, useStore } from "../bridge/store";
 import { decodePath } from "../parts/entities";
-import { type Page, type Part, firstPage, pages } from "./pages";
 
 /** Where the person is: a page and what it shows, `#/chat/42` or `#/settings/folders` in the address. */
 export interface Place {
@@ -33,6 +32,9 @@ window.addEventListener("hashchange", () => place.set(read()));
 const left = new Map<string, string[]>();
 place.subscribe(() => left.set(place.get().page, place.get().rest));
 
+/** What the person left there, unless they are there now. */
+export const leftIn = (page: string): string[] => (place.get().page === page ? [] : (left.get(page) ?? []));
+
 export const usePlace = () => useStore(place);
 export const currentPlace = () => place.get();
 
@@ -59,21 +61,4 @@ export function stillHere() {
 export function wayOn() {
   const isHere = stillHere();
   return (...to: Parameters<typeof go>) => void (isHere() && go(...to));
-}
-
-export const pageOf = (name: string): Page | undefined => pages.find(({ id }) => id === placeOf(name).page);
-
-/** Where the dock, the pins and the shortcuts of a page lead: back to what the person left there, or to its start. */
-export const wayTo = ({ id, anew }: Page): [page: string, ...rest: string[]] => [
-  id,
-  ...(anew || place.get().page === id ? [] : (left.get(id) ?? [])),
-];
-
-/** What stands at a place: the page, its part and what that has to show. */
-export function openAt({ page: id, rest }: Place): { page: Page; name: string; part: Part; rest: string[] } {
-  const page = pageOf(id) ?? firstPage;
-  const [wanted = "", ...further] = rest;
-  if (Object.hasOwn(page.parts, wanted)) return { page, name: wanted, part: page.parts[wanted]!, rest: further };
-  const [name, part] = Object.entries(page.parts)[0]!;
-  return { page, name, part, rest };
 }

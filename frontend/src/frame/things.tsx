@@ -8,7 +8,7 @@ import { searchChats, useWorkspace } from "../bridge/workspace";
 import { Avatar } from "../parts/Avatar";
 import { ProjectIcon } from "../parts/ProjectIcon";
 import { currentLanguage, t } from "../texts";
-import type { Action } from "./actions";
+import type { Action } from "./action";
 import { go } from "./place";
 
 /** Who and what the palette leads to, beside the actions. */

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

@@ -1,4 +1,4 @@
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { AllBoards } from "./AllBoards";
 import { BoardPage } from "./BoardPage";
 

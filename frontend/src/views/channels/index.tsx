@@ -7,7 +7,7 @@ import {
   useChannels,
   usePromoter,
 } from "../../bridge/channels";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Card, Page, Section } from "../../parts/Page";
 import { notify, report } from "../../parts/Toast";

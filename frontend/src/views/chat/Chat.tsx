@@ -5,7 +5,7 @@ import { useLook } from "../../bridge/news";
 import type { Task } from "../../bridge/records";
 import { answerer, isOver, stopRun } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
-import { type Action, useActions } from "../../frame/actions";
+import { type Action, useActions } from "../../frame/action";
 import { atMost } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";

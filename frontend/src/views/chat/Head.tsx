@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import { useSteps } from "../../bridge/live";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { type Action, useActions } from "../../frame/actions";
+import { type Action, useActions } from "../../frame/action";
 import { go } from "../../frame/place";
 import { IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";

@@ -1,8 +1,8 @@
 import { Search } from "lucide-react";
 import { lookedFor } from "../../bridge/lookedFor";
 import { useStore } from "../../bridge/store";
-import type { ViewProps } from "../../frame/pages";
-import { type Action, useActions } from "../../frame/actions";
+import type { ViewProps } from "../../frame/page";
+import { type Action, useActions } from "../../frame/action";
 import { atMost } from "../../frame/modes";
 import { go } from "../../frame/place";
 import { SplitPanes } from "../../parts/SplitPanes";

@@ -2,7 +2,7 @@ import { FileInput, MoreHorizontal, Plus, Save } from "lucide-react";
 import { useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useWorkspace } from "../../bridge/workspace";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

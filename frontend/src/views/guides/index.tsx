@@ -2,7 +2,7 @@ import { ArrowLeft, PencilLine, UserRoundPlus } from "lucide-react";
 import { Activity, useState } from "react";
 import { usePromotionAgents } from "../../bridge/promotion";
 import { useNewMessage } from "../../frame/newMessage";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";

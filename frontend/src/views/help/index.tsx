@@ -2,7 +2,7 @@ import { ArrowLeft } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Button } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
 import { Page, Problem, Section } from "../../parts/Page";

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Badge } from "../../parts/Badge";
 import { IconButton } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";

@@ -1,4 +1,4 @@
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { useAdding } from "./adding";
 import { type Kind, kinds } from "./draft";
 import { ConnectFolder } from "./ConnectFolder";

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

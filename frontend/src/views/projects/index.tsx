@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";

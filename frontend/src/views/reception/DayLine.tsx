@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { type CardOfTheDay, smallPicture, useCardOfTheDay } from "../../bridge/boards";
 import { createStore, useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
-import { type Action, useActions } from "../../frame/actions";
+import { type Action, useActions } from "../../frame/action";
 import { IconButton } from "../../parts/Button";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { formatAgo, formatNumber, t, useMinute } from "../../texts";

@@ -4,7 +4,7 @@ import { useUnreadReports } from "../../bridge/news";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Avatar } from "../../parts/Avatar";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";

@@ -1,17 +1,7 @@
 import { call } from "../../bridge/call";
 import { chooseLanguage } from "../../frame/language";
-import {
-  isAdvanced,
-  offeredPages,
-  setAdvanced,
-  setCompactDock,
-  toggleInDock,
-  togglePin,
-  useAdvanced,
-  useCompactDock,
-  useDockPages,
-  usePins,
-} from "../../frame/modes";
+import { isAdvanced, setAdvanced, setCompactDock, useAdvanced, useCompactDock } from "../../frame/modes";
+import { offeredPages, toggleInDock, togglePin, useDockPages, usePins } from "../../frame/inDock";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";

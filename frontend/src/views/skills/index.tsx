@@ -4,7 +4,7 @@ import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";

@@ -1,4 +1,4 @@
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { t } from "../../texts";
 import { isTeamRun } from "../team/team";

@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
-import type { ViewProps } from "../../frame/pages";
+import type { ViewProps } from "../../frame/page";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
