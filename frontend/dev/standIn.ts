@@ -50,6 +50,7 @@ const workspaceActions: Record<string, Answer> = {
     cursor: "stand-in",
     unreadable: 0,
     hasMedia: Boolean(records.media?.length),
+    accountsForAsking: (records.accounts ?? []).map(({ id }) => id),
     lists: Object.fromEntries(
       kinds.map((kind) => [kind, changesOf(kind, kind === "tasks" ? tasks : (records[kind] ?? []), short === "")]),
     ),

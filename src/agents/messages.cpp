@@ -117,7 +117,8 @@ runs::Request request_of(Connection& db, const Message& message, const Json& age
     const Record asking =
         message.answers.empty() ? nullptr : store::load_record(db, Table::tasks, message.answers);
     const Means means = means_of(agent, asking);
-    const runs::Route route = runs::route_account(db, "planning", means.account, means.model);
+    const runs::Route route = runs::route_account(db, "planning", means.account, means.model,
+                                                  {store::rights_of_agent(agent), !message.files.empty()});
     const bool is_there =
         !message.conversation.empty() && store::conversation_exists(db, message.conversation);
     runs::Request request{.conversation = is_there ? message.conversation : inbox_of(db, agent, route),

@@ -21,6 +21,7 @@
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/settings.h"
 
 namespace automation {
@@ -50,8 +51,12 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("The agent of step {} no longer exists", number)};
     const std::string_view own = base::text(*agent, "accountId");
+    const Json& result = last_result(run);
+    const auto files =
+        result.is_null() ? base::texts(base::member(run, "input"), "files") : std::vector<std::string>{};
     const runs::Route route =
-        runs::route_account(db, "planning", own.empty() ? "auto" : own, base::text(*agent, "model"));
+        runs::route_account(db, "planning", own.empty() ? "auto" : own, base::text(*agent, "model"),
+                            {store::rights_of_agent(*agent), !files.empty()});
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
     return {.conversation = store::create_conversation(db, account, store::first_project(*agent), id),
@@ -59,8 +64,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
             .agent = std::string{id},
             .model = route.model,
             .prompt = message_of(db, run, step),
-            .files = last_result(run).is_null() ? base::texts(base::member(run, "input"), "files")
-                                                : std::vector<std::string>{},
+            .files = files,
             .chat_prompt = std::string{base::text(step, "prompt")}};
 }
 

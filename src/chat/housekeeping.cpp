@@ -12,6 +12,7 @@
 #include "store/chats/conversations.h"
 #include "store/deletion.h"
 #include "store/records.h"
+#include "store/rights.h"
 
 namespace chat {
 
@@ -76,7 +77,9 @@ void clear_away_noted(const store::Profile& profile, const std::string& row) {
 
 std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
                              std::string_view agent) {
-    const runs::Route route = runs::route_account(db, "planning", account, "");
+    const store::Record worker = store::load_record(db, store::Table::agents, agent);
+    const store::Rights rights = worker ? store::rights_of_agent(*worker) : store::Rights::answers;
+    const runs::Route route = runs::route_account(db, "planning", account, "", {rights});
     return store::create_conversation(db, base::text(*route.account, "id"), project, agent);
 }
 

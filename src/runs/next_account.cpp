@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/abilities.h"
 #include "accounts/limits.h"
 #include "accounts/methods.h"
 #include "accounts/record.h"
@@ -64,7 +65,8 @@ bool can_go_on(const Json& account, const Json& task) {
     if (only_answers && model_for(account, task).empty()) return false;
     return base::is_text(account, "status", "connected") && !accounts::reads_projects(account) &&
            (method.agent || (only_answers && store::only_answers(task))) &&
-           (method.files || base::array(task, "attachments").empty());
+           accounts::fit(account, {.files = !base::array(task, "attachments").empty()}) !=
+               accounts::Fit::none;
 }
 
 Record find_next(Connection& db, const Json& task, const std::vector<std::string>& tried) {

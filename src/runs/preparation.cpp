@@ -19,6 +19,7 @@
 #include "store/chats/messages.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace runs {
@@ -57,11 +58,20 @@ void check_route(const Request& request, const Route& route) {
         throw Failure{"Select a model discovered from this Ollama account"};
 }
 
+Record load_agent(Connection& db, const std::string& id) {
+    static const Record none = std::make_shared<const Json>();
+    const Record agent = id.empty() ? nullptr : store::load_record(db, Table::agents, id);
+    return agent ? agent : none;
+}
+
 Route find_route(Connection& db, const Request& request) {
     if (request.confirmed)
         return {std::make_shared<const Json>(request.confirmed->account), request.model, {}};
+    const bool works = store::purpose_of(request.purpose).has_tools;
+    const store::Rights rights =
+        works ? store::rights_of_agent(*load_agent(db, request.agent)) : store::Rights::answers;
     Route route = route_account(db, request.role.value_or("planning"), request.account, request.model,
-                                has_files(request));
+                                {rights, has_files(request)});
     check_route(request, route);
     return route;
 }
@@ -94,12 +104,6 @@ std::string conversation_to_write(Connection& db, const Request& request, const 
                          {"branch", request.branch ? Json(*request.branch) : end}};
     store::save_header(db, header);
     return id;
-}
-
-Record load_agent(Connection& db, const std::string& id) {
-    static const Record none = std::make_shared<const Json>();
-    const Record agent = id.empty() ? nullptr : store::load_record(db, Table::agents, id);
-    return agent ? agent : none;
 }
 
 Record find_agent(Connection& db, const Request& request) {

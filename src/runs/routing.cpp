@@ -84,6 +84,35 @@ std::string default_model(const Json& account) {
     return models[0].get<std::string>();
 }
 
+// All that can serve the request equally well, in order of preference. Where none can, the first is among
+// them: whoever asks is told what it lacks.
+std::vector<Route> best_routes(store::Connection& db, std::string_view role, std::string_view model,
+                               const accounts::Wanted& wanted) {
+    const Record routing = store::load_if_readable(db, Table::settings, "routing");
+    const std::vector<Record> accounts = store::load_records(db, Table::accounts);
+    std::vector<Route> best;
+    auto highest = accounts::Fit::none;
+    for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
+        const auto account = std::ranges::find_if(
+            accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
+        if (account == accounts.end() || !base::is_text(**account, "status", "connected") ||
+            !has_text(**account, "capabilities", "chat"))
+            continue;
+        std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
+        if (chosen.empty()) chosen = default_model(**account);
+        const accounts::Method& method = accounts::method_of(**account);
+        if (!model_fits_method(method.name, chosen)) continue;
+        if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
+        const bool lacks_model = method.model == "needed" && chosen.empty();
+        const accounts::Fit fit = lacks_model ? accounts::Fit::none : accounts::fit(**account, wanted);
+        if (fit < highest) continue;
+        if (fit > highest) best.clear();
+        highest = fit;
+        best.push_back({*account, std::move(chosen), candidate.reason});
+    }
+    return best;
+}
+
 }  // namespace
 
 bool model_fits_method(std::string_view method, std::string_view name) {
@@ -102,38 +131,34 @@ std::string economy_model(const Json& account) {
 }
 
 Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
-                    std::string_view model, bool has_files) {
+                    std::string_view model, const accounts::Wanted& wanted) {
     if (wish != "auto") {
         const Record account = store::load_record(db, Table::accounts, wish);
         if (!account) throw Failure{"Choose an account"};
         if (!model_fits_method(base::text(*account, "method"), model)) throw Failure{wrong_provider};
         return {account, std::string{model}, "Explicit account selected by user"};
     }
+    const std::vector<Route> routes = best_routes(db, role, model, wanted);
+    if (routes.empty())
+        throw Failure{
+            "No valid connected route. Check connections or configure the selected role and fallback."};
+    const auto free = std::ranges::find_if(
+        routes, [&](const Route& route) { return accounts::read_limits(db, *route.account).take_work; });
+    return free == routes.end() ? routes.front() : *free;
+}
 
-    const Record routing = store::load_if_readable(db, Table::settings, "routing");
-    const std::vector<Record> accounts = store::load_records(db, Table::accounts);
-    std::optional<Route> unavailable, incomplete;
-    for (const Candidate& candidate : candidates_for(role, routing ? *routing : Json::object(), accounts)) {
-        const auto account = std::ranges::find_if(
-            accounts, [&](const Record& known) { return base::is_text(*known, "id", candidate.account); });
-        if (account == accounts.end() || !base::is_text(**account, "status", "connected") ||
-            !has_text(**account, "capabilities", "chat"))
-            continue;
-        std::string chosen{model.empty() ? std::string_view{candidate.model} : model};
-        if (chosen.empty()) chosen = default_model(**account);
-        const accounts::Method& method = accounts::method_of(**account);
-        if (!model_fits_method(method.name, chosen)) continue;
-        if (method.model == "listed" && !has_text(**account, "models", chosen)) continue;
-        const Route route{*account, chosen, candidate.reason};
-        const bool is_complete =
-            (method.model != "needed" || !chosen.empty()) && (method.files || !has_files);
-        const bool takes_work = accounts::read_limits(db, **account).take_work;
-        if (is_complete && takes_work) return route;
-        if (auto& kept = is_complete ? unavailable : incomplete; !kept) kept = route;
+std::vector<std::string> accounts_for_asking(store::Connection& db) {
+    std::vector<std::string> ids;
+    for (const bool files : {false, true}) {
+        const accounts::Wanted wanted{store::Rights::asks, files};
+        for (const Route& route : best_routes(db, "planning", "", wanted)) {
+            std::string id{base::text(*route.account, "id")};
+            if (accounts::fit(*route.account, wanted) != accounts::Fit::none &&
+                std::ranges::count(ids, id) == 0)
+                ids.push_back(std::move(id));
+        }
     }
-    if (unavailable) return *unavailable;
-    if (incomplete) return *incomplete;  // whoever asks is told what it lacks
-    throw Failure{"No valid connected route. Check connections or configure the selected role and fallback."};
+    return ids;
 }
 
 }  // namespace runs

@@ -2,7 +2,9 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "accounts/abilities.h"
 #include "store/connection.h"
 
 namespace runs {
@@ -15,9 +17,13 @@ struct Route {
 };
 
 // `account` is an id, or "auto" for the one that the user's preferences and the connected accounts give for
-// this role, if there is one for a request with files. Fails with the sentence that says why there is none.
+// this role. Accounts that can't do what is wanted, or don't keep to it, are passed by as long as others do.
+// Fails with the sentence that says why there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
-                    std::string_view model, bool has_files = false);
+                    std::string_view model, const accounts::Wanted& wanted = {});
+
+// Those to which "auto" can lead an agent that asks before it acts.
+std::vector<std::string> accounts_for_asking(store::Connection& db);
 
 inline constexpr const char* wrong_provider =
     "The selected model belongs to another provider. Choose this account's model or its official CLI "

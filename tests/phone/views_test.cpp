@@ -61,9 +61,9 @@ TEST_F(PhoneViews, HaveAllParts) {
     std::vector<std::string> parts;
     for (const auto& [name, part] : state.items())
         parts.push_back(name);
-    EXPECT_THAT(parts,
-                ElementsAre("activity", "agents", "approvals", "avatars", "chats", "connection", "limits",
-                            "me", "posts", "projects", "promotion", "results", "running", "today", "todos"));
+    EXPECT_THAT(parts, ElementsAre("accountsForAsking", "activity", "agents", "approvals", "avatars", "chats",
+                                   "connection", "limits", "me", "posts", "projects", "promotion", "results",
+                                   "running", "today", "todos"));
     EXPECT_EQ(state["avatars"][0], Json({{"id", "01-tiko"}, {"accent", "#53e0cc"}}));
     EXPECT_EQ(state["connection"]["online"], true);
 }

@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/test_workspace.h"
 
 using namespace store;
@@ -54,7 +55,7 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     add("unnamed", "api", Json::array(), "not-configured");
     EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
     prefer("economy", {{"planning", "local:llama"}});
-    const runs::Route with_files = runs::route_account(db, "planning", "auto", "", true);
+    const runs::Route with_files = runs::route_account(db, "planning", "auto", "", {.files = true});
     EXPECT_EQ(base::text(*with_files.account, "id"), "codex") << "the first that takes files";
 
     prefer("economy", Json::object());
@@ -65,6 +66,30 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     EXPECT_EQ(route("review"), "codex gpt-5");
     EXPECT_EQ(route("writing"), "claude opus");
     EXPECT_EQ(route("writing", "auto", "haiku"), "claude haiku");
+}
+
+TEST_F(Routing, PassesByAccountsThatCantDoWhatAnAgentMay) {
+    const auto route_for = [&](Rights rights, bool files = false) {
+        return std::string{
+            base::text(*runs::route_account(db, "planning", "auto", "", {rights, files}).account, "id")};
+    };
+    add("local", "ollama", {"llama"});
+    EXPECT_EQ(route_for(Rights::asks), "local") << "whoever asks is told what it lacks";
+    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{});
+    add("codex", "codex", {"gpt-5"});
+    EXPECT_EQ(route_for(Rights::answers), "local");
+    EXPECT_EQ(route_for(Rights::asks), "codex") << "better one that decides itself than none";
+    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{"codex"});
+    add("claude", "claude-code", Json::array());
+    EXPECT_EQ(route_for(Rights::files), "codex");
+    EXPECT_EQ(route_for(Rights::asks), "claude");
+    EXPECT_EQ(route_for(Rights::answers, true), "codex");
+    save_record(db, Table::settings,
+                {{"id", "account-observation:claude"},
+                 {"configuration", {{"method", "claude-code"}}},
+                 {"authStatus", "expired"}});
+    EXPECT_EQ(route_for(Rights::asks), "claude") << "a limit takes nobody's question away";
+    EXPECT_EQ(runs::accounts_for_asking(db), std::vector<std::string>{"claude"});
 }
 
 TEST_F(Routing, PassesByWhoTakesNoWorkWhileAnotherCanAnswer) {

@@ -62,6 +62,7 @@ export interface Snapshot {
   /** Records that can't be opened: they are in no list. */
   unreadable: number;
   hasMedia?: boolean;
+  accountsForAsking?: string[];
   lists: { [Name in keyof Lists]?: Changes<Lists[Name][number]> } & { tasks?: Changes<Task> };
 }
 
@@ -71,6 +72,8 @@ export interface Workspace extends Lists {
   unreadable: number;
   /** There are photos or videos in a library. */
   hasMedia?: boolean;
+  /** Those to which "Automatic" can lead an agent that asks before it acts. */
+  accountsForAsking?: string[];
   /**
    * The runs that go on or wait for the person, the latest, and what a view has asked for; the oldest first. What is
    * long in them is cut: `useWholeRun` has the rest.
@@ -127,9 +130,11 @@ export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Wor
 
 export function withSnapshot(
   current: Workspace,
-  { unreadable, hasMedia, lists: { tasks, ...lists } }: Snapshot,
+  { unreadable, hasMedia, accountsForAsking, lists: { tasks, ...lists } }: Snapshot,
 ): Workspace {
   const next: Workspace = { ...current, state: "ready", error: undefined, unreadable, hasMedia };
+  // Views that select it render again only when it changed.
+  if (String(accountsForAsking) !== String(current.accountsForAsking)) next.accountsForAsking = accountsForAsking;
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
     const changes = lists[name] as Changes<{ id: string }>;

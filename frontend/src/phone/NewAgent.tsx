@@ -3,6 +3,7 @@ import { Button } from "../parts/Button";
 import { Choices } from "../parts/Choice";
 import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
+import { asksFirst } from "../parts/asking";
 import { t } from "../texts";
 import { Head } from "./Head";
 import { Face } from "./Pictures";
@@ -24,6 +25,7 @@ type Permission = "read-only" | "ask" | "full";
 
 export function NewAgent({ project }: { project?: string }) {
   const projects = useHome(({ home }) => home?.projects ?? []);
+  const possible = useHome(({ home }) => home?.accountsForAsking ?? []);
   const [face, setFace] = useState(freshFace);
   const [name, setName] = useState("");
   const [role, setRole] = useState("");
@@ -84,11 +86,7 @@ export function NewAgent({ project }: { project?: string }) {
                 label: t("Only answers", "Jen odpovídá"),
                 hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
               },
-              {
-                value: "ask",
-                label: t("Asks before acting", "Ptá se, než něco udělá"),
-                hint: t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
-              },
+              { value: "ask", ...asksFirst(possible) },
               {
                 value: "full",
                 label: t("Works freely", "Pracuje volně"),

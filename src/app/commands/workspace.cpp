@@ -23,6 +23,7 @@
 #include "promotion/media_files.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
+#include "runs/routing.h"
 #include "skills/catalog.h"
 #include "skills/library.h"
 #include "skills/packs.h"
@@ -156,12 +157,16 @@ Json whole_records(Services& services, const Json& payload) {
 
 Json short_records(Services& services, const std::string& since) {
     store::ShortSnapshot snapshot;
+    std::vector<std::string> asking;
     {
         const auto db = services.workspace->lock();
         snapshot = store::take_short_snapshot(*db, since);
+        asking = runs::accounts_for_asking(*db);
         note_start(*db);
     }
-    return store::write_short_snapshot(snapshot);
+    Json reply = store::write_short_snapshot(snapshot);
+    reply["accountsForAsking"] = asking;
+    return reply;
 }
 
 // The page sends `short`, the cursor of its last answer or an empty text, and gets only what it keeps.

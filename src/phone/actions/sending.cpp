@@ -13,6 +13,7 @@
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
+#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace phone {
@@ -61,7 +62,8 @@ std::string account_of(const Json& agent) {
 }
 
 std::string create_chat(Connection& db, const Json& agent, std::string_view wish) {
-    const runs::Route route = runs::route_account(db, "planning", account_of(agent), "");
+    const runs::Route route =
+        runs::route_account(db, "planning", account_of(agent), "", {store::rights_of_agent(agent)});
     const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
     return store::create_conversation(db, base::text(*route.account, "id"),
                                       is_its_own ? wish : store::first_project(agent),

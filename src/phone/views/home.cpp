@@ -4,12 +4,14 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "accounts/methods.h"
 #include "base/time.h"
 #include "phone/personas.h"
 #include "phone/views/day.h"
 #include "phone/views/followed.h"
 #include "phone/views/work.h"
 #include "promotion/publishing/posts.h"
+#include "runs/routing.h"
 #include "store/records.h"
 #include "tavrel_version.h"
 
@@ -83,6 +85,17 @@ Json project_cards(const Projects& projects, const Work& work, const store::Kept
     return cards;
 }
 
+// A new agent is "Automatic" and asks before it acts: not every account lets it.
+Json accounts_for_asking(Connection& db) {
+    Json accounts = Json::array();
+    for (const std::string& id : runs::accounts_for_asking(db)) {
+        const store::Record account = store::load_record(db, Table::accounts, id);
+        accounts.push_back(
+            {{"alias", base::member(*account, "alias")}, {"decides", accounts::method_of(*account).decides}});
+    }
+    return accounts;
+}
+
 Json build(Computer& computer, ShownRuns& opened) {
     store::Workspace& workspace = computer.profile.workspace;
     const auto agents = shown_agents(workspace);
@@ -110,6 +123,7 @@ Json build(Computer& computer, ShownRuns& opened) {
         state["me"] = {{"name", name_of_person(*db)}};
         for (const store::Record& account : store::load_records(*db, Table::accounts))
             accounts.emplace(base::text(*account, "id"), base::member(*account, "alias"));
+        state["accountsForAsking"] = accounts_for_asking(*db);
     }
     state["posts"] = posts_that_wait(drafts);
     state["agents"] = agent_cards(*agents, work, names_of(*projects), accounts, accents_of(personas));

@@ -1,4 +1,5 @@
 import { createStore, useStore } from "../../bridge/store";
+import type { Possible } from "../../parts/asking";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import { askAgain, keepAsking } from "./asking";
@@ -101,6 +102,8 @@ export interface Home {
   results: Result[];
   projects: Project[];
   avatars: { id: string; accent: string }[];
+  /** With which a new agent may come to work. */
+  accountsForAsking?: Possible[];
   limits: { id: string; name: string; limits: unknown[] }[];
   todos: Todo[];
   today: {

@@ -20,7 +20,7 @@ import { Programs } from "./Programs";
 import { Skills } from "./Skills";
 import { Voice } from "./Voice";
 import css from "./agents.module.css";
-import { rights } from "./rights";
+import { knownOf, rights } from "./rights";
 
 const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
@@ -40,7 +40,9 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
     create: t("Create the agent", "Vytvořit agenta"),
     created: ({ name }) => t("{0} is ready", "{0} může začít", name),
   });
-  const { accounts, projects } = useWorkspace(({ accounts, projects }) => ({ accounts, projects }));
+  const projects = useWorkspace(({ projects }) => projects);
+  const known = useWorkspace(knownOf);
+  const { accounts } = known;
   const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
@@ -121,7 +123,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           shape="cards"
           label={t("What it's allowed to do", "Co smí")}
           value={permission}
-          options={rights(draft, accounts)}
+          options={rights(draft, known)}
           onChange={(permission) =>
             // One yes is enough for one task: whoever is asked about each step need not allow its beginning.
             change(isNew ? { permission, autoApprove: permission === "ask" } : { permission })

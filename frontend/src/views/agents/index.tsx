@@ -15,17 +15,17 @@ import { t } from "../../texts";
 import { readyMade } from "../gallery/readyMade";
 import { Editor } from "./Editor";
 import css from "./agents.module.css";
-import { firstRights, rightOf } from "./rights";
+import { firstRights, knownOf, rightOf } from "./rights";
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
-  const accounts = useWorkspace(({ accounts }) => accounts);
+  const known = useWorkspace(knownOf);
   return (
     <li className={css.member}>
       <a href={address("agents", agent.id)}>
         <Avatar face={agent.avatar} size={64} working={working} />
         <strong>{agent.name}</strong>
         {agent.role && <p>{agent.role}</p>}
-        <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, accounts).label}</small>
+        <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, known).label}</small>
       </a>
       <footer>
         <Button size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>

@@ -1,36 +1,32 @@
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
+import type { Workspace } from "../../bridge/workspace";
+import { asksFirst } from "../../parts/asking";
 import { t } from "../../texts";
 
 type Permission = NonNullable<Agent["permission"]>;
 
-/** Codex reviews by itself what its agents want to do, and asks nobody. */
-function reviewsItself({ accountId }: Agent, accounts: Account[]) {
-  const possible = accounts.filter((account) => (accountId ? account.id === accountId : methodOf(account).agent));
-  return possible.length > 0 && possible.every((account) => methodOf(account).decides === "program");
+type Known = Pick<Workspace, "accounts" | "accountsForAsking">;
+
+/** For `useWorkspace`: what the rights of an agent hang on beside itself. */
+export const knownOf = ({ accounts, accountsForAsking }: Known): Known => ({ accounts, accountsForAsking });
+
+/** The accounts that can come to do the work of an agent that asks. */
+function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accountsForAsking = [] }: Known) {
+  const first = accounts.some(({ id }) => id === accountId) ? [accountId] : accountsForAsking;
+  return accounts
+    .filter(({ id }) => first.includes(id) || fallbackAccounts.includes(id))
+    .map((account) => ({ alias: account.alias, decides: methodOf(account).decides }));
 }
 
 /** What an agent may do, from the least to the most. */
-export const rights = (agent: Agent, accounts: Account[]): { value: Permission; label: string; hint: string }[] => [
+export const rights = (agent: Agent, known: Known): { value: Permission; label: string; hint: string }[] => [
   {
     value: "read-only",
     label: t("Only answers", "Jen odpovídá"),
     hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
   },
-  reviewsItself(agent, accounts)
-    ? {
-        value: "ask",
-        label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
-        hint: t(
-          "Works in its folder and can read your other files. Anything beyond that is decided by Codex itself, not by you.",
-          "Pracuje ve své složce a smí číst i vaše ostatní soubory. O všem dalším rozhoduje sám Codex, ne vy.",
-        ),
-      }
-    : {
-        value: "ask",
-        label: t("Asks before acting", "Ptá se, než něco udělá"),
-        hint: t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy."),
-      },
+  { value: "ask", ...asksFirst(possible(agent, known)) },
   {
     value: "work",
     label: t("Works in its folder", "Pracuje ve své složce"),
@@ -49,8 +45,8 @@ export const rights = (agent: Agent, accounts: Account[]): { value: Permission; 
   },
 ];
 
-export const rightOf = (agent: Agent, accounts: Account[]) =>
-  rights(agent, accounts).find(({ value }) => value === (agent.permission ?? "read-only"))!;
+export const rightOf = (agent: Agent, known: Known) =>
+  rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
 
 /** What a new agent may do: without an agent program, it can only answer. Whoever asks about each step begins at once. */
 export function firstRights(accounts: readonly Account[], wanted: Agent["permission"] = "ask") {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { Account, Organization } from "../../bridge/records";
-import { choiceOf, routeOf } from "./sending";
+import type { Account, Agent, Organization } from "../../bridge/records";
+import { canServe, choiceOf, routeOf } from "./sending";
 
 test.each([
   ["kept", { accountId: "kept", model: "large" }],
@@ -17,4 +17,15 @@ test("a file goes to an account that takes it, unless the person has chosen anot
   expect(routeOf({}, undefined, chat, accounts).accountId).toBe("local");
   expect(routeOf({}, undefined, chat, accounts, true).accountId).toBe("auto");
   expect(routeOf({ accountId: "local" }, undefined, chat, accounts, true).accountId).toBe("local");
+});
+
+test("a chat leaves an account that can't do what its agent may", () => {
+  const [local, codex, claude] = ["ollama", "codex", "claude-code"].map(
+    (method) => ({ id: method, method }) as Account,
+  );
+  const may = (permission: Agent["permission"]) =>
+    [local, codex, claude].filter((one) => canServe(one!, { permission } as Agent, ["claude-code"]));
+  expect(may("read-only")).toEqual([local, codex, claude]);
+  expect(may("full")).toEqual([codex, claude]);
+  expect(may("ask")).toEqual([claude]);
 });

@@ -23,6 +23,12 @@ export const choiceOf = (organization: Organization | undefined, accounts: reado
 const modelNames = ({ models, extraModels }: Account) =>
   [...(models ?? []), ...(extraModels ?? [])].map((model) => (typeof model === "string" ? model : model.id));
 
+/** Whether an account can do what its agent may, as "Automatic" looks at it. */
+export const canServe = (account: Account, agent: Agent | undefined, forAsking: readonly string[] = []) =>
+  agent?.permission === "ask"
+    ? forAsking.includes(account.id)
+    : Boolean(methodOf(account).agent) || (agent?.permission ?? "read-only") === "read-only";
+
 /** The account and model that a message goes to. */
 export function routeOf(
   choice: ChatChoice,
@@ -65,10 +71,13 @@ const whoHasFiles = (chat: string) =>
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
   const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
-  const { agents, accounts, settings } = workspace.get();
+  const { agents, accounts, accountsForAsking, settings } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
-  const free = accounts.filter((one) => takesWork(one, settings));
-  const home = { ...chat, accountId: whoHasFiles(chat.id) ?? free.find(({ id }) => id === chat.accountId)?.id ?? "" };
+  const able = accounts.filter((one) => canServe(one, agent, accountsForAsking));
+  const stays =
+    able.find(({ id }) => id === whoHasFiles(chat.id)) ??
+    able.find((one) => one.id === chat.accountId && takesWork(one, settings));
+  const home = { ...chat, accountId: stays?.id ?? "" };
   const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
   const task = await call("create_run", {

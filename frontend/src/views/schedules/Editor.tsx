@@ -14,6 +14,7 @@ import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
+import { knownOf } from "../agents/rights";
 import { Hire } from "../gallery/Hire";
 import { Days } from "./Days";
 import { Feeds } from "./Feeds";
@@ -252,9 +253,11 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
   const { draft: chosen, change, forget } = useUnsaved(place, schedule, true);
   const advanced = useAdvanced();
   const [problem, setProblem] = useState<unknown>();
-  const { accounts, agents } = useWorkspace(({ accounts, agents }) => ({ accounts, agents }));
+  const agents = useWorkspace(({ agents }) => agents);
+  const known = useWorkspace(knownOf);
+  const { accounts } = known;
   const agent = agents.find(({ id }) => id === chosen.agentId);
-  const draft = withAccount(chosen, agent, accounts);
+  const draft = withAccount(chosen, agent, known);
 
   const leave = () => {
     forget();

@@ -1,14 +1,14 @@
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { rightOf } from "../agents/rights";
+import { knownOf, rightOf } from "../agents/rights";
 import css from "./schedules.module.css";
 
 /** What the agent may do when it starts by itself; whoever saves that accepts it. */
 export function Rights({ agent, startsAlone }: { agent: Agent | undefined; startsAlone: boolean }) {
-  const accounts = useWorkspace(({ accounts }) => accounts);
+  const known = useWorkspace(knownOf);
   if (!agent) return null;
-  const { label, hint } = rightOf(agent, accounts);
+  const { label, hint } = rightOf(agent, known);
   return (
     <p className={css.rights}>
       <strong>{`${agent.name}: ${label}`}</strong>

@@ -24,11 +24,13 @@ test("a schedule names a connected account where its agent leaves it open", () =
   const accounts = [
     { id: "old", method: "claude-code", status: "not-configured" },
     { id: "key", method: "api", status: "connected" },
+    { id: "codex", method: "codex", status: "connected" },
     { id: "claude", method: "claude-code", status: "connected" },
   ] as Account[];
   const chosen = (agent: Partial<Agent>, accountId = "") =>
-    withAccount({ accountId } as Schedule, agent as Agent, accounts).accountId;
-  expect(chosen({})).toBe("claude");
+    withAccount({ accountId } as Schedule, agent as Agent, { accounts, accountsForAsking: ["claude"] }).accountId;
+  expect(chosen({})).toBe("codex");
+  expect(chosen({ permission: "ask" })).toBe("claude");
   expect(chosen({ accountId: "key" })).toBe("");
   expect(chosen({}, "key")).toBe("key");
 });

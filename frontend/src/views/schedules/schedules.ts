@@ -1,8 +1,8 @@
 import { call } from "../../bridge/call";
 import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
 import { methodOf } from "../../bridge/methods";
-import type { Account, Agent, Setting, Task } from "../../bridge/records";
-import { refreshWorkspace } from "../../bridge/workspace";
+import type { Agent, Setting, Task } from "../../bridge/records";
+import { type Workspace, refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { showInLine, showUnseen } from "../../parts/unseen";
 import { currentLanguage, formatDays, formatList, formatNumber, languages, t } from "../../texts";
@@ -56,11 +56,16 @@ export interface Schedule {
 }
 
 /** Nobody is there to choose when it starts: where its agent leaves the account open, the schedule names one. */
-export function withAccount(schedule: Schedule, agent: Agent | undefined, accounts: readonly Account[]): Schedule {
+export function withAccount(
+  schedule: Schedule,
+  agent: Agent | undefined,
+  { accounts, accountsForAsking }: Pick<Workspace, "accounts" | "accountsForAsking">,
+): Schedule {
   const own = agent?.accountId;
   if (schedule.accountId || !agent || (own && own !== "auto")) return schedule;
   const connected = accounts.filter(({ status }) => status === "connected");
-  const account = connected.find((one) => methodOf(one).agent) ?? connected[0];
+  const asks = agent.permission === "ask" && connected.find(({ id }) => accountsForAsking?.includes(id));
+  const account = asks || (connected.find((one) => methodOf(one).agent) ?? connected[0]);
   return { ...schedule, accountId: account?.id };
 }
 

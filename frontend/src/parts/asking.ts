@@ -1,0 +1,30 @@
+import type { Account } from "../bridge/records";
+import { t } from "../texts";
+
+/** An account with which an agent may come to work; `decides` as its kind has it in methods.json. */
+export type Possible = Pick<Account, "alias"> & { decides?: string };
+
+/** What an agent does that is to ask before it acts: not every account lets it. */
+export function asksFirst(possible: readonly Possible[]): { label: string; hint: string } {
+  const others = possible.filter(({ decides }) => decides !== "person");
+  if (others.length > 0 && possible.every(({ decides }) => decides === "program"))
+    return {
+      label: t("Works under Codex's review", "Pracuje pod kontrolou Codexu"),
+      hint: t(
+        "Works in its folder and can read your other files. Anything beyond that is decided by Codex itself, not by you.",
+        "Pracuje ve své složce a smí číst i vaše ostatní soubory. O všem dalším rozhoduje sám Codex, ne vy.",
+      ),
+    };
+  const asked =
+    others.length === 0
+      ? t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy.")
+      : t(
+          "You approve changes and commands, but not with {0}: there it changes files in its folder without asking.",
+          "Změny a příkazy povolujete vy. Neplatí to pro {0}: tam mění soubory ve své složce bez ptaní.",
+          others.map(({ alias }) => alias).join(", "),
+        );
+  return {
+    label: t("Asks before acting", "Ptá se, než něco udělá"),
+    hint: `${asked} ${t("It looks around in its folder and opens pages without asking.", "Ve své složce se rozhlíží a stránky otevírá bez ptaní.")}`,
+  };
+}
