@@ -95,6 +95,7 @@ TEST_F(ShortSnapshots, CutWhatIsLongInARun) {
                         {"requestMessages", {1}},
                         {"changes", changes},
                         {"diff", "+"},
+                        {"checks", {{"command", "npm test"}, {"ok", false}, {"output", "3 tests failed"}}},
                         {"activity", {{{"kind", "say"}}, {{"kind", "read"}}, {{"kind", "web"}}}},
                         {"lateSteps", {{{"kind", "read"}}}}});
     save(Table::tasks, {{"id", "short"}, {"status", "completed"}, {"output", "Yes"}, {"projectId", nullptr}});
@@ -104,6 +105,7 @@ TEST_F(ShortSnapshots, CutWhatIsLongInARun) {
     EXPECT_EQ(runs[0]["output"], std::string(400, 'x') + "…");
     EXPECT_EQ(runs[0]["changes"].size(), 200);
     EXPECT_EQ(runs[0]["changeCount"], 250);
+    EXPECT_EQ(runs[0]["checks"]["ok"], false);
     EXPECT_EQ(runs[0]["steps"], 3);
     EXPECT_EQ(runs[0]["cut"], true);
     EXPECT_FALSE(runs[0].contains("requestMessages"));

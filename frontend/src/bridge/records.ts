@@ -255,6 +255,8 @@ export interface Task {
   /** Files that the run changed. */
   changes?: { status: string; path: string }[] | null;
   changesError?: string | null;
+  /** What came of the command that its agent has for that; without `seconds` it did not start. */
+  checks?: { command: string; ok: boolean; code?: number | null; output: string; seconds?: number } | null;
   hasDiff?: boolean;
   diff?: string | null;
   checkpoint?: string | null;

@@ -26,6 +26,7 @@ const wordsOf = ({
   attempts,
   askedAgents,
   savedNotes,
+  checks,
 }: Task) => ({
   prompt,
   chatPrompt,
@@ -36,6 +37,7 @@ const wordsOf = ({
   attempts,
   askedAgents,
   savedNotes,
+  checks,
 });
 
 /** The run with all that lists leave out of it. It comes when `shown`; until then the beginnings stand there. */

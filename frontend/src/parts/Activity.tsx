@@ -1,4 +1,4 @@
-import { memo, useState } from "react";
+import { type ReactNode, memo, useState } from "react";
 import type { ActivityEntry } from "../bridge/records";
 import { Symbol } from "../design/Symbol";
 import { counted, t } from "../texts";
@@ -27,13 +27,18 @@ const Outcome = ({ entry }: { entry: ActivityEntry }) => entry.failed && <Badge>
 const orders = /\x1b\[[0-9;?]*[A-Za-z]/g;
 
 /** A command, and behind it what it printed. */
-function Command({ entry, printed }: { entry: ActivityEntry; printed: string }) {
+export function Command({
+  printed,
+  onOpen,
+  children,
+}: {
+  printed: string;
+  onOpen?: (open: boolean) => void;
+  children: ReactNode;
+}) {
   return (
-    <details className={css.command}>
-      <summary>
-        <Words entry={entry} />
-        <Outcome entry={entry} />
-      </summary>
+    <details className={css.command} onToggle={(event) => onOpen?.(event.currentTarget.open)}>
+      <summary>{children}</summary>
       <pre tabIndex={0}>{printed.replace(orders, "")}</pre>
     </details>
   );
@@ -47,7 +52,10 @@ const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
       {entry.kind === "say" ? (
         <Markdown text={subject} />
       ) : entry.printed ? (
-        <Command entry={entry} printed={entry.printed} />
+        <Command printed={entry.printed}>
+          <Words entry={entry} />
+          <Outcome entry={entry} />
+        </Command>
       ) : (
         <>
           <Words entry={entry} />

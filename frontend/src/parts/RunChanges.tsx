@@ -1,4 +1,4 @@
-import { FileDiff, Undo2 } from "lucide-react";
+import { CircleCheck, CircleX, FileDiff, Undo2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { Task } from "../bridge/records";
 import { mergeRun, revertRun } from "../bridge/runs";
@@ -6,6 +6,8 @@ import { useAnswer } from "../bridge/useAnswer";
 import { useWholeRun } from "../bridge/wholeRuns";
 import { workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
+import { explain } from "../texts/problems";
+import { Command } from "./Activity";
 import { useSettled } from "./Asking";
 import { Button } from "./Button";
 import { Diff } from "./Diff";
@@ -104,6 +106,42 @@ function Decisions({ task }: { task: Task }) {
   );
 }
 
+function outcomeOf({ ok, code, seconds }: NonNullable<Task["checks"]>): string {
+  if (ok) return t("The check passed", "Kontrola prošla");
+  if (seconds === undefined) return t("The check could not start", "Kontrolu se nepodařilo spustit");
+  return code == null
+    ? t("The check did not finish", "Kontrola nedoběhla")
+    : t("The check failed", "Kontrola neprošla");
+}
+
+/** What the command said that checks the agent's work: an answer can claim that all is well when it isn't. */
+function Checked({ task: known }: { task: Task }) {
+  const [open, setOpen] = useState(false);
+  const { checks } = useWholeRun(known, open);
+  if (!checks) return null;
+  const hasEnded = checks.code != null;
+  const outcome = (
+    <>
+      <strong>{outcomeOf(checks)}</strong>
+      <code>{checks.command}</code>
+    </>
+  );
+  return (
+    <div className={css.check} data-failed={!checks.ok || undefined}>
+      {checks.ok ? <CircleCheck aria-hidden /> : <CircleX aria-hidden />}
+      {hasEnded && checks.output.trim() ? (
+        <Command printed={checks.output} onOpen={setOpen}>
+          {outcome}
+        </Command>
+      ) : (
+        <p>
+          {outcome} {!hasEnded && explain(checks.output)}
+        </p>
+      )}
+    </div>
+  );
+}
+
 const inView = 6;
 
 /** The files that a run changed: what is different, and whether it stays. */
@@ -127,7 +165,7 @@ export function RunChanges({ task: known }: { task: Task }) {
         )}
       </section>
     );
-  if (count === 0) return null;
+  if (count === 0) return task.checks ? <Checked task={known} /> : null;
   const note = state(task);
   const made = madeFiles(task);
   return (
@@ -172,6 +210,7 @@ export function RunChanges({ task: known }: { task: Task }) {
           )}
         </div>
       )}
+      <Checked task={known} />
       {open && <Differences id={task.id} onShown={chosen ? show : undefined} />}
     </section>
   );

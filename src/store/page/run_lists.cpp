@@ -122,6 +122,13 @@ bool add_attempts(Json& run, const Json& attempts) {
     return is_cut;
 }
 
+bool add_checks(Json& run, Json checks) {
+    if (!checks.is_object()) return false;
+    const bool is_cut = cut_text(checks["output"]);
+    run["checks"] = std::move(checks);
+    return is_cut;
+}
+
 Json write_run(const StoredRun& stored) {
     const QuickRecord record{stored.sealed};
     Json run{{"row", stored.row}, {"hasDiff", !record.text("diff").empty()}};
@@ -134,6 +141,7 @@ Json write_run(const StoredRun& stored) {
         run[std::string{name}] = std::move(value);
     }
     is_cut |= add_changes(run, record.value("changes"), record.value("changeCount"));
+    is_cut |= add_checks(run, record.value("checks"));
     is_cut |= add_steps(run, record);
     is_cut |= add_attempts(run, record.value("attempts"));
     for (const char* const member : {"askedAgents", "savedNotes"})
