@@ -75,11 +75,12 @@ Json describe(const std::vector<std::string>& paths) {
     return items;
 }
 
-Json file_cards(const std::vector<std::string>& paths) {
+Json file_cards(const std::vector<std::string>& paths, bool also_folders) {
     Json cards = Json::array();
     for (std::size_t i = 0; i < std::min(paths.size(), most_cards); ++i) {
         struct stat status {};
-        if (::lstat(paths[i].c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
+        if (::lstat(paths[i].c_str(), &status) != 0) continue;
+        if (!S_ISREG(status.st_mode) && !(also_folders && S_ISDIR(status.st_mode))) continue;
         cards.push_back({{"path", paths[i]}, {"bytes", status.st_size}});
     }
     return cards;

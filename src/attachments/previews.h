@@ -12,8 +12,8 @@ namespace attachments {
 // For each path its name, kind and size, and of a folder how much of it would come along; or why it cannot.
 Json describe(const std::vector<std::string>& paths);
 
-// Path and size of each file among the first 40 paths.
-Json file_cards(const std::vector<std::string>& paths);
+// Path and size of each file, and of folders when they are asked for, among the first 40 paths.
+Json file_cards(const std::vector<std::string>& paths, bool also_folders = false);
 
 // Both null when there is nothing to show.
 Json svg_preview(const std::filesystem::path& path);

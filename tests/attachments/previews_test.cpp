@@ -51,6 +51,7 @@ TEST_F(Previews, GiveCardsForFilesOnly) {
     const Json cards = file_cards(paths);
     EXPECT_EQ(cards.size(), 38U);
     EXPECT_EQ(cards[0], (Json{{"path", file}, {"bytes", 3}}));
+    EXPECT_EQ(file_cards(paths, true).size(), 39U);  // and the folder, but no link
 }
 
 TEST_F(Previews, ShowPicturesAndDrawings) {

@@ -9,7 +9,7 @@ export const commands = {
   merge_run: { id: "text", apply: "yes_no" },
   load_state: {},
   save_entry: { key: "text", value: "text" },
-  file_cards: { paths: "texts" },
+  file_cards: { paths: "texts", folders: "yes_no?" },
   open_local: { path: "text", folder: "yes_no?" },
   local_work: {},
   create_run: {

@@ -13,6 +13,7 @@ import type { FormulaToken } from "./formulas";
 import { later } from "./later";
 import { report } from "./Toast";
 import { Ways } from "./Ways";
+import { FileLink, WholePath, piecesOf } from "./WholePath";
 
 const Formula = later(() => import("./Formula"));
 
@@ -34,22 +35,11 @@ function opener(href: string): (() => Promise<unknown>) | undefined {
   return undefined;
 }
 
-/** A name in the answer is a way to the file, if its run has made one of that name. */
+/** A name in the answer is a way to the file, if its run has made one of that name or a whole path leads to one. */
 function Name({ text }: { text: string }) {
   const path = useContext(MadeFiles)(text);
-  if (!path) return <code>{text}</code>;
-  return (
-    <a
-      href={path}
-      title={path}
-      onClick={(event) => {
-        event.preventDefault();
-        openFile(path);
-      }}
-    >
-      <code>{text}</code>
-    </a>
-  );
+  const name = <code>{text}</code>;
+  return path ? <FileLink path={path}>{name}</FileLink> : <WholePath path={text}>{name}</WholePath>;
 }
 
 function Link({ href, children }: { href: string; children: ReactNode }) {
@@ -73,6 +63,17 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
 
 /** Only web addresses open from here: whoever wants to write a letter takes the address along. */
 const recipientOf = (href: string) => decodePath(/^mailto:([^?]+)/i.exec(href)?.[1] ?? "");
+
+const drawText = (text: string) =>
+  piecesOf(text).map((piece, index) =>
+    index % 2 ? (
+      <WholePath key={index} path={piece}>
+        {piece}
+      </WholePath>
+    ) : (
+      <Ways key={index} text={piece} />
+    ),
+  );
 
 function inline(tokens: Token[] = []): ReactNode[] {
   return tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
@@ -102,7 +103,7 @@ function drawInline(token: Token): ReactNode {
       return <Link href={token.href}>{token.text || token.href}</Link>;
     default:
       if ("tokens" in token && token.tokens) return inline(token.tokens);
-      return <Ways text={decode("text" in token ? String(token.text) : token.raw)} />;
+      return drawText(decode("text" in token ? String(token.text) : token.raw));
   }
 }
 

@@ -15,7 +15,8 @@ Json inspect_attachments(Session&, const Arguments& arguments) {
 }
 
 Json file_cards(Session&, const Arguments& arguments) {
-    return attachments::file_cards(arguments.texts("paths"));
+    return attachments::file_cards(arguments.texts("paths"),
+                                   arguments.optional_yes_no("folders").value_or(false));
 }
 
 template <Json (*work)(const std::filesystem::path&)>
@@ -58,7 +59,7 @@ Json save_pasted_text(Session& session, const Arguments& arguments) {
 std::vector<Command> attachment_commands() {
     return {
         {"inspect_attachments", {{"paths", Kind::texts}}, inspect_attachments},
-        {"file_cards", {{"paths", Kind::texts}}, file_cards},
+        {"file_cards", {{"paths", Kind::texts}, {"folders", Kind::optional_yes_no}}, file_cards},
         {"svg_preview", {{"path", Kind::text}}, with_path<attachments::svg_preview>},
         {"image_preview", {{"path", Kind::text}, {"small", Kind::optional_yes_no}}, image_preview},
         {"image_to_convert", {{"path", Kind::text}}, with_path<attachments::picture_to_convert>},
