@@ -47,10 +47,12 @@ export interface Day {
   quotes: Said<Quote>[];
   /** In dollars. */
   gain?: Said<number>;
+  /** As this computer calls the person; null where that is no name. */
+  userName?: string | null;
 }
 
 /** A service that is silent, or answers without what was asked for, leaves what it said before. */
-export function withAnswer(day: Day, { nameDay, prices, zelbot, at }: DayAnswer): Day {
+export function withAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: DayAnswer): Day {
   const latest = <Value>(value: Value | undefined, { stale }: Fed, before?: Said<Value>) =>
     value === undefined || (stale && before) ? before : { value, at };
   const quote = (coin: Quote) =>
@@ -63,10 +65,20 @@ export function withAnswer(day: Day, { nameDay, prices, zelbot, at }: DayAnswer)
     nameDay: latest(nameDay.names === undefined ? undefined : (nameDay as NameDay), nameDay, day.nameDay),
     quotes: prices.coins?.map(quote).filter((said) => said !== undefined) ?? day.quotes,
     gain: latest(zelbot.netPnlUsd ?? undefined, zelbot, day.gain),
+    userName,
   };
 }
 
 export const day = createStore<Day>({ quotes: [] });
+
+const row = (settings: readonly Setting[], id: string) => settings.find((setting) => setting.id === id);
+const stored = (id: string): Setting => row(workspace.get().settings, id) ?? { id };
+
+// Who is greeted
+
+const profile = "profile";
+export const chosenName = (settings: readonly Setting[]) => String(row(settings, profile)?.name ?? "");
+export const chooseName = (name: string) => saveRecord("settings", { ...stored(profile), name });
 
 // The name day
 
@@ -74,7 +86,6 @@ interface NameDayRow {
   country?: string;
   off?: boolean;
 }
-const row = (settings: readonly Setting[], id: string) => settings.find((setting) => setting.id === id);
 
 export function nameDayChoice(settings: readonly Setting[]): { country: string; off: boolean } {
   const { country, off = false } = (row(settings, "name-day") ?? {}) as NameDayRow;
@@ -174,7 +185,9 @@ let waiting = false;
 export async function lookAtDay(anew = false): Promise<void> {
   const { settings } = workspace.get();
   const { country, off } = nameDayChoice(settings);
-  const wanted = (country && !off) || isTradingLinked(settings) || (tickerRow(settings)?.kind ?? "none") !== "none";
+  const isNameKnown = chosenName(settings).trim() !== "" || day.get().userName !== undefined;
+  const wanted =
+    !isNameKnown || (country && !off) || isTradingLinked(settings) || (tickerRow(settings)?.kind ?? "none") !== "none";
   if ((waiting && !anew) || !wanted) return;
   const number = ++asked;
   waiting = true;
@@ -190,8 +203,6 @@ async function choose(value: Setting, forgotten: Partial<Day> = {}) {
   day.set((before) => ({ ...before, ...forgotten }));
   void lookAtDay(true);
 }
-
-const stored = (id: string): Setting => row(workspace.get().settings, id) ?? { id };
 
 export const chooseNameDay = (change: NameDayRow) => choose({ ...stored("name-day"), ...change });
 export const chooseTicker = (ticker: Ticker) => choose({ id: "ticker", ...ticker }, { quotes: [] });

@@ -21,7 +21,8 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
-import { currentLanguage, t } from "../../texts";
+import { currentLanguage, t, useMinute } from "../../texts";
+import { greeting } from "../../texts/greeting";
 import { Attach, Attached } from "../chat/Attached";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
@@ -30,6 +31,7 @@ import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
 import css from "./reception.module.css";
+import { chosenName, day } from "./day";
 
 /** Any connected account answers, without an agent and without a choice. */
 async function ask(chat: string, prompt: string, files: string[]): Promise<Task> {
@@ -192,6 +194,13 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
 }
 
 function Question({ onAsked }: { onAsked: (task: Task) => void }) {
+function Greeting() {
+  const chosen = useWorkspace(({ settings }) => chosenName(settings).trim());
+  const { userName } = useStore(day);
+  useMinute();
+  return <p className={css.greeting}>{greeting(chosen || userName || "")}</p>;
+}
+
   const [text, write] = useDraft("reception");
   const files = useFiles("reception");
   const over = useFileDrop(files.add);
@@ -225,6 +234,7 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
     <section className={css.start}>
       <Strands />
       <h1>{t("What do you need?", "Co potřebujete?")}</h1>
+      <Greeting />
       <div className={css.composer} ref={composer}>
         <Composer
           label={t("Your question", "Vaše otázka")}

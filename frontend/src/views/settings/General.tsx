@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { call } from "../../bridge/call";
 import { chooseLanguage } from "../../frame/language";
 import { isAdvanced, setAdvanced, setCompactDock, useAdvanced, useCompactDock } from "../../frame/modes";
@@ -7,6 +8,11 @@ import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";
 import { type Language, languages, t, useLanguage } from "../../texts";
 import { useAnswer } from "../../bridge/useAnswer";
+import { useStore } from "../../bridge/store";
+import { workspace } from "../../bridge/workspace";
+import { TextField } from "../../parts/Field";
+import { report } from "../../parts/Toast";
+import { chooseName, chosenName, day } from "../reception/day";
 import css from "./General.module.css";
 
 /** Which pages are always one click away, and where. */
@@ -53,6 +59,31 @@ function Places() {
   );
 }
 
+/** What is written counts at once. */
+function Name() {
+  const [name, write] = useState(() => chosenName(workspace.get().settings));
+  const { userName } = useStore(day);
+  const change = (name: string) => {
+    write(name);
+    chooseName(name).catch(report);
+  };
+  return (
+    <Entry
+      title={t("What to call you", "Jak vám říkat")}
+      detail={t("Tavrel greets you by it, here and on your phone.", "Tavrel vás jím zdraví, tady i v telefonu.")}
+    >
+      <TextField
+        quiet
+        label={t("What to call you", "Jak vám říkat")}
+        autoComplete="name"
+        placeholder={userName ?? ""}
+        value={name}
+        onChange={change}
+      />
+    </Entry>
+  );
+}
+
 export default function General() {
   const language = useLanguage();
   const compact = useCompactDock();
@@ -60,7 +91,7 @@ export default function General() {
   const version = useAnswer(() => call("app_version"), []);
   return (
     <Page title={t("Language and pages", "Jazyk a stránky")}>
-      <Section title={t("Language", "Jazyk")}>
+      <Section title={t("Language and name", "Jazyk a jméno")}>
         <Card>
           <Entry
             title={t("Language of the window", "Jazyk okna")}
@@ -76,6 +107,7 @@ export default function General() {
               onChange={chooseLanguage}
             />
           </Entry>
+          <Name />
         </Card>
       </Section>
       <Section title={t("Pages", "Stránky")}>
