@@ -66,6 +66,7 @@ TEST_F(PhoneViews, HaveAllParts) {
                                    "running", "today", "todos"));
     EXPECT_EQ(state["avatars"][0], Json({{"id", "01-tiko"}, {"accent", "#53e0cc"}}));
     EXPECT_EQ(state["connection"]["online"], true);
+    EXPECT_NE(state["connection"]["computer"], "Počítač") << "it has a name of its own";
 }
 
 TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {

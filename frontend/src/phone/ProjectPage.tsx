@@ -6,7 +6,7 @@ import { counted, t } from "../texts";
 import { Head } from "./Head";
 import { Face, ProjectIcon } from "./Pictures";
 import { workIn } from "./Projects";
-import { AgentRow } from "./Reception";
+import { AgentRow } from "./AgentRow";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";

@@ -2,32 +2,22 @@ import { Plus, SlidersHorizontal } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
-import { Badge } from "../parts/Badge";
 import { Button, IconButton } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
-import { Row, RowPlace } from "../parts/Row";
+import { RowPlace } from "../parts/Row";
 import { currentLanguage, formatAgo, formatDate, t, useMinute } from "../texts";
 import { firstCountry } from "../texts/countries";
+import { greeting } from "../texts/greeting";
+import { AgentRow } from "./AgentRow";
 import { Next, PostQuestion, RunQuestion } from "./Asking";
 import { Face, Photo } from "./Pictures";
 import { Preferences } from "./Preferences";
 import { Quiet } from "./Quiet";
 import css from "./phone.module.css";
-import { open, usePlace } from "./place";
-import { isNew } from "./seen";
+import { open } from "./place";
 import { away, get, readJson } from "./talk/computer";
 import { type Agent, type Home, agentOf, useHome } from "./talk/home";
-
-function greeting(name: string, hour = new Date().getHours()): string {
-  const words =
-    hour < 5 || hour >= 18
-      ? t("Good evening", "Dobrý večer")
-      : hour < 11
-        ? t("Good morning", "Dobré ráno")
-        : t("Hello", "Dobrý den");
-  return name ? `${words}, ${name}` : words;
-}
 
 /** Whose name day it is. Where days have no names, or nobody knows them, there is none. */
 function useNameDay(): string | undefined {
@@ -92,33 +82,6 @@ function Results({ home }: { home: Home }) {
         );
       })}
     </ul>
-  );
-}
-
-function trailing(home: Home, { id, status }: Agent) {
-  const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
-  const at = home.chats.find(({ agentId }) => agentId === id)?.at;
-  if (waits) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
-  if (status === "busy" || status === "queued") return <Symbol size={20} working />;
-  if (status === "failed") return <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
-  if (at && isNew(id, at)) return <Badge tone="you">{t("new", "nové")}</Badge>;
-  return at && formatAgo(at);
-}
-
-export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
-  const { opened } = usePlace();
-  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.approval.text;
-  const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
-  const chat = home.chats.find(({ agentId }) => agentId === agent.id);
-  return (
-    <Row
-      leading={<Face agent={agent} />}
-      title={agent.name}
-      detail={asks || post || chat?.live || chat?.preview || t("Nothing yet. Say hello", "Zatím nic. Pozdravte")}
-      trailing={trailing(home, agent)}
-      chosen={opened?.kind === "chat" && opened.agent === agent.id}
-      onPress={() => open({ kind: "chat", agent: agent.id })}
-    />
   );
 }
 

@@ -8,10 +8,12 @@ import { RowPlace } from "../parts/Row";
 import { report } from "../parts/Toast";
 import { formatDate, formatDay, t, useMinute } from "../texts";
 import { readTask, today } from "../texts/days";
+import { intervalInWords } from "../texts/intervals";
+import { explain } from "../texts/problems";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";
-import { type Home, type Todo, agentOf, saveTodo, useHome } from "./talk/home";
+import { type Home, type Schedule, type Todo, agentOf, saveTodo, useHome } from "./talk/home";
 
 const byDay = (left: Todo, right: Todo) =>
   Number(left.status === "done") - Number(right.status === "done") || (left.due || "9").localeCompare(right.due || "9");
@@ -75,17 +77,61 @@ function momentOf(time: string): Date | undefined {
   return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
 }
 
+const isToday = (at: number) => new Date(at * 1000).toDateString() === new Date().toDateString();
+
+/** "Every 30 minutes until 23:00" */
+function often({ everyMinutes, until }: Schedule): string {
+  const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), until ?? "");
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+function startsOf(schedule: Schedule, agent: string | undefined): Coming[] {
+  const { id, name, times, watch, until } = schedule;
+  if (!watch) return times.map((time) => ({ id: id + time, at: momentOf(time), title: name, detail: agent }));
+  const end = momentOf(until ?? "");
+  if (end && end <= new Date()) return [];
+  return [{ id, title: name, detail: [often(schedule), agent].filter(Boolean).join(" · ") }];
+}
+
 /** What starts or goes out today without anybody pressing anything. */
 function comingToday(home: Home): Coming[] {
   const starts = home.today.schedules
     .filter(({ paused }) => !paused)
-    .flatMap(({ id, name, times, agentId }) =>
-      times.map((time) => ({ id: id + time, at: momentOf(time), title: name, detail: agentOf(home, agentId)?.name })),
-    );
+    .flatMap((schedule) => startsOf(schedule, agentOf(home, schedule.agentId)?.name));
   const posts = home.promotion.scheduled
-    .filter(({ at }) => new Date(at * 1000).toDateString() === new Date().toDateString())
+    .filter(({ at }) => isToday(at))
     .map(({ id, at, text, channel }) => ({ id, at: new Date(at * 1000), title: text, detail: channel ?? undefined }));
   return [...starts, ...posts].sort((left, right) => Number(left.at ?? 0) - Number(right.at ?? 0));
+}
+
+const failedToday = (home: Home): Coming[] =>
+  home.promotion.done
+    .filter(({ status, sentAt, at }) => status === "failed" && isToday(sentAt ?? at))
+    .map(({ id, at, text, channel, error }) => ({
+      id,
+      at: new Date(at * 1000),
+      title: text,
+      detail: [channel, error && explain(error)].filter(Boolean).join(" · "),
+    }));
+
+function Happenings({ title, all }: { title: string; all: Coming[] }) {
+  if (all.length === 0) return null;
+  return (
+    <section>
+      <h2>{title}</h2>
+      <ul role="list">
+        {all.map(({ id, at, title, detail }) => (
+          <li key={id} className={css.coming}>
+            <time>{at && formatDate(at, { timeStyle: "short" })}</time>
+            <span>
+              <strong>{title}</strong>
+              {detail && <small>{detail}</small>}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
 }
 
 export function Tasks() {
@@ -97,7 +143,6 @@ export function Tasks() {
     { name: undefined, todos: todos.filter(({ ownerId }) => ownerId === "user") },
     { name: t("Agents do", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
   ];
-  const coming = home ? comingToday(home) : [];
   const add = (text: string, _: string[], request: string) => saveTodo(readTask(text), request);
   return (
     <>
@@ -126,21 +171,11 @@ export function Tasks() {
                 </section>
               ),
           )}
-          {coming.length > 0 && (
-            <section>
-              <h2>{t("Starts by itself today", "Dnes se spustí samo")}</h2>
-              <ul role="list">
-                {coming.map(({ id, at, title, detail }) => (
-                  <li key={id} className={css.coming}>
-                    <time>{at && formatDate(at, { timeStyle: "short" })}</time>
-                    <span>
-                      <strong>{title}</strong>
-                      {detail && <small>{detail}</small>}
-                    </span>
-                  </li>
-                ))}
-              </ul>
-            </section>
+          {home && (
+            <>
+              <Happenings title={t("Posts that failed today", "Dnes neodeslané příspěvky")} all={failedToday(home)} />
+              <Happenings title={t("Starts by itself today", "Dnes se spustí samo")} all={comingToday(home)} />
+            </>
           )}
         </div>
       </div>

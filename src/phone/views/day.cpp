@@ -1,8 +1,10 @@
 #include "phone/views/day.h"
 
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include "accounts/limits.h"
 #include "accounts/run_pictures.h"
@@ -145,6 +147,8 @@ std::string name_of_person(Connection& db) {
 std::string name_of_computer() {
     const char* name = std::getenv("COMPUTERNAME");
     if (!name) name = std::getenv("HOSTNAME");
+    std::array<char, 256> own{};  // shells keep HOSTNAME for themselves
+    if (!name && ::gethostname(own.data(), own.size() - 1) == 0) name = own.data();
     return name && !base::trim(std::string_view{name}).empty() ? name : "Počítač";
 }
 

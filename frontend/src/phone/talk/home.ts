@@ -92,11 +92,51 @@ export interface Result {
   at: number;
 }
 
+/** Also what an agent does in another chat than the one that is open. */
+interface RunningWork {
+  id: string;
+  agentId: string;
+  conversationId: string | null;
+  status: "running" | "queued";
+  prompt: string;
+  last: string;
+}
+
+interface PastWork {
+  id: string;
+  agentId: string;
+  status: "running" | "waiting" | "done" | "failed";
+  text: string;
+  at: number;
+}
+
+export interface Schedule {
+  id: string;
+  agentId: string | null;
+  name: string;
+  times: string[];
+  paused: boolean;
+  /** It looks again and again. */
+  watch: boolean;
+  everyMinutes: number | null;
+  until: string | null;
+}
+
+interface PlannedPost {
+  id: string;
+  agentId: string | null;
+  channel: string | null;
+  text: string;
+  at: number;
+}
+
 export interface Home {
   me: { name: string };
   connection: { computer: string };
   agents: Agent[];
   approvals: WaitingRun[];
+  running: RunningWork[];
+  activity: PastWork[];
   posts: WaitingPost[];
   chats: { agentId: string; at: number; preview: string; live: string | null }[];
   results: Result[];
@@ -106,12 +146,11 @@ export interface Home {
   accountsForAsking?: Possible[];
   limits: { id: string; name: string; limits: unknown[] }[];
   todos: Todo[];
-  today: {
-    schedules: { id: string; agentId: string | null; name: string; times: string[]; paused: boolean }[];
-  };
+  today: { schedules: Schedule[] };
   promotion: {
     channels: { id: string; name: string; platform: string }[];
-    scheduled: { id: string; agentId: string | null; channel: string | null; text: string; at: number }[];
+    scheduled: PlannedPost[];
+    done: (PlannedPost & { status: "sent" | "failed" | "rejected"; sentAt: number | null; error: string | null })[];
   };
 }
 

@@ -12,6 +12,7 @@ import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
+import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
 import { knownOf } from "../agents/rights";
@@ -20,16 +21,7 @@ import { Days } from "./Days";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
 import css from "./schedules.module.css";
-import {
-  type Schedule,
-  hoursInWords,
-  intervalInWords,
-  readyMade,
-  saveSchedule,
-  startNow,
-  startsAtOnce,
-  withAccount,
-} from "./schedules";
+import { type Schedule, readyMade, saveSchedule, startNow, startsAtOnce, withAccount } from "./schedules";
 
 const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
 const hours = [6, 12, 24, 48, 72];

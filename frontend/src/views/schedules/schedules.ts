@@ -5,7 +5,8 @@ import type { Agent, Setting, Task } from "../../bridge/records";
 import { type Workspace, refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { showInLine, showUnseen } from "../../parts/unseen";
-import { currentLanguage, formatDays, formatList, formatNumber, languages, t } from "../../texts";
+import { currentLanguage, formatDays, formatList, languages, t } from "../../texts";
+import { intervalInWords } from "../../texts/intervals";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -86,16 +87,6 @@ export function daysInWords(days: number[]): string {
   if (sameDays(days, everyDay)) return t("Every day", "Každý den");
   if (sameDays(days, workdays)) return t("On workdays", "V pracovní dny");
   return formatList([...days].sort().map((day) => formatDays("short")[day - 1]!));
-}
-
-const inUnit = (value: number, unit: "minute" | "hour") =>
-  formatNumber(value, { style: "unit", unit, unitDisplay: "long" });
-export const hoursInWords = (hours: number) => inUnit(hours, "hour");
-
-export function intervalInWords(minutes: number): string {
-  if (minutes === 60) return t("every hour", "každou hodinu");
-  const often = minutes % 60 === 0 ? inUnit(minutes / 60, "hour") : inUnit(minutes, "minute");
-  return t("every {0}", "každých {0}", often);
 }
 
 /** "Every day at 07:00" */

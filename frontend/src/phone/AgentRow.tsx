@@ -1,0 +1,97 @@
+import { Square } from "lucide-react";
+import { useState } from "react";
+import { Symbol } from "../design/Symbol";
+import { Badge } from "../parts/Badge";
+import { IconButton } from "../parts/Button";
+import { Row } from "../parts/Row";
+import { formatAgo, t } from "../texts";
+import { Face } from "./Pictures";
+import { Sheet } from "./Sheet";
+import css from "./phone.module.css";
+import { open, usePlace } from "./place";
+import { isNew } from "./seen";
+import { type Agent, type Home, cancelRun } from "./talk/home";
+
+const mostEarlier = 5;
+
+const failed = () => <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
+
+/** All that an agent does now, in whatever chat, and what became of its last work. */
+function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () => void }) {
+  const running = home.running.filter(({ agentId }) => agentId === agent.id);
+  const earlier = home.activity.filter(
+    ({ agentId, status }) => agentId === agent.id && (status === "done" || status === "failed"),
+  );
+  const show = (conversation: string | null) => {
+    onClose();
+    open({ kind: "chat", agent: agent.id, conversation: conversation ?? undefined });
+  };
+  return (
+    <Sheet title={agent.name} onClose={onClose}>
+      {running.length === 0 && (
+        <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>
+      )}
+      <div className={css.list}>
+        {running.map(({ id, conversationId, status, prompt, last }) => (
+          <div key={id} className={css.withWork}>
+            <Row
+              title={prompt}
+              detail={status === "queued" ? t("Next in line", "Je na řadě") : last || t("Thinking…", "Přemýšlí…")}
+              onPress={() => show(conversationId)}
+            />
+            <IconButton icon={Square} label={t("Stop: {0}", "Zastavit: {0}", prompt)} onPress={() => cancelRun(id)} />
+          </div>
+        ))}
+      </div>
+      {earlier.length > 0 && (
+        <section className={css.list}>
+          <h3>{t("Earlier work", "Dřívější práce")}</h3>
+          {earlier.slice(0, mostEarlier).map(({ id, text, status, at }) => (
+            <Row key={id} title={text} trailing={status === "failed" ? failed() : formatAgo(at)} />
+          ))}
+        </section>
+      )}
+    </Sheet>
+  );
+}
+
+function trailing(home: Home, { id, status }: Agent) {
+  const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
+  const at = home.chats.find(({ agentId }) => agentId === id)?.at;
+  if (waits) return <Badge tone="agent">{t("asks you", "ptá se")}</Badge>;
+  if (status === "failed") return failed();
+  if (at && isNew(id, at)) return <Badge tone="you">{t("new", "nové")}</Badge>;
+  return at && formatAgo(at);
+}
+
+export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
+  const { opened } = usePlace();
+  const [isOpen, setOpen] = useState(false);
+  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.approval.text;
+  const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
+  const chat = home.chats.find(({ agentId }) => agentId === agent.id);
+  const works = home.running.some(({ agentId }) => agentId === agent.id);
+  const waits = Boolean(asks || post);
+  return (
+    <div className={css.withWork}>
+      <Row
+        leading={<Face agent={agent} />}
+        title={agent.name}
+        detail={asks || post || chat?.live || chat?.preview || t("Nothing yet. Say hello", "Zatím nic. Pozdravte")}
+        trailing={(waits || !works) && trailing(home, agent)}
+        chosen={opened?.kind === "chat" && opened.agent === agent.id}
+        onPress={() => open({ kind: "chat", agent: agent.id })}
+      />
+      {works && (
+        <button
+          type="button"
+          aria-label={t("What {0} is doing", "Co dělá {0}", agent.name)}
+          onClick={() => setOpen(true)}
+        >
+          <Symbol size={20} working />
+        </button>
+      )}
+      {isOpen && <Work home={home} agent={agent} onClose={() => setOpen(false)} />}
+    </div>
+  );
+}
