@@ -97,7 +97,12 @@ Json choose(Connection& db, const Request& request) {
 Json usable_choice(Connection& db, std::string_view conversation) {
     Json choice = chosen_for(db, conversation);
     const Record account = store::load_record(db, Table::accounts, base::text(choice, "accountId"));
-    return account && base::is_text(*account, "status", "connected") ? std::move(choice) : Json();
+    if (!account || !base::is_text(*account, "status", "connected")) return nullptr;
+    // The page names the account that answers also where nobody has chosen a model.
+    if (!choice.contains("model") && accounts::method_of(*account).model == "needed")
+        if (const auto models = accounts::list_account_models_for_phone(*account); !models.empty())
+            choice["model"] = models.front();
+    return choice;
 }
 
 }  // namespace phone

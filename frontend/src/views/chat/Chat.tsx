@@ -30,7 +30,7 @@ import css from "./chat.module.css";
 import { useFound } from "./found";
 import { sourceOf } from "./names";
 import { organize } from "./organize";
-import { type ChatChoice, choiceOf } from "./sending";
+import { type ChatChoice, choiceOf, routeOf, withAnswering } from "./sending";
 import { useChat } from "./useChat";
 import { useSending } from "./useSending";
 
@@ -89,7 +89,8 @@ export function Chat({ id }: { id: string }) {
     [agentId],
   );
   const openBrowser = () => (setOpen(agentId!, true), setReading(false));
-  const choice = choiceOf(organization, accounts);
+  const agent = agents.find(({ id }) => id === agentId);
+  const choice = choiceOf(organization, accounts, agent);
   const { showEnd, sendMessage, again, rewrite, goOn } = useSending(chat, choice, list);
 
   if (chat.problem !== undefined)
@@ -110,7 +111,6 @@ export function Chat({ id }: { id: string }) {
     );
   if (!header || !organization) return <Working label={t("Opening the chat…", "Otevírá se chat…")} />;
 
-  const agent = agents.find((one) => one.id === header.agentId);
   const name = answerer(
     agent,
     accounts.find((one) => one.id === header.accountId),
@@ -205,7 +205,9 @@ export function Chat({ id }: { id: string }) {
           agent={agent}
           account={header.type === "native" ? header.accountId : undefined}
           choice={choice}
-          onChoice={(next) => organize(id, { chatChoice: next })}
+          onChoice={(next) =>
+            organize(id, { chatChoice: withAnswering(next, agent, routeOf(next, agent, header, accounts).accountId) })
+          }
           placeholder={
             running
               ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", name)

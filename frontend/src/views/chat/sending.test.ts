@@ -1,12 +1,17 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { Account, Agent, Organization } from "../../bridge/records";
-import { canServe, choiceOf, routeOf } from "./sending";
+import { canServe, choiceOf, routeOf, withAnswering } from "./sending";
 
 test.each([
   ["kept", { accountId: "kept", model: "large" }],
   ["gone", { accountId: "auto", model: "" }],
+  ["signed out", { accountId: "auto", model: "" }],
 ])("a chat for which the account “%s” was chosen goes on with %j", (accountId, route) => {
-  const accounts = [{ id: "kept", status: "connected" }] as Account[];
+  const accounts = [
+    { id: "kept", status: "connected" },
+    { id: "signed out", status: "disconnected" },
+  ] as Account[];
   const organization = { chatChoice: { accountId, model: "large" } } as Organization;
   expect(routeOf(choiceOf(organization, accounts), undefined, undefined, accounts)).toEqual(route);
 });
@@ -28,4 +33,18 @@ test("a chat leaves an account that can't do what its agent may", () => {
   expect(may("read-only")).toEqual([local, codex, claude]);
   expect(may("full")).toEqual([codex, claude]);
   expect(may("ask")).toEqual([claude]);
+});
+
+test.each<[string, Partial<Agent>, object]>([
+  ["no account of its own", { accountId: "auto" }, { accountId: "claude", effort: "high" }],
+  [
+    "this account and a model",
+    { accountId: "claude", model: "opus" },
+    { accountId: "claude", model: "opus", effort: "high" },
+  ],
+])("an effort is stored with who answers, and leaves an agent that has %s its account", (_, agent, stored) => {
+  const accounts = [{ id: "claude", status: "connected" }] as Account[];
+  const chatChoice = withAnswering({ effort: "high" }, agent as Agent, "claude");
+  expect(chatChoice).toEqual(stored);
+  expect(choiceOf({ chatChoice } as Organization, accounts, agent as Agent)).toEqual({ effort: "high" });
 });

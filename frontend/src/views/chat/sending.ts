@@ -6,19 +6,47 @@ import type { Account, Agent, Conversation, Organization, Task } from "../../bri
 import { askedOf } from "../../bridge/runs";
 import { loadWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+import { report } from "../../parts/Toast";
 import { currentLanguage } from "../../texts";
 import { reloadChats } from "./list";
+import { organize, organized } from "./organize";
 
 /** What the person chose for one chat; what is missing is left to the agent and the account. */
 export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 
 const none: ChatChoice = {};
 
-/** The choice for a chat. With its account the chosen model went, too. */
-export const choiceOf = (organization: Organization | undefined, accounts: readonly Account[]): ChatChoice => {
+/**
+ * What the person has chosen for a chat. Without its account nothing of it holds, and an account without a model is only
+ * the one that answers.
+ */
+export function choiceOf(
+  organization: Organization | undefined,
+  accounts: readonly Account[],
+  agent?: Agent,
+): ChatChoice {
   const choice = organization?.chatChoice ?? none;
-  return !choice.accountId || accounts.some(({ id }) => id === choice.accountId) ? choice : none;
-};
+  if (!choice.accountId) return choice;
+  if (accounts.find(({ id }) => id === choice.accountId)?.status !== "connected") return none;
+  const isOfAgent = choice.accountId === agent?.accountId && choice.model === agent.model;
+  return choice.model === undefined || isOfAgent ? { effort: choice.effort } : choice;
+}
+
+/** The choice with the account that answers: phones pass by one that names none. */
+export function withAnswering(choice: ChatChoice, agent: Agent | undefined, accountId: string): ChatChoice {
+  if (choice.accountId || accountId === "auto") return choice;
+  const model = accountId === agent?.accountId ? agent.model : undefined;
+  return { accountId, ...(model && { model }), ...(choice.effort && { effort: choice.effort }) };
+}
+
+/** On the phone the chat goes on as it does here. */
+async function keepAnswering(choice: ChatChoice, agent: Agent, { conversationId, accountId }: Task) {
+  const isLeftOpen = !agent.accountId || agent.accountId === "auto";
+  if (choice.accountId || !(isLeftOpen || choice.effort)) return;
+  const chatChoice = withAnswering(choice, agent, accountId);
+  const known = organized.get()[conversationId]?.chatChoice;
+  if (JSON.stringify(known) !== JSON.stringify(chatChoice)) await organize(conversationId, { chatChoice });
+}
 
 const modelNames = ({ models, extraModels }: Account) =>
   [...(models ?? []), ...(extraModels ?? [])].map((model) => (typeof model === "string" ? model : model.id));
@@ -96,6 +124,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     language: currentLanguage(),
   });
   void reloadChats(); // the chat comes first now
+  if (agent) keepAnswering(choice, agent, task).catch(report);
   await refreshWorkspace();
   return task;
 }
