@@ -19,6 +19,7 @@ import { Choice } from "./Choice";
 import { LimitHint } from "./LimitHint";
 import css from "./chat.module.css";
 import { useFiles } from "./files";
+import { Templates } from "./Templates";
 import type { ChatChoice } from "./sending";
 
 interface Props {
@@ -113,6 +114,7 @@ export function Write({
         above={files.paths.length > 0 && <Attached files={files} />}
       >
         <Attach files={files} />
+        <Templates text={text} onChange={write} />
         {teamPlace && <TeamButton team={team} />}
         {!team.on && <Choice choice={choice} agent={agent} onChange={onChoice} />}
       </Composer>

@@ -24,14 +24,15 @@ import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t, useMinute } from "../../texts";
 import { greeting } from "../../texts/greeting";
 import { Attach, Attached } from "../chat/Attached";
+import { Templates } from "../chat/Templates";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
 import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
-import css from "./reception.module.css";
 import { chosenName, day } from "./day";
+import css from "./reception.module.css";
 
 /** Any connected account answers, without an agent and without a choice. */
 async function ask(chat: string, prompt: string, files: string[]): Promise<Task> {
@@ -193,7 +194,6 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
   );
 }
 
-function Question({ onAsked }: { onAsked: (task: Task) => void }) {
 function Greeting() {
   const chosen = useWorkspace(({ settings }) => chosenName(settings).trim());
   const { userName } = useStore(day);
@@ -201,6 +201,7 @@ function Greeting() {
   return <p className={css.greeting}>{greeting(chosen || userName || "")}</p>;
 }
 
+function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const [text, write] = useDraft("reception");
   const files = useFiles("reception");
   const over = useFileDrop(files.add);
@@ -233,8 +234,8 @@ function Greeting() {
   return (
     <section className={css.start}>
       <Strands />
-      <h1>{t("What do you need?", "Co potřebujete?")}</h1>
       <Greeting />
+      <h1>{t("What do you need?", "Co potřebujete?")}</h1>
       <div className={css.composer} ref={composer}>
         <Composer
           label={t("Your question", "Vaše otázka")}
@@ -254,6 +255,7 @@ function Greeting() {
           above={files.paths.length > 0 && <Attached files={files} />}
         >
           <Attach files={files} />
+          <Templates text={text} onChange={write} />
         </Composer>
         {problem !== undefined && <Problem problem={problem} />}
       </div>

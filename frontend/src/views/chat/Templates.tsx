@@ -1,0 +1,65 @@
+import { BookMarked, BookmarkPlus, Trash2 } from "lucide-react";
+import type { WriteText } from "../../bridge/drafts";
+import type { Setting } from "../../bridge/records";
+import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
+import { IconButton } from "../../parts/Button";
+import { Menu, type MenuItem } from "../../parts/Menu";
+import { notify } from "../../parts/Toast";
+import { t } from "../../texts";
+
+/** A request that the person sends again and again. */
+interface Template {
+  id: string;
+  text: string;
+}
+
+const row = "prompt-templates";
+
+const itemsOf = (settings: readonly Setting[]): Partial<Template>[] => {
+  const items = settings.find(({ id }) => id === row)?.items;
+  return Array.isArray(items) ? items : [];
+};
+
+const change = (next: (items: Partial<Template>[]) => Partial<Template>[]) =>
+  saveRecord("settings", { id: row, items: next(itemsOf(workspace.get().settings)) });
+
+async function keep(text: string) {
+  await change((items) => [{ id: crypto.randomUUID(), text }, ...items]);
+  notify(t("Kept. You find it here wherever you write.", "Uloženo. Najdete to tady, ať píšete kdekoli."));
+}
+
+async function remove(template: Template) {
+  await change((items) => items.filter(({ id }) => id !== template.id));
+  notify(t("Template removed", "Šablona odebrána"), {
+    label: t("Undo", "Vrátit zpět"),
+    run: () => change((items) => [template, ...items]),
+  });
+}
+
+const firstLine = (text: string) => text.trim().split("\n", 1)[0]!.slice(0, 80);
+
+/** Requests to begin with. The one that stands in the field can be kept, or removed again. */
+export function Templates({ text, onChange }: { text: string; onChange: WriteText }) {
+  const templates = useWorkspace(({ settings }) => itemsOf(settings)).filter(
+    (item): item is Template => typeof item?.text === "string",
+  );
+  const written = text.trim();
+  const known = templates.find((template) => template.text === written);
+  const choices: MenuItem[] = templates.map((template) => ({
+    label: firstLine(template.text),
+    onChoose: () => onChange((before) => (before.trim() ? `${before.trimEnd()}\n\n${template.text}` : template.text)),
+  }));
+  const last: MenuItem = known
+    ? { label: t("Remove this template", "Odebrat tuto šablonu"), icon: Trash2, onChoose: () => remove(known) }
+    : {
+        label: t("Keep what is written as a template", "Uložit napsané jako šablonu"),
+        icon: BookmarkPlus,
+        disabled: !written,
+        onChoose: () => keep(written),
+      };
+  return (
+    <Menu placement="top-start" items={choices.length > 0 ? [...choices, null, last] : [last]}>
+      <IconButton icon={BookMarked} label={t("Request templates", "Šablony požadavků")} />
+    </Menu>
+  );
+}
