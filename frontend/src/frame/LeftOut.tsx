@@ -1,11 +1,13 @@
 import { useState } from "react";
 import { call } from "../bridge/call";
+import { useStore } from "../bridge/store";
 import { useWorkspace } from "../bridge/workspace";
 import { Button } from "../parts/Button";
 import { Dialog } from "../parts/Dialog";
 import { Status } from "../parts/Status";
 import { counted, t } from "../texts";
 import css from "./Frame.module.css";
+import { dismiss, dismissed } from "./dismissed";
 
 /** The mended copy fits only while nothing is written to the workspace, so the restart follows at once. */
 async function repair() {
@@ -16,9 +18,11 @@ async function repair() {
 /** Tells of records that can't be read. All others can be used meanwhile. */
 export function LeftOut() {
   const count = useWorkspace(({ unreadable }) => unreadable);
-  const [later, setLater] = useState(0);
+  const seen = useStore(dismissed, (ids) =>
+    Math.max(0, ...ids.map((id) => Number(/^unreadable:(\d+)$/.exec(id)?.[1] ?? 0))),
+  );
   const [asking, setAsking] = useState(false);
-  if (count <= later) return null;
+  if (count <= seen) return null;
   return (
     <div className={css.leftOut}>
       <Status>
@@ -32,7 +36,7 @@ export function LeftOut() {
           ],
         )}
       </Status>
-      <Button size="small" onPress={() => setLater(count)}>
+      <Button size="small" onPress={() => dismiss(`unreadable:${count}`)}>
         {t("Not now", "Teď ne")}
       </Button>
       <Button size="small" tone="main" onPress={() => setAsking(true)}>

@@ -1,6 +1,8 @@
+import { FolderOpen } from "lucide-react";
 import { useState } from "react";
 import { useAnswer } from "../bridge/useAnswer";
 import { t } from "../texts";
+import { Button } from "./Button";
 import { Dialog } from "./Dialog";
 import css from "./Picture.module.css";
 
@@ -10,6 +12,8 @@ interface Props {
   load: () => Promise<string | null>;
   /** The same in full, where `load` gives a small one. */
   loadWhole?: () => Promise<string | null>;
+  /** The way to its file. */
+  onShow?: () => void;
   /** Loaded again when this changes. */
   id: string;
   /** What stands in its place while there is no picture. */
@@ -17,7 +21,7 @@ interface Props {
 }
 
 /** A picture in small. Pressed, it opens in full. */
-export function Picture({ name, load, loadWhole, id, instead }: Props) {
+export function Picture({ name, load, loadWhole, onShow, id, instead }: Props) {
   const { value } = useAnswer(() => load().catch(() => null), [id]);
   const [open, setOpen] = useState(false);
   const whole = useAnswer(async () => (open && loadWhole ? loadWhole().catch(() => null) : null), [id, open]);
@@ -33,7 +37,18 @@ export function Picture({ name, load, loadWhole, id, instead }: Props) {
         <img src={value} alt={name} />
       </button>
       {open && (
-        <Dialog wide title={name} onClose={() => setOpen(false)}>
+        <Dialog
+          wide
+          title={name}
+          onClose={() => setOpen(false)}
+          footer={
+            onShow && (
+              <Button icon={FolderOpen} onPress={onShow}>
+                {t("Show in its folder", "Ukázat ve složce")}
+              </Button>
+            )
+          }
+        >
           <img className={css.whole} src={whole.value ?? value} alt={name} />
         </Dialog>
       )}

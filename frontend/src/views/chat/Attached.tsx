@@ -11,18 +11,18 @@ import { notify } from "../../parts/Toast";
 import { WrittenDown } from "../../parts/WrittenDown";
 import { counted, t } from "../../texts";
 import css from "./chat.module.css";
-import { type Files, attachTo, isPicture } from "./files";
+import { type Files, attachTo, isPicture, previewOf } from "./files";
 
 function Chip({ files, path }: { files: Files; path: string }) {
   const { value: picture } = useAnswer(
-    async () => (isPicture(path) ? await call("image_preview", { path, small: true }).catch(() => null) : null),
+    async () => (isPicture(path) ? await previewOf(path, true).catch(() => null) : null),
     [path],
   );
   const fact = files.facts.get(path);
   return (
     <FileChip
       path={path}
-      picture={picture ? `data:image/jpeg;base64,${picture}` : undefined}
+      picture={picture ?? undefined}
       size={fact?.bytes}
       folder={fact?.kind === "folder"}
       onRemove={() => files.remove(path)}

@@ -7,12 +7,7 @@ import { Markdown } from "../../parts/Markdown";
 import { Picture } from "../../parts/Picture";
 import { report } from "../../parts/Toast";
 import css from "./chat.module.css";
-import { isPicture } from "./files";
-
-const preview = async (path: string, small?: true) => {
-  const data = await call("image_preview", { path, small });
-  return data && `data:image/jpeg;base64,${data}`;
-};
+import { isPicture, previewOf } from "./files";
 
 /** A file of which an imported chat has the text, or no more than the name. */
 function Mentioned({ name, text }: StoredFile) {
@@ -37,12 +32,14 @@ export function Files({ files }: { files: readonly StoredFile[] }) {
       {files.map((file, index) => {
         const { name, path, kind } = file;
         if (!path) return <Mentioned key={index} {...file} />;
+        const show = () => void call("reveal_attachment", { path }).catch(report);
         const chip = (
           <FileChip
             key={path}
             path={name || path}
             folder={kind === "folder"}
             onOpen={() => void call("open_local", { path }).catch(report)}
+            onShow={show}
           />
         );
         return isPicture(path) ? (
@@ -50,8 +47,9 @@ export function Files({ files }: { files: readonly StoredFile[] }) {
             key={path}
             id={path}
             name={fileName(name || path)}
-            load={() => preview(path, true)}
-            loadWhole={() => preview(path)}
+            load={() => previewOf(path, true)}
+            loadWhole={() => previewOf(path)}
+            onShow={show}
             instead={chip}
           />
         ) : (

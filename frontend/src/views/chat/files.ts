@@ -25,6 +25,7 @@ declare module "../../bridge/commands" {
     save_pasted_image: string;
     save_pasted_text: string;
     image_preview: string | null;
+    svg_preview: string | null;
     image_to_convert: string | null;
     generated_image: string;
   }
@@ -52,6 +53,14 @@ export interface Files {
   look: () => Promise<void>;
   /** Photos that this system can't read: agents get them as files, and see nothing. */
   unseen: string[];
+}
+
+/** Gives it as a data address; null when it can't be shown. */
+export async function previewOf(path: string, small?: true): Promise<string | null> {
+  const drawing = /\.svg$/i.test(path) && (await call("svg_preview", { path }));
+  if (drawing) return `data:image/svg+xml;base64,${drawing}`;
+  const photo = await call("image_preview", { path, small });
+  return photo && `data:image/jpeg;base64,${photo}`;
 }
 
 /** As phones take them, and as no agent can look at them. */
