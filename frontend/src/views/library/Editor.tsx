@@ -1,4 +1,4 @@
-import { Clapperboard, Crop, Download, Ellipsis, Image, LayoutGrid, Trash2 } from "lucide-react";
+import { Clapperboard, Crop, Download, Ellipsis, Image, LayoutGrid, PenLine, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton } from "../../parts/Button";
 import { Menu } from "../../parts/Menu";
@@ -7,6 +7,7 @@ import { PaneHead } from "../../parts/Pane";
 import { notify } from "../../parts/Toast";
 import { useAttempt } from "../../parts/useAttempt";
 import { counted, t } from "../../texts";
+import { useReviser } from "./asking";
 import { Choices } from "./Choices";
 import { type Draft, type Kind, areLongEnough, clock, hasEmoji, lengthOf, partOf, resultsOf, secondsOf } from "./draft";
 import { LayoutChoice } from "./LayoutChoice";
@@ -90,11 +91,21 @@ function useDetail(editing: Editing): string {
 
 function More({ copy, library }: { copy: Copy; library: Library }) {
   const [removing, setRemoving] = useState(false);
+  const reviser = useReviser(copy);
   return (
     <>
       <Menu
         placement="bottom-end"
         items={[
+          ...(reviser
+            ? [
+                {
+                  label: t("Ask {0} to change this", "Změnu udělá {0}", reviser.agent.name),
+                  icon: PenLine,
+                  onChoose: reviser.ask,
+                },
+              ]
+            : []),
           { label: t("Save a copy", "Uložit kopii"), icon: Download, onChoose: () => save(copy) },
           { label: t("Remove", "Odebrat"), icon: Trash2, danger: true, onChoose: () => setRemoving(true) },
         ]}

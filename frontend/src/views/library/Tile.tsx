@@ -20,6 +20,9 @@ interface TileProps {
   onMark: (id: string, from?: boolean) => void;
 }
 
+/** It belongs to work that broke off. */
+const unfinished = () => t("Unfinished", "Nedokončené");
+
 export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen, onMark }: TileProps) {
   const maker = useMaker(copy);
   const [isSeen, setSeen] = useState(true);
@@ -30,6 +33,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
     copy.name,
     copy.seconds && clock(copy.seconds),
     maker && t("Made by {0}", "Vyrobil agent {0}", maker.name),
+    copy.outputReady === false && unfinished(),
   ];
   return (
     <li className={css.tile} data-marked={mark !== undefined || undefined}>
@@ -46,6 +50,11 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
           <Film aria-hidden />
         )}
         {maker && <Avatar face={maker.avatar} size={24} />}
+        {copy.outputReady === false && (
+          <span className={css.length} data-unfinished>
+            {unfinished()}
+          </span>
+        )}
         {isVideo && (
           <span className={css.length}>
             <Play aria-hidden />

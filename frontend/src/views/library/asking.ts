@@ -5,7 +5,8 @@ import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { formatList, t } from "../../texts";
-import type { Copy } from "./media";
+import { attachTo } from "../chat/files";
+import { type Copy, revisionSources } from "./media";
 
 /** What agents know photos by: their names, with the id where several have the same one. */
 const namesOf = (chosen: readonly Copy[], all: readonly Copy[]) =>
@@ -24,6 +25,30 @@ interface Asking {
   agent?: Agent;
   forPlainBackground: (copy: Copy, all: readonly Copy[]) => void;
   forCheck: () => void;
+}
+
+/** Asks an agent to change a photo or video; whoever has made it comes first. Missing where nobody works on them. */
+export function useReviser(copy: Copy): { agent: Agent; ask: () => Promise<void> } | undefined {
+  const agents = useWorkspace(({ agents, settings }) =>
+    agents.filter((agent) => agent.projects?.includes(copy.projectId) && doesPromotion(agent, settings)),
+  );
+  const isOpen = useIsOpenToAgents(copy.projectId);
+  const beginMessage = useNewMessage();
+  const agent = agents.find(({ id }) => id === copy.agentId) ?? agents[0];
+  if (!agent || !isOpen) return undefined;
+  const ask = async () => {
+    const files = await revisionSources(copy.id, agent.id);
+    attachTo(
+      "new",
+      files.map(({ path }) => path),
+    );
+    beginMessage(
+      t("Change {0} from our library: ", "Uprav {0} z naší knihovny: ", copy.name),
+      agent.id,
+      copy.projectId,
+    );
+  };
+  return { agent, ask };
 }
 
 /** What an agent can be asked about the photos of a project; nothing where it may not see them. */

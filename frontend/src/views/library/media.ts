@@ -32,6 +32,8 @@ export interface Copy {
   chatMedia?: boolean;
   /** What has made it, and of what. */
   mediaJobId?: string;
+  /** False where that was stopped or failed before all was made. */
+  outputReady?: boolean;
   sources?: string[];
   format?: Shape;
 }
@@ -84,6 +86,9 @@ export const addBytes = (projectId: string, name: string, base64: string) =>
   act<Copy>("importBytes", { projectId, name, base64 });
 /** What the finished jobs of an agent's run have made. */
 export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
+/** The copy and what it was made of, for an agent that changes it. */
+export const revisionSources = (id: string, agentId: string) =>
+  act<{ name: string; path: string }[]>("revisionSources", { id, agentId });
 export const removeCopy = (id: string) => act<true>("remove", { id });
 /** Where it was saved; null when the person has changed their mind. */
 export const saveCopy = (id: string) => act<string | null>("export", { id });
@@ -188,8 +193,12 @@ export function useLibrary(projectId: string, news?: unknown): Library {
   }, [copies.reload, jobs.reload, jobs.set]);
 
   const make = async (order: Order) => {
+    const before = all.current.filter((job) => !isWorking(job) && isSame(job, order)).map(({ id }) => id);
     const job = await startJob(projectId, order);
     jobs.set([job, ...all.current.filter(({ id }) => id !== job.id)]);
+    // What an attempt that broke off has left is made anew.
+    const leftOver = copies.value?.filter((copy) => copy.outputReady === false && before.includes(copy.mediaJobId!));
+    await Promise.all(leftOver?.map(({ id }) => removeCopy(id).catch(() => undefined)) ?? []);
     return job;
   };
   return {
