@@ -24,6 +24,9 @@ export interface Card extends Partial<Place> {
   note?: string;
   url?: string;
   source?: string;
+  /** A part of life or work, such as "Health". */
+  area?: string;
+  tags?: string[];
   /** Of a goal: a day such as 2027-05-10, the next step, and how far it is, from 0 to 100. */
   due?: string;
   next?: string;
@@ -91,7 +94,10 @@ interface Actions {
   list: { payload: {}; result: { boards: Summary[] } };
   board: { payload: { id: string }; result: Board };
   daily: { payload: {}; result: CardOfTheDay | null };
-  saveBoard: { payload: Partial<Board>; result: Board };
+  saveBoard: {
+    payload: Partial<Omit<Board, "cards">> & { template?: string; cards?: Partial<Card>[] };
+    result: Board;
+  };
   deleteBoard: { payload: { id: string; confirmed: true }; result: true };
   saveCard: { payload: { boardId: string; card: Partial<Card> }; result: Card };
   deleteCard: { payload: { boardId: string; id: string }; result: true };

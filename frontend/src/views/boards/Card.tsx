@@ -124,6 +124,7 @@ interface Props {
 }
 
 export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, onOpen }: Props) {
+  const sorted = [card.area, ...(card.tags ?? [])].filter(Boolean).join(" · ");
   const hasWay = (card.kind === "link" || card.kind === "video") && card.url;
   return (
     <li data-id={card.id} data-kind={card.kind} className={css.card}>
@@ -135,6 +136,7 @@ export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, on
         onClick={() => onOpen(card.id)}
       >
         <Content card={card} />
+        {sorted && <small>{sorted}</small>}
       </button>
       {hasWay && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
       {free && <span data-corner aria-hidden />}

@@ -133,6 +133,21 @@ export function Fields({ card, palette, onChange }: Props) {
         <TextArea label={t("Note", "Poznámka")} maxLength={2000} value={note} onChange={(note) => onChange({ note })} />
       )}
       {kind === "goal" && <Goal card={card} onChange={onChange} />}
+      <div className={css.sorting}>
+        <TextField
+          label={t("Area", "Oblast")}
+          placeholder={t("Health", "Zdraví")}
+          maxLength={60}
+          value={card.area ?? ""}
+          onChange={(area) => onChange({ area })}
+        />
+        <TextField
+          label={t("Tags", "Štítky")}
+          placeholder={t("sea, summer", "moře, léto")}
+          value={card.tags?.join(",") ?? ""}
+          onChange={(text) => onChange({ tags: text ? text.split(",") : [] })}
+        />
+      </div>
       {card.palette && <Colours colours={card.palette} />}
       {card.url && <Way url={card.url} />}
       {card.credit && <Credit {...card.credit} />}

@@ -4,10 +4,12 @@ import { act } from "../../bridge/boards";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
+import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
-import { t } from "../../texts";
+import { formatList, t } from "../../texts";
 import { openBoard } from "./places";
+import { templates } from "./templates";
 
 interface Props {
   /** The project that it belongs to. */
@@ -15,14 +17,20 @@ interface Props {
   size?: "small";
 }
 
-/** Asks for the name only, then opens the board. */
+/** Asks for little, then opens the board. */
 export function NewBoard({ project, size }: Props) {
   const [isOpen, setOpen] = useState(false);
   const [name, setName] = useState("");
+  const [chosen, choose] = useState("");
   const { busy, problem, attempt } = useAttempt();
   const create = () =>
     attempt(async () => {
-      const { id } = await act("saveBoard", { name, projectIds: project ? [project] : [] });
+      const template = templates().find(({ id }) => id === chosen);
+      const { id } = await act("saveBoard", {
+        name,
+        projectIds: project ? [project] : [],
+        ...(template && { template: template.id, cards: template.cards }),
+      });
       setOpen(false);
       openBoard(id);
     });
@@ -49,6 +57,20 @@ export function NewBoard({ project, size }: Props) {
             maxLength={80}
             value={name}
             onChange={setName}
+          />
+          <Select
+            showLabel
+            label={t("Template", "Šablona")}
+            value={chosen}
+            options={[
+              { value: "", label: t("Empty board", "Prázdná nástěnka") },
+              ...templates().map(({ id, name, cards }) => ({
+                value: id,
+                label: name,
+                hint: formatList(cards.map(({ title = "" }) => title)),
+              })),
+            ]}
+            onChange={choose}
           />
         </Dialog>
       )}
