@@ -96,7 +96,16 @@ TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
         return app.call("todo_action", {{"action", action}, {"payload", payload}});
     };
     todos("save", {{"title", "Paint"}, {"projectId", "house"}});
+    const auto keep = [&](const char* id, Json row) {
+        row.update({{"id", id}, {"kind", "promo-reference"}, {"projectId", "house"}});
+        call("save", {{"kind", "settings"}, {"value", row}});
+    };
+    keep("promo-reference-a", {{"quote", "Lovely"}});
+    keep("promo-reference-b", {{"quote", "Quick"}});
+    call("deleteReference", {{"id", "promo-reference-a"}});
+    EXPECT_EQ(refusal("deleteReference", {{"id", "promo-reference-a"}}), "Record not found");
     call("deleteEntity", {{"kind", "projects"}, {"id", "house"}});
+    EXPECT_EQ(refusal("deleteReference", {{"id", "promo-reference-b"}}), "Record not found");
     EXPECT_EQ(todos("list", nullptr)[0]["projectId"], "");
 
     call("deleteEntity", {{"kind", "accounts"}, {"id", "home"}});

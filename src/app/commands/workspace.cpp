@@ -21,6 +21,7 @@
 #include "platform/folders.h"
 #include "promotion/connected/accounts.h"
 #include "promotion/media_files.h"
+#include "promotion/references.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "runs/routing.h"
@@ -98,6 +99,7 @@ void delete_project(Connection& db, const std::string& id) {
     store::Savepoint savepoint{db, "delete_project"};
     std::ignore = store::delete_with_references(db, "projects", id);
     promotion::forget_media_of(db, id);
+    promotion::forget_references_of(db, id);
     connected::leave_project(db, id);
     planning::forget_project(db, id);
     savepoint.release();
@@ -132,6 +134,11 @@ Json delete_entity(Services& services, const Json& payload) {
 
 Json delete_memory(Connection& db, const Json& payload) {
     base::or_say("Cannot delete note", [&] { store::delete_record(db, Table::memory, id_of(payload)); });
+    return true;
+}
+
+Json delete_reference(Connection& db, const Json& payload) {
+    promotion::forget_reference(db, id_of(payload));
     return true;
 }
 
@@ -419,6 +426,7 @@ std::vector<Command> workspace_commands() {
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
                      {"detectCli", detect_program},
+                     {"deleteReference", delete_reference},
                      {"detectAcp", detect_acp},
                      {"documentPreview", preview_document},
                      {"documents", list_documents},

@@ -5,6 +5,7 @@
 #include "promotion/brand.h"
 #include "promotion/clock.h"
 #include "promotion/posting_plan.h"
+#include "promotion/references.h"
 #include "promotion/tools/tools.h"
 
 // What agents remember of a project from run to run.
@@ -83,12 +84,8 @@ Json list_references(const Call& call) {
     const std::string project = call.project();
     const bool with_all = base::flag(call.arguments, "includeWithoutConsent");
     Json references = Json::array();
-    for (const Record& reference :
-         store::find_records(call.db, Table::settings, {.id_prefix = "promo-reference-"})) {
-        if (base::is_text(*reference, "projectId", project) &&
-            (with_all || base::flag(*reference, "consent")))
-            references.push_back(*reference);
-    }
+    for (const Record& reference : promotion::references_of(call.db, project))
+        if (with_all || base::flag(*reference, "consent")) references.push_back(*reference);
     return {{"references", std::move(references)}};
 }
 

@@ -1,3 +1,4 @@
+import { Customers } from "./Customers";
 import { Documents } from "./Documents";
 import { Files } from "./Files";
 import { Remembered } from "./Remembered";
@@ -9,6 +10,7 @@ export function Belongings({ project }: { project: string }) {
       <Files project={project} />
       <Documents project={project} />
       <Remembered project={project} />
+      <Customers project={project} />
     </>
   );
 }
