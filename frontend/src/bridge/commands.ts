@@ -36,7 +36,7 @@ export const commands = {
   decide_run: { id: "text", approve: "yes_no" },
   cancel_run: { id: "text" },
   revert_run: { id: "text", undo: "yes_no?" },
-  choose_file: { purpose: "text" },
+  choose_file: { purpose: "text", from: "text?" },
   choose_files: { purpose: "text" },
   svg_preview: { path: "text" },
   reveal_file: { path: "text" },

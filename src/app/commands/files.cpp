@@ -41,7 +41,9 @@ FileDialog dialog_for(std::string_view purpose) {
 }
 
 Json choose_file(Session& session, const Arguments& arguments) {
-    const auto chosen = session.desktop.choose(dialog_for(arguments.text("purpose")));
+    FileDialog dialog = dialog_for(arguments.text("purpose"));
+    dialog.file_name = arguments.optional_text("from").value_or("");
+    const auto chosen = session.desktop.choose(dialog);
     return chosen.empty() ? Json() : Json(chosen.front().string());
 }
 
@@ -87,7 +89,7 @@ Json with_profile(Services& services, const Json& payload) {
 
 std::vector<Command> file_commands() {
     return {
-        {"choose_file", {{"purpose", Kind::text}}, choose_file},
+        {"choose_file", {{"purpose", Kind::text}, {"from", Kind::optional_text}}, choose_file},
         {"choose_files", {{"purpose", Kind::text}}, choose_files},
         {"choose_import_files", {}, choose_import_files},
         {"open_local", {{"path", Kind::text}, {"folder", Kind::optional_yes_no}}, open_local},

@@ -295,7 +295,8 @@ Json preview(Services& services, const Json& payload) {
     if (!base::flag(payload, "titles")) return page;
     for (Json& sample : page["samples"])
         sample = {{"id", sample["id"]},
-                  {"title", base::text(sample, "shownTitle", base::text(sample, "title"))}};
+                  {"title", base::text(sample, "shownTitle", base::text(sample, "title"))},
+                  {"project", base::member(sample, "destinationProject")}};
     return page;
 }
 
@@ -425,8 +426,8 @@ std::vector<Command> workspace_commands() {
                      {"deleteDocument", delete_document},
                      {"deleteEntity", delete_entity},
                      {"deleteMemory", delete_memory},
-                     {"detectCli", detect_program},
                      {"deleteReference", delete_reference},
+                     {"detectCli", detect_program},
                      {"detectAcp", detect_acp},
                      {"documentPreview", preview_document},
                      {"documents", list_documents},

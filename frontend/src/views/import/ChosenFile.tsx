@@ -10,6 +10,7 @@ import { Progress } from "../../parts/Progress";
 import { projectOption } from "../../parts/options";
 import { formatBytes, t } from "../../texts";
 import { explain } from "../../texts/problems";
+import { EachChat } from "./EachChat";
 import css from "./import.module.css";
 import { type Item, type Looked, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
 import { addedText, chatsText, filesText, messagesText, partsText, reportText, sources, storedText } from "./words";
@@ -131,6 +132,9 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
           ))}
           {(item.looked?.count ?? 0) > 5 && <li>…</li>}
         </ul>
+      )}
+      {item.job && projects.length > 0 && (item.looked?.count ?? 0) > 1 && (
+        <EachChat job={item.job} count={item.looked!.count!} />
       )}
       <Losses of={item.looked} />
       {item.parts && (

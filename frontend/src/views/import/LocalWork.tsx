@@ -46,13 +46,18 @@ export function LocalWork() {
   const work = useAnswer(() => call("local_work"), []);
   const [all, setAll] = useState(false);
   useMinute();
-  const take = async ({ folder, name }: Work) => {
+  const take = async ({ folder, name, exists }: Work) => {
     const taken = await call("adopt_local_work", { folder, name });
     await Promise.all([refreshWorkspace(), work.reload()]);
-    notify(reportText({ ...taken, updatedMessages: 0 }), {
-      label: t("Go to project", "K projektu"),
-      run: () => go("projects", taken.projectId),
-    });
+    notify(
+      reportText({ ...taken, updatedMessages: 0 }),
+      exists
+        ? { label: t("Go to project", "K projektu"), run: () => go("projects", taken.projectId) }
+        : {
+            label: t("Choose another folder", "Vybrat jinou složku"),
+            run: () => go("projects", taken.projectId, "edit"),
+          },
+    );
     if (taken.skipped > 0) report(t("Some of it couldn't be read", "Něco z toho nešlo přečíst"));
   };
   const found = work.value ?? [];
@@ -74,6 +79,7 @@ export function LocalWork() {
               leading={<Folder aria-hidden />}
               title={one.project ?? one.name}
               detail={[
+                !one.exists && t("This folder is gone", "Tahle složka už neexistuje"),
                 one.folder,
                 sessionsText(one.claude, "Claude Code"),
                 sessionsText(one.codex, "Codex"),

@@ -90,8 +90,10 @@ declare module "../../bridge/workspace" {
     importExportParts: { payload: { path: string }; result: PartsReport };
     preview: {
       payload: { id: string; offset: number; titles: true };
-      result: { samples: { title: string }[]; total: number };
+      /** `project` is null where nobody has chosen one for this chat alone. */
+      result: { samples: { id: string; title: string; project: string | null }[]; total: number };
     };
+    mapImport: { payload: { id: string; conversationId: string; projectId: string }; result: true };
   }
 }
 

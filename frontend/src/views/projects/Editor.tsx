@@ -1,11 +1,14 @@
-import { FolderOpen, FolderSearch } from "lucide-react";
+import { FolderOpen } from "lucide-react";
 import { call } from "../../bridge/call";
 import type { Project } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
 import { useRecordForm } from "../../frame/recordForm";
 import { IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Page } from "../../parts/Page";
+import { isThere } from "../../parts/WholePath";
 import { t } from "../../texts";
+import { FolderChoice } from "./FolderChoice";
 import { Icon } from "./Icon";
 import { ProjectCard } from "./ProjectCard";
 import { writtenOnCard } from "./card";
@@ -23,10 +26,8 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
     beside: writtenOnCard(project.id),
   });
 
-  const chooseFolder = async () => {
-    const folder = await call("choose_file", { purpose: "folder" });
-    if (folder) change({ folder });
-  };
+  const { folder } = project;
+  const { value: isGone } = useAnswer(async () => Boolean(folder) && !(await isThere(folder!)), [folder]);
 
   return (
     <Page title={isNew ? t("New project", "Nový projekt") : project.name} actions={actions}>
@@ -52,6 +53,11 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
             "Agents work here. If you don't choose one, the project gets its own folder when it needs it.",
             "Tady agenti pracují. Když žádnou nevyberete, projekt dostane vlastní složku, až ji bude potřebovat.",
           )}
+          problem={
+            isGone && folder === draft.folder
+              ? t("This folder is gone. Choose another one.", "Tahle složka už neexistuje. Vyberte jinou.")
+              : undefined
+          }
           value={draft.folder ?? ""}
           onChange={(folder) => change({ folder })}
           end={
@@ -64,12 +70,7 @@ export function Editor({ project, isNew }: { project: Project; isNew: boolean })
                   onPress={() => call("open_local", { path: project.folder!, folder: true })}
                 />
               )}
-              <IconButton
-                size="small"
-                icon={FolderSearch}
-                label={t("Choose a folder", "Vybrat složku")}
-                onPress={chooseFolder}
-              />
+              <FolderChoice onChoose={(folder) => change({ folder })} />
             </>
           }
         />

@@ -1,7 +1,8 @@
 import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
-import { useWorkspace, removeRecord } from "../../bridge/workspace";
+import { useAnswer } from "../../bridge/useAnswer";
+import { removeRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/page";
 import { Button, IconButton } from "../../parts/Button";
@@ -10,7 +11,7 @@ import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { ProjectIcon } from "../../parts/ProjectIcon";
 import { Remove } from "../../parts/Remove";
-import { t } from "../../texts";
+import { counted, formatAgo, t, useMinute } from "../../texts";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
@@ -19,7 +20,35 @@ import { everybody } from "./documents";
 import { isPlace } from "./files";
 import css from "./projects.module.css";
 
-function Tile({ project, onRemove }: { project: Project; onRemove: () => void }) {
+/** What was said there so far. */
+interface Overview {
+  conversations: number;
+  lastActivity: number | null;
+  lastTitle: string;
+}
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    activityOverview: { payload: object; result: { projects: Record<string, Overview> } };
+  }
+}
+
+const chatsText = ({ conversations, lastActivity, lastTitle }: Overview) =>
+  [
+    counted(conversations, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
+    lastActivity && formatAgo(lastActivity),
+    lastTitle,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+
+interface TileProps {
+  project: Project;
+  overview?: Overview;
+  onRemove: () => void;
+}
+
+function Tile({ project, overview, onRemove }: TileProps) {
   const { id, name, icon, folder, instructions } = project;
   return (
     <li className={css.tile}>
@@ -28,6 +57,7 @@ function Tile({ project, onRemove }: { project: Project; onRemove: () => void })
         <div>
           <strong>{name}</strong>
           <p>{instructions || folder?.replaceAll("/", "/\u200b") || t("No instructions yet", "Zatím bez pokynů")}</p>
+          {overview && <small>{chatsText(overview)}</small>}
         </div>
       </a>
       <Menu
@@ -48,7 +78,9 @@ function Tile({ project, onRemove }: { project: Project; onRemove: () => void })
 function Tiles() {
   const projects = useWorkspace(({ projects }) => projects);
   const hasMedia = useWorkspace((workspace) => workspace.hasMedia);
+  const { value: overview } = useAnswer(() => workspaceCall("activityOverview", {}), []);
   const [leaving, setLeaving] = useState<Project>();
+  useMinute();
   const add = (
     <Button icon={FolderPlus} tone="main" onPress={() => go("projects", "new")}>
       {t("New project", "Nový projekt")}
@@ -87,7 +119,12 @@ function Tiles() {
           </a>
         </li>
         {projects.map((project) => (
-          <Tile key={project.id} project={project} onRemove={() => setLeaving(project)} />
+          <Tile
+            key={project.id}
+            project={project}
+            overview={overview?.projects[project.id]}
+            onRemove={() => setLeaving(project)}
+          />
         ))}
       </ul>
       {leaving && (

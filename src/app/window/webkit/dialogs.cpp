@@ -60,7 +60,11 @@ void Dialogs::open(GtkWindow* parent, const platform::FileDialog& dialog, Shell:
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
     if (dialog.kind == platform::FileDialog::save_file)
         gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
-    gtk_file_chooser_set_current_folder(chooser, folder_.c_str());
+    // For a folder, the proposed name is a whole path: where the person begins to look.
+    const bool begins_elsewhere =
+        dialog.kind == platform::FileDialog::open_folder && !dialog.file_name.empty();
+    gtk_file_chooser_set_current_folder(chooser,
+                                        begins_elsewhere ? dialog.file_name.c_str() : folder_.c_str());
     set_filter(chooser, dialog);
 
     auto* shown = GTK_NATIVE_DIALOG(native);

@@ -1,0 +1,71 @@
+import { useState } from "react";
+import { useAnswer } from "../../bridge/useAnswer";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { Button } from "../../parts/Button";
+import { Select } from "../../parts/Menu";
+import { Entry, Problem } from "../../parts/Page";
+import { projectOption } from "../../parts/options";
+import { t } from "../../texts";
+import css from "./import.module.css";
+
+/** In which the others go. */
+const likeOthers = "-";
+
+interface Props {
+  job: string;
+  count: number;
+}
+
+function List({ job, count }: Props) {
+  const projects = useWorkspace(({ projects }) => projects);
+  const [pages, setPages] = useState(1);
+  const chats = useAnswer(async () => {
+    const offsets = Array.from({ length: pages }, (_, page) => page * 20);
+    const parts = await Promise.all(
+      offsets.map((offset) => workspaceCall("preview", { id: job, offset, titles: true })),
+    );
+    return parts.flatMap(({ samples }) => samples);
+  }, [job, pages]);
+  const move = async (conversationId: string, projectId: string) => {
+    await workspaceCall("mapImport", { id: job, conversationId, projectId });
+    await chats.reload();
+  };
+  return (
+    <div className={css.sessions}>
+      {chats.problem !== undefined && <Problem problem={chats.problem} onRetry={chats.reload} />}
+      {chats.value?.map(({ id, title, project }) => (
+        <Entry key={id} title={title}>
+          <Select
+            bare
+            label={t("Project", "Projekt")}
+            value={project ?? likeOthers}
+            options={[
+              ...(project === null ? [{ value: likeOthers, label: t("Like the others", "Jako ostatní") }] : []),
+              { value: "", label: t("None", "Žádný") },
+              ...projects.map(projectOption),
+            ]}
+            onChange={(chosen) => (chosen === likeOthers ? undefined : move(id, chosen))}
+          />
+        </Entry>
+      ))}
+      {pages * 20 < count && (
+        <Button tone="quiet" onPress={() => setPages(pages + 1)}>
+          {t("Show more", "Zobrazit další")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+/** Some exports hold what belongs to several projects. */
+export function EachChat(props: Props) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div>
+      <Button size="small" tone="quiet" aria-expanded={isOpen} onPress={() => setOpen(!isOpen)}>
+        {t("Choose a project for single chats", "Vybrat projekt jednotlivým chatům")}
+      </Button>
+      {isOpen && <List {...props} />}
+    </div>
+  );
+}

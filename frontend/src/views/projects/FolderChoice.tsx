@@ -1,0 +1,41 @@
+import { Cloud, FolderSearch } from "lucide-react";
+import { call } from "../../bridge/call";
+import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
+import { IconButton } from "../../parts/Button";
+import { Menu } from "../../parts/Menu";
+import { t } from "../../texts";
+
+declare module "../../bridge/workspace" {
+  interface WorkspaceActions {
+    cloudFolders: { payload: object; result: { name: string; path: string }[] };
+  }
+}
+
+/** The way to a project's folder. One that a cloud keeps in step is on the person's other computers, too. */
+export function FolderChoice({ onChoose }: { onChoose: (folder: string) => void }) {
+  const { value: clouds = [] } = useAnswer(() => workspaceCall("cloudFolders", {}), []);
+  const choose = async (from?: string) => {
+    const folder = await call("choose_file", { purpose: "folder", from });
+    if (folder) onChoose(folder);
+  };
+  const label = t("Choose a folder", "Vybrat složku");
+  if (clouds.length === 0)
+    return <IconButton size="small" icon={FolderSearch} label={label} onPress={() => choose()} />;
+  return (
+    <Menu
+      placement="bottom-end"
+      items={[
+        { label: t("On this computer…", "V tomto počítači…"), icon: FolderSearch, onChoose: () => choose() },
+        ...clouds.map(({ name, path }) => ({
+          label: `${name}…`,
+          hint: path,
+          icon: Cloud,
+          onChoose: () => choose(path),
+        })),
+      ]}
+    >
+      <IconButton size="small" icon={FolderSearch} label={label} />
+    </Menu>
+  );
+}
