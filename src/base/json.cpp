@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include "base/mended_json.h"
+
 template class nlohmann::basic_json<>;
 
 namespace base {
@@ -37,9 +39,7 @@ void set_text(Json& value, const char* text) {
 
 std::optional<Json> read_json(std::string_view text) {
     if (nests_too_deep(text)) return std::nullopt;
-    Json value = Json::parse(text, nullptr, false);
-    if (value.is_discarded()) return std::nullopt;
-    return value;
+    return read_json_of_any_depth(text);
 }
 
 std::string write_json(const Json& value) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "base/mended_json.h"
 
 namespace browser {
 
@@ -112,9 +113,8 @@ void DevTools::read() {
              begin = end + 1) {
             // What an agent reads of a page lies as deep as the page's elements do.
             const auto message =
-                Json::parse(bytes.begin() + static_cast<std::ptrdiff_t>(begin),
-                            bytes.begin() + static_cast<std::ptrdiff_t>(end), nullptr, false);
-            if (message.is_object()) take(message);
+                base::read_json_of_any_depth(std::string_view{bytes}.substr(begin, end - begin));
+            if (message && message->is_object()) take(*message);
         }
         bytes.erase(0, begin);
         searched = bytes.size();

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "base/failure.h"
-#include "base/text.h"
+#include "base/mended_json.h"
 #include "store/json_tree.h"
 
 namespace imports {
@@ -19,53 +19,6 @@ bool is_space(char c) {
 
 bool ends_scalar(char c) {
     return c == ',' || c == ']' || c == '}' || is_space(c);
-}
-
-// Halves of a pair
-
-bool is_first_half(unsigned unit) {
-    return unit >= 0xD800 && unit < 0xDC00;
-}
-bool is_second_half(unsigned unit) {
-    return unit >= 0xDC00 && unit < 0xE000;
-}
-
-struct Half {
-    unsigned unit = 0;
-    std::size_t size = 0;  // 0: none stands here
-};
-
-Half escaped_half(std::string_view text) {
-    constexpr std::size_t size = 6;
-    if (text.size() < size || text[0] != '\\' || text[1] != 'u' || (text[2] | 0x20) != 'd') return {};
-    unsigned unit = 0;
-    for (const char c : text.substr(2, 4)) {
-        const char lower = static_cast<char>(c | 0x20);
-        const bool is_digit = c >= '0' && c <= '9';
-        if (!is_digit && (lower < 'a' || lower > 'f')) return {};
-        unit = unit * 16 + static_cast<unsigned>(is_digit ? c - '0' : lower - 'a' + 10);
-    }
-    return unit >= 0xD800 ? Half{unit, size} : Half{};
-}
-
-Half encoded_half(std::string_view text) {
-    constexpr std::size_t size = 3;
-    if (text.size() < size || text[0] != '\xED') return {};
-    const auto second = static_cast<unsigned char>(text[1]);
-    const auto third = static_cast<unsigned char>(text[2]);
-    if (second < 0xA0 || second > 0xBF || third < 0x80 || third > 0xBF) return {};
-    return {0xD000U | (second & 0x3FU) << 6U | (third & 0x3FU), size};
-}
-
-Half half_at(std::string_view text) {
-    const Half half = escaped_half(text);
-    return half.size > 0 ? half : encoded_half(text);
-}
-
-bool may_have_halves(std::string_view text) {
-    for (std::size_t at = text.find('\xED'); at < text.size(); at = text.find('\xED', at + 1))
-        if (encoded_half(text.substr(at)).size > 0) return true;
-    return text.find("\\ud") != std::string_view::npos || text.find("\\uD") != std::string_view::npos;
 }
 
 }  // namespace
@@ -204,38 +157,8 @@ void read_list(JsonPieces& json, const std::function<void(std::string value)>& t
     json.demand(']');
 }
 
-void mend_halves(std::string& text) {
-    if (!may_have_halves(text)) return;
-    std::string mended;
-    mended.reserve(text.size());
-    std::string_view rest = text;
-    while (!rest.empty()) {
-        const std::size_t plain = std::min(rest.find_first_of("\\\xED"), rest.size());
-        mended += rest.substr(0, plain);
-        rest.remove_prefix(plain);
-        if (rest.empty()) break;
-        const Half first = half_at(rest);
-        if (first.size == 0) {
-            // An escaped backslash is none for what follows it.
-            const std::size_t size = std::min<std::size_t>(rest[0] == '\\' ? 2 : 1, rest.size());
-            mended += rest.substr(0, size);
-            rest.remove_prefix(size);
-            continue;
-        }
-        rest.remove_prefix(first.size);
-        const Half second = is_first_half(first.unit) ? half_at(rest) : Half{};
-        char32_t character = 0xFFFD;
-        if (is_second_half(second.unit)) {
-            character = 0x10000 + ((first.unit - 0xD800) << 10U) + (second.unit - 0xDC00);
-            rest.remove_prefix(second.size);
-        }
-        base::append_character(mended, character);
-    }
-    text = std::move(mended);
-}
-
 std::optional<Json> parse(std::string text) {
-    mend_halves(text);
+    base::mend_halves(text);
     return store::read_tree(std::move(text));
 }
 

@@ -41,10 +41,6 @@ class JsonPieces {
 // The values of the one array that the stream holds.
 void read_list(JsonPieces& json, const std::function<void(std::string value)>& take);
 
-// Exports can hold halves of emoji, each alone or both written apart. Parsers refuse the whole text for one
-// of them, so pairs are joined and single halves become U+FFFD.
-void mend_halves(std::string& text);
-
 // A value that was cut out; nothing when it is not valid.
 std::optional<Json> parse(std::string text);
 

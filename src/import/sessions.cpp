@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/mended_json.h"
 #include "base/text.h"
 #include "import/json_pieces.h"
 #include "import/names.h"
@@ -247,7 +248,7 @@ Json read_session(const Stream& lines, std::string_view provider, const std::ato
     while (true) {
         if (cancelled) throw Failure{cancelled_by_person};
         if (!reader.next(line)) break;
-        mend_halves(line);
+        base::mend_halves(line);
         const std::size_t size = line.size();
         line.resize(size + simdjson::SIMDJSON_PADDING);
         element value;

@@ -26,6 +26,24 @@ TEST(JsonText, ReadsOneValueOfBoundedDepth) {
     EXPECT_TRUE(is_deeper_than(*read_json(nested(128)), 127));
 }
 
+TEST(JsonText, HasNoHalfEmoji) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("plain \\ud83d")", "plain \\ud83d"},
+        {R"("\ud83d\ude00!")", "😀!"},
+        {R"("Done \ud83d")", "Done \uFFFD"},
+        {R"("\\\\\ud83d")", "\\\\\uFFFD"},
+        {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
+        {R"("\ud83d\ud83d\ude00")", "\uFFFD😀"},
+        {"\"\xED\xA0\xBD\xED\xB8\x80\"", "😀"},
+        {"\"\xED\xA0\xBD\"", "\uFFFD"},
+        {"\"한국\"", "한국"},
+    };
+    for (const auto& [text, expected] : cases)
+        EXPECT_EQ(read_json(text), Json(expected)) << text;
+    EXPECT_FALSE(read_json("\"\xFF\""));
+    EXPECT_FALSE(read_json(R"("\ud83d)"));
+}
+
 TEST(JsonText, WritesInvalidTextWithReplacements) {
     EXPECT_EQ(write_json("a\xFF"), "\"a\xEF\xBF\xBD\"");
 }

@@ -38,19 +38,4 @@ TEST(JsonPieces, CutAListWhereverTheStreamIsCut) {
     }
 }
 
-TEST(JsonPieces, JoinHalvesOfEmojiAndReplaceSingleOnes) {
-    const std::pair<const char*, const char*> cases[] = {
-        {R"("plain \\ud83d")", "plain \\ud83d"},
-        {R"("\ud83d\ude00!")", "😀!"},
-        {R"("\ud83d!")", "\uFFFD!"},
-        {R"("\ude00\ud83d")", "\uFFFD\uFFFD"},
-        {"\"\xED\xA0\xBD\xED\xB8\x80\"", "😀"},
-        {"\"\xED\xA0\xBD\"", "\uFFFD"},
-        {"\"한국\"", "한국"},
-    };
-    for (const auto& [text, expected] : cases)
-        EXPECT_EQ(parse(text), Json(expected)) << text;
-    EXPECT_FALSE(parse("\"\xFF\""));
-}
-
 }  // namespace
