@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "net/charsets.h"
+#include "net/html.h"
 
 namespace attachments {
 
@@ -34,8 +35,8 @@ std::string read_document(const std::string& extension, const std::string& bytes
     if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
     if (extension == "docx") return read_word(bytes);
     if (extension == "html" || extension == "htm") {
-        const bool may_name_another = encoding == Encoding::any && !base::is_utf8(bytes);
-        return html_to_text(may_name_another ? net::decode_page(bytes, {}) : decoded());
+        if (encoding == Encoding::utf8) return html_to_text(decoded());
+        return net::html_text(base::is_utf8(bytes) ? decoded() : net::decode_page(bytes, {}));
     }
     for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
         if (extension == plain) return decoded();

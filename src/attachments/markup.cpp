@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "net/references.h"
 
 namespace attachments {
 
@@ -83,49 +82,11 @@ std::string markup_to_text(std::string_view markup, std::initializer_list<std::s
     return resolve_references(without_tags(markup, sign_of));
 }
 
-std::string without_comments(std::string_view page) {
-    std::string rest;
-    while (true) {
-        const std::size_t begin = page.find("<!--");
-        const std::size_t end = page.find("-->", begin);
-        rest += page.substr(0, begin);
-        if (begin == none || end == none) return rest;
-        page.remove_prefix(end + 3);
-    }
-}
-
-// One empty line at most between two others.
-std::string without_gaps(std::string_view text) {
-    std::string rest;
-    bool has_gap = false;
-    for (const std::string_view whole : base::split(text, '\n')) {
-        const std::string_view line = base::trim(whole);
-        if (!line.empty()) {
-            if (has_gap && !rest.empty()) rest += '\n';
-            rest.append(line) += '\n';
-        }
-        has_gap = line.empty();
-    }
-    return rest;
-}
-
 }  // namespace
 
 std::string html_to_text(std::string_view page) {
     return markup_to_text(without_scripts(page),
                           {"p", "div", "li", "tr", "h1", "h2", "h3", "h4", "h5", "h6"});
-}
-
-std::string mail_to_text(std::string_view page) {
-    const auto sign_of = [](std::string_view written, bool closes) {
-        static constexpr std::string_view lines[] = {"p",  "div", "li", "tr", "h1",    "h2",        "h3",
-                                                     "h4", "h5",  "h6", "dt", "table", "blockquote"};
-        const std::string name = base::ascii_lower(written);
-        if (name == "br" || name == "hr" || (closes && std::ranges::count(lines, name) > 0)) return '\n';
-        return ends_cell(name, closes) ? '\t' : '\0';
-    };
-    const std::string text = without_tags(without_scripts(without_comments(page)), sign_of);
-    return without_gaps(net::decode_references(text));
 }
 
 std::string word_to_text(std::string_view body) {

@@ -6,8 +6,9 @@
 
 namespace attachments {
 
-std::string html_to_text(std::string_view page);  // without its scripts and styles
-std::string mail_to_text(std::string_view page);  // the same, however its tags are written
+// Without scripts and styles, by tags in small letters alone. Whoever reads for a person or an agent takes
+// net::html_text().
+std::string html_to_text(std::string_view page);
 std::string word_to_text(std::string_view body);
 
 }  // namespace attachments

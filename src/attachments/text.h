@@ -19,7 +19,8 @@ std::string extract_text(const std::filesystem::path& path, std::size_t wanted =
 // Each sheet under its name, its cells separated by tabs.
 std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
-// How texts and web pages are read: as UTF-8, with U+FFFD for all that is none; or as they were written.
+// How texts and web pages are read: as UTF-8, with U+FFFD for all that is none, and pages by their plainest tags;
+// or as they were written, and pages as a person sees them.
 enum class Encoding { utf8, any };
 
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.

@@ -2,11 +2,11 @@
 
 #include <fmt/format.h>
 
-#include "attachments/markup.h"
 #include "base/failure.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "mail/inbox.h"
+#include "net/html.h"
 #include "store/records.h"
 #include "tools/server.h"
 
@@ -66,7 +66,7 @@ std::string read_mail(const Mailbox& mailbox, const Json& arguments) {
     if (!message->attachments.empty())
         shown +=
             base::on_one_line("Attachments (not opened): " + base::join(message->attachments, ", ")) + '\n';
-    const std::string text = message->is_html ? attachments::mail_to_text(message->text) : message->text;
+    const std::string text = message->is_html ? net::html_text(message->text) : message->text;
     return shown + '\n' + std::string{base::first_characters(text, longest_text)};
 }
 

@@ -7,7 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/charsets.h"
-#include "net/references.h"
+#include "net/html.h"
 #include "net/url.h"
 #include "vision/pictures.h"
 #include "vision/rules.h"

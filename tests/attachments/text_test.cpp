@@ -57,8 +57,17 @@ TEST_F(Text, OfHtmlAndWord) {
         {"f.html", "<tr><th>Tea</th><td>5</td><td>20</td></tr>", "Tea\t5\t20\t\n"},
         {"f.docx", "no archive", "Not a valid Word document"},
     };
-    for (const auto& [name, content, text] : cases)
-        EXPECT_EQ(read(name, content), text) << name;
+    for (const auto& [name, content, text] : cases) {
+        base::write_file(folder.path / name, content);
+        std::string found;
+        const std::string refusal = failure_of([&] { found = extract_document_text(folder.path / name); });
+        EXPECT_EQ(found.empty() ? refusal : found, text) << name;
+    }
+    // To agents and people.
+    EXPECT_EQ(read("offer.htm",
+                   "<meta charset=windows-1252><P>Gr&uuml;\xDF"
+                   "e</P><table><tr><td>1<td>2</table>"),
+              "Grüße\n1\t2");
 
     write_zip(folder.path / "letter.docx",
               {{"word/document.xml", "<w:p><w:r><w:t>A&amp;B</w:t><w:tab/></w:r></w:p>"}});

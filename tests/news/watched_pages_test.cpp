@@ -13,7 +13,7 @@ using namespace news;
 namespace {
 
 TEST(Pages, AreReducedToWhatTheySay) {
-    EXPECT_EQ(page_text("<P>One<BR>two</p><script>x < y</script>three"), "One\ntwo\nthree");
+    EXPECT_EQ(page_text("<P>One<BR><!-- <p>no</p> -->two</p><script>x < y</script>three"), "One\ntwo\nthree");
     EXPECT_EQ(page_text("<style>a{}</style>  Fish&nbsp;&amp; &#8211; <b>chips</b> &unknown; &\n\n &#xD800;"),
               "Fish & – chips &unknown; &\n&#xD800;");
     EXPECT_EQ(page_text("before<script>never closed"), "before");

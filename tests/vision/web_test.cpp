@@ -66,7 +66,7 @@ TEST_F(Web, IsReadWithinItsBounds) {
 TEST_F(Web, TellsWhatAPageSaysOfItself) {
     lake.on("/s", {to("/trips/lake")});
     lake.on("/trips/lake", {net::answer("text/html; charset=utf-8", R"(
-        <title> Lakes &amp; hills </title>
+        <title> Lakes &amp; H&uuml;gel </title>
         <META property="og:description" content=""><meta name=description content='Cold&nbsp;water'>
         <meta name="description" content="later"><meta property="og:type" content="video.other">
         <meta property="og:image" content="/Cover.jpg?w=1"><link rel="IMAGE_SRC" href="side.png">
@@ -75,7 +75,7 @@ TEST_F(Web, TellsWhatAPageSaysOfItself) {
         <img data-content="no" src="/Cover.jpg?w=1"><img src="last.png)")});
     EXPECT_EQ(build_link_preview(" https://lake.example/s "),
               (Json{{"url", "https://lake.example/s"},
-                    {"title", "Lakes & hills"},
+                    {"title", "Lakes & Hügel"},
                     {"site", "lake.example"},
                     {"host", "lake.example"},
                     {"description", "Cold water"},

@@ -5,7 +5,7 @@
 
 #include "base/text.h"
 #include "knowledge/news/dates.h"
-#include "net/references.h"
+#include "net/html.h"
 #include "net/url.h"
 
 namespace news {
@@ -65,7 +65,10 @@ std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     const std::size_t end = piece.lower.find("</" + std::string{name} + ">", opened);
     if (end == none) return std::nullopt;
     const std::string_view content = base::trim(piece.text.substr(opened + 1, end - opened - 1));
-    return without_tags(net::decode_references(without_cdata(content)));
+    const std::string_view text = without_cdata(content);
+    const std::string plain = without_tags(net::decode_references(text));
+    // What stood in a page before it came into the feed has references of its own below the feed's.
+    return text.size() < content.size() ? plain : net::decode_references(plain);
 }
 
 bool is_web_address(std::string_view text) {

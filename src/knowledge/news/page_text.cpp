@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "base/text.h"
-#include "net/references.h"
+#include "knowledge/news/references.h"
 
 namespace news {
 
@@ -15,8 +15,12 @@ constexpr std::string_view left_out[] = {"script", "style", "noscript", "svg", "
 constexpr std::string_view line_tags[] = {"<br", "<p",  "</p",      "<div",     "</div", "<li",    "<tr",
                                           "<h",  "</h", "<section", "<article", "<td",   "<option"};
 
-// Where a tag ends that begins at `start`.
+// Where a tag or comment ends that begins at `start`.
 std::size_t end_of_tag(std::string_view text, std::size_t start) {
+    if (text.substr(start).starts_with("<!--")) {
+        const std::size_t closing = text.find("-->", start);
+        if (closing != std::string_view::npos) return closing + 3;
+    }
     const std::size_t end = text.find('>', start);
     return end == std::string_view::npos ? text.size() : end + 1;
 }
@@ -58,7 +62,7 @@ std::string without_markup(std::string_view markup) {
 }  // namespace
 
 std::string page_text(std::string_view markup) {
-    const std::string decoded = net::decode_references(without_markup(markup));
+    const std::string decoded = decode_some_references(without_markup(markup));
     std::string text;
     for (const std::string_view part : base::split(decoded, '\n')) {
         const std::string line = base::collapse(part);

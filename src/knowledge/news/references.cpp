@@ -1,4 +1,4 @@
-#include "net/references.h"
+#include "knowledge/news/references.h"
 
 #include <algorithm>
 #include <charconv>
@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 
-namespace net {
+namespace news {
 
 namespace {
 
@@ -40,7 +40,7 @@ std::optional<std::string> character_of(std::string_view reference) {
 
 }  // namespace
 
-std::string decode_references(std::string_view text) {
+std::string decode_some_references(std::string_view text) {
     constexpr std::size_t longest = 9;
     std::string decoded;
     while (true) {
@@ -56,4 +56,4 @@ std::string decode_references(std::string_view text) {
     }
 }
 
-}  // namespace net
+}  // namespace news

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace net {
+
+// What the module for web pages does.
+struct HtmlReader {
+    std::string (*text)(std::string_view page);
+};
+inline constexpr const char* html_reader_symbol = "tavrel_html_reader";
+
+}  // namespace net
