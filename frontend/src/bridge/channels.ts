@@ -1,4 +1,5 @@
 import { call } from "./call";
+import { withProject } from "./membership";
 import { doesPromotion } from "./promotion";
 import type { Agent, Setting } from "./records";
 import { refreshWorkspace, saveRecord, useWorkspace, workspace } from "./workspace";
@@ -121,13 +122,13 @@ export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agen
   const { agents, projects: all } = workspace.get();
   const projectId = channel.projectId || (all.length === 1 && all[0]!.id);
   for (const agent of agents) {
-    const { publishChannels = [], projects = [] } = agent;
+    const { publishChannels = [] } = agent;
     const others = publishChannels.filter((id) => id !== channel.id);
     if (agent.id !== agentId && others.length === publishChannels.length) continue;
     await saveRecord("agents", {
       ...agent,
       publishChannels: agent.id === agentId ? [...others, channel.id] : others,
-      ...(agent.id === agentId && projectId && !projects.includes(projectId) && { projects: [...projects, projectId] }),
+      ...(agent.id === agentId && { projects: withProject(agent, projectId || "") }),
     });
   }
 }

@@ -55,6 +55,14 @@ export interface Agent {
   /** Tools that the person has allowed for good. */
   alwaysAllow?: string[];
   testCommand?: string;
+  /** Reads its answers, and says what is wrong with them. */
+  advisorId?: string;
+  /** Whom it takes along when it leads a team. */
+  juniors?: string[];
+  /** "web", "shell", "edit", "browser", "delegate": those that are switched off. */
+  tools?: Record<string, boolean> | null;
+  /** Of the person's own plugins those that it may use; null: all. */
+  plugins?: string[] | null;
   avatar?: string;
   personality?: string;
   addressAs?: string;

@@ -202,8 +202,8 @@ test("a new agent comes with a face, and the person may choose another one and a
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  await page.getByRole("button", { name: "Project None" }).press("Enter");
-  await page.getByRole("option", { name: "Tea shop" }).press("Enter");
+  await page.getByRole("group", { name: "Projects" }).getByRole("button", { name: "Add" }).press("Enter");
+  await page.getByRole("menuitem", { name: "Tea shop" }).press("Enter");
   await page.getByRole("button", { name: "Create the agent" }).first().press("Enter");
   await page.getByText("Rosa is ready").waitFor();
   expect(records.agents).toMatchObject([{ name: "Rosa", avatar: "v3-08-mochi", projects: ["shop"] }]);

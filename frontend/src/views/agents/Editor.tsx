@@ -9,15 +9,18 @@ import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { Several } from "../../parts/Several";
 import { projectOption } from "../../parts/options";
 import { coverOf } from "../../parts/toolInput";
 import { t } from "../../texts";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
+import { Colleagues } from "./Colleagues";
 import { NextAccounts } from "./NextAccounts";
 import { Portrait } from "./Portrait";
 import { Programs } from "./Programs";
 import { Skills } from "./Skills";
+import { Plugins, Tools } from "./Tools";
 import { Voice } from "./Voice";
 import css from "./agents.module.css";
 import { knownOf, rights } from "./rights";
@@ -29,6 +32,8 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 ];
 
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
+
+const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
@@ -46,7 +51,11 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const hasMedia = useWorkspace(({ settings }) => doesPromotion(draft, settings));
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
+  const leaves = mayLeave(permission);
+  // Agents from before it could be chosen have it as long as nobody says otherwise.
+  const takesSetup = draft.personalSetup ?? (!isNew && mayLeave(agent.permission));
   const always = draft.alwaysAllow ?? [];
+  const own = draft.projects ?? [];
 
   return (
     <Page title={isNew ? t("New agent", "Nový agent") : agent.name} actions={actions}>
@@ -98,20 +107,28 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             options={effortOptions()}
             onChange={(effort) => change({ effort })}
           />
+        </div>
+        <Card>
           {projects.length > 0 && (
-            <Select
-              showLabel
-              label={t("Project", "Projekt")}
-              value={projects.find(({ id }) => id === draft.projects?.[0])?.id ?? ""}
-              options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
-              onChange={(id) => {
-                const others = (draft.projects ?? []).slice(1).filter((other) => other !== id);
-                change({ projects: id ? [id, ...others] : [] });
-              }}
+            <Several
+              ordered
+              title={t("Projects", "Projekty")}
+              detail={t(
+                "It knows the notes and tasks of these projects. New chats begin in the first one.",
+                "Zná poznámky a úkoly těchto projektů. Nové chaty začínají v prvním z nich.",
+              )}
+              chosen={own.flatMap((id) => projects.filter((project) => project.id === id)).map(projectOption)}
+              others={projects.filter(({ id }) => !own.includes(id)).map(projectOption)}
+              onChange={(projects) => change({ projects })}
             />
           )}
-        </div>
-        <NextAccounts agent={draft} accounts={accounts} onChange={(fallbackAccounts) => change({ fallbackAccounts })} />
+          <Colleagues agent={draft} onChange={change} />
+          <NextAccounts
+            agent={draft}
+            accounts={accounts}
+            onChange={(fallbackAccounts) => change({ fallbackAccounts })}
+          />
+        </Card>
         <TextField
           label={t("What it calls you", "Jak vás oslovuje")}
           value={draft.addressAs ?? ""}
@@ -152,14 +169,14 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(isolated) => change({ isolated })}
             />
           )}
-          {(permission === "ask" || permission === "full") && (advanced || agent.personalSetup) && (
+          {leaves && (advanced || takesSetup) && (
             <Toggle
               label={t("Uses your own setup", "Používá vaše vlastní nastavení")}
               hint={t(
                 "Your plugins, skills and connectors from Claude Code or Codex.",
                 "Vaše pluginy, dovednosti a konektory z Claude Code nebo Codexu.",
               )}
-              checked={draft.personalSetup ?? false}
+              checked={takesSetup}
               onChange={(personalSetup) => change({ personalSetup })}
             />
           )}
@@ -181,6 +198,10 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             />
           </Entry>
         </Card>
+        {leaves && (advanced || Object.values(draft.tools ?? {}).includes(false)) && (
+          <Tools agent={draft} onChange={change} />
+        )}
+        {leaves && takesSetup && (advanced || draft.plugins) && <Plugins agent={draft} onChange={change} />}
         {permission === "ask" && always.length > 0 && (
           <Card>
             <Entry

@@ -1,13 +1,8 @@
-import { ArrowUp, Plus, X } from "lucide-react";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
-import { Button, IconButton } from "../../parts/Button";
 import { Initial } from "../../parts/Initial";
-import { Menu } from "../../parts/Menu";
-import { Card, Entry } from "../../parts/Page";
+import { Several } from "../../parts/Several";
 import { t } from "../../texts";
-
-const most = 4;
 
 interface Props {
   agent: Agent;
@@ -41,49 +36,23 @@ export function NextAccounts({ agent, accounts, onChange }: Props) {
       );
     return undefined;
   };
+  const known = (id: string) => {
+    const account = accounts.find((one) => one.id === id);
+    const name = account?.alias ?? t("A removed account", "Odebraný účet");
+    return { value: id, label: name, picture: <Initial name={name} />, detail: account && detail(account) };
+  };
   return (
-    <Card>
-      <Entry
-        title={t("If its account can't continue", "Když jeho účet nemůže dál")}
-        detail={t(
-          "When a limit is reached or a sign-in has expired, the next of these accounts finishes the work. The chat is then sent to its service too.",
-          "Když dojde limit nebo vyprší přihlášení, práci dokončí další z těchto účtů. Chat se pak pošle i jeho službě.",
-        )}
-      >
-        {others.length > 0 && chosen.length < most && (
-          <Menu
-            placement="bottom-end"
-            items={others.map(({ id, alias }) => ({ label: alias, onChoose: () => onChange([...chosen, id]) }))}
-          >
-            <Button size="small" icon={Plus}>
-              {t("Add", "Přidat")}
-            </Button>
-          </Menu>
-        )}
-      </Entry>
-      {chosen.map((id, index) => {
-        const account = accounts.find((one) => one.id === id);
-        const name = account?.alias ?? t("A removed account", "Odebraný účet");
-        const rest = chosen.filter((one) => one !== id);
-        return (
-          <Entry key={id} leading={<Initial name={name} />} title={name} detail={account && detail(account)}>
-            {index > 0 && (
-              <IconButton
-                size="small"
-                icon={ArrowUp}
-                label={t("Move {0} up", "Posunout nahoru: {0}", name)}
-                onPress={() => onChange(rest.toSpliced(index - 1, 0, id))}
-              />
-            )}
-            <IconButton
-              size="small"
-              icon={X}
-              label={t("Remove {0}", "Odebrat {0}", name)}
-              onPress={() => onChange(rest)}
-            />
-          </Entry>
-        );
-      })}
-    </Card>
+    <Several
+      ordered
+      title={t("If its account can't continue", "Když jeho účet nemůže dál")}
+      detail={t(
+        "When a limit is reached or a sign-in has expired, the next of these accounts finishes the work. The chat is then sent to its service too.",
+        "Když dojde limit nebo vyprší přihlášení, práci dokončí další z těchto účtů. Chat se pak pošle i jeho službě.",
+      )}
+      most={4}
+      chosen={chosen.map(known)}
+      others={others.map(({ id }) => known(id))}
+      onChange={onChange}
+    />
   );
 }

@@ -4,6 +4,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
+import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
@@ -151,6 +152,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           onChange={setProject}
         />
       )}
+      <Joining agent={agent} projectId={project} className={css.hint} />
       {project && agents.length === 0 && (
         <p className={css.hint}>
           {t("You get an answer here. Only an agent changes files.", "Tady dostanete odpověď. Soubory mění jen agent.")}{" "}

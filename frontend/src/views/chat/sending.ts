@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
 import { takesWork } from "../../bridge/limits";
+import { joinProject } from "../../bridge/membership";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf } from "../../bridge/runs";
@@ -152,6 +153,7 @@ export async function openChat(agentId: string, projectId: string, choice: ChatC
   const agent = agents.find(({ id }) => id === agentId);
   const { accountId } = routeOf(choice, agent, undefined, accounts);
   const project = projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
+  await joinProject(agentId, project);
   const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId: project });
   if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
   void reloadChats();

@@ -1,11 +1,13 @@
 import { Play, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { joinProject } from "../../bridge/membership";
 import { type Todo, type TodoChange, saveTodo } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Choices } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
 import { TextArea, TextField } from "../../parts/Field";
+import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { projectOption } from "../../parts/options";
@@ -33,7 +35,8 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
   const save = async () => {
     try {
       // Only what was changed here: an agent may have finished the task meanwhile.
-      await saveTodo({ ...changes, id: todo.id });
+      const { owner, projectId } = await saveTodo({ ...changes, id: todo.id });
+      if (changes.owner || changes.projectId) await joinProject(owner, projectId);
       onClose();
     } catch (failure) {
       setProblem(failure);
@@ -108,6 +111,9 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
           />
         )}
       </div>
+      {(changes.owner || changes.projectId) && (
+        <Joining agent={agent} projectId={draft.projectId} className={css.facts} />
+      )}
       {agent && draft.status !== "done" && (
         <p className={css.giving}>
           <span>{givingInWords()}</span>

@@ -81,7 +81,7 @@ export function useTeam(place: Place | undefined) {
     members,
     scope,
     changed,
-    toggle: () => (close(), choose(on ? undefined : [])),
+    toggle: () => (close(), choose(on ? undefined : (place?.lead.juniors ?? []))),
     choose: (ids: string[]) => (close(), choose(ids)),
     close,
     /** Asks the person to confirm what the team may do. */

@@ -1,0 +1,67 @@
+import { ArrowUp, Plus, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { t } from "../texts";
+import { Button, IconButton } from "./Button";
+import { Menu } from "./Menu";
+import { Entry } from "./Page";
+
+export interface OneOfSeveral {
+  value: string;
+  label: string;
+  picture?: ReactNode;
+  detail?: string;
+}
+
+interface Props {
+  title: string;
+  detail: string;
+  chosen: readonly OneOfSeveral[];
+  /** What can be added. */
+  others: readonly OneOfSeveral[];
+  most?: number;
+  /** The first one counts more than the next. */
+  ordered?: boolean;
+  onChange: (values: string[]) => unknown;
+}
+
+/** Lines of a card: a short list to which one thing after the other is added. */
+export function Several({ title, detail, chosen, others, most = Infinity, ordered, onChange }: Props) {
+  const values = chosen.map(({ value }) => value);
+  return (
+    <>
+      <Entry title={title} detail={detail}>
+        {others.length > 0 && chosen.length < most && (
+          <Menu
+            placement="bottom-end"
+            items={others.map(({ value, label }) => ({ label, onChoose: () => onChange([...values, value]) }))}
+          >
+            <Button size="small" icon={Plus}>
+              {t("Add", "Přidat")}
+            </Button>
+          </Menu>
+        )}
+      </Entry>
+      {chosen.map(({ value, label, picture, detail }, index) => {
+        const rest = values.filter((one) => one !== value);
+        return (
+          <Entry key={value} leading={picture} title={label} detail={detail}>
+            {ordered && index > 0 && (
+              <IconButton
+                size="small"
+                icon={ArrowUp}
+                label={t("Move {0} up", "Posunout nahoru: {0}", label)}
+                onPress={() => onChange(rest.toSpliced(index - 1, 0, value))}
+              />
+            )}
+            <IconButton
+              size="small"
+              icon={X}
+              label={t("Remove {0}", "Odebrat {0}", label)}
+              onPress={() => onChange(rest)}
+            />
+          </Entry>
+        );
+      })}
+    </>
+  );
+}

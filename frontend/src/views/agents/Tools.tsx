@@ -1,0 +1,68 @@
+import { call } from "../../bridge/call";
+import type { Agent } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
+import { Toggle } from "../../parts/Choice";
+import { Card, Entry, Problem } from "../../parts/Page";
+import { t } from "../../texts";
+
+declare module "../../bridge/commands" {
+  interface Results {
+    /** "name@marketplace" of each plugin that is switched on in the person's Claude Code. */
+    personal_plugins: string[];
+  }
+}
+
+interface Props {
+  agent: Agent;
+  onChange: (change: Partial<Agent>) => void;
+}
+
+const switches = (): [tool: string, label: string][] => [
+  ["web", t("Searches and reads the web", "Hledá na webu a čte stránky")],
+  ["shell", t("Runs commands", "Spouští příkazy")],
+  ["edit", t("Changes files", "Mění soubory")],
+  ["browser", t("Uses its own browser", "Používá vlastní prohlížeč")],
+  ["delegate", t("Asks other agents for help", "Žádá o pomoc jiné agenty")],
+];
+
+/** What an agent that may leave its folder works with. */
+export function Tools({ agent, onChange }: Props) {
+  return (
+    <Card>
+      <Entry title={t("What it works with", "S čím pracuje")} />
+      {switches().map(([tool, label]) => (
+        <Toggle
+          key={tool}
+          label={label}
+          checked={agent.tools?.[tool] ?? true}
+          onChange={(on) => onChange({ tools: { ...agent.tools, [tool]: on } })}
+        />
+      ))}
+    </Card>
+  );
+}
+
+/** Which of the person's own plugins it takes along; unless some are chosen, all of them. */
+export function Plugins({ agent, onChange }: Props) {
+  const { value: installed = [], problem, reload } = useAnswer(() => call("personal_plugins"), []);
+  const chosen = agent.plugins ?? installed;
+  if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
+  const all = [...new Set([...installed, ...chosen])];
+  if (all.length === 0) return null;
+  return (
+    <Card>
+      <Entry title={t("Your plugins that it uses", "Vaše pluginy, které používá")} />
+      {all.map((plugin) => (
+        <Toggle
+          key={plugin}
+          label={plugin.split("@")[0]!}
+          checked={chosen.includes(plugin)}
+          onChange={(on) => {
+            const next = on ? [...chosen, plugin] : chosen.filter((one) => one !== plugin);
+            onChange({ plugins: installed.every((one) => next.includes(one)) ? null : next });
+          }}
+        />
+      ))}
+    </Card>
+  );
+}
