@@ -3,6 +3,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
 #include "media/video/pipeline.h"
 #include "platform/child.h"
 #include "small_disk.h"
@@ -94,6 +95,39 @@ TEST_F(Videos, are_joined_from_clips_and_photos) {
     EXPECT_THAT(colour_at(target, "1"), ElementsAre(nearly(254), nearly(0), nearly(0)));
     EXPECT_THAT(colour_at(target, "2.6"), ElementsAre(nearly(0x20), nearly(0xC0), nearly(0x40)));
     EXPECT_THAT(colour_at(target, "5.1"), ElementsAre(nearly(0), nearly(0), nearly(254)));
+}
+
+// Else people would be taller, and lose their heads at the upper edge.
+TEST_F(Videos, of_camcorders_and_dvds_keep_their_shape) {
+    const fs::path dvd = top.path / "dvd.mov";
+    run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:r=25:s=360x288:d=1", "-vf",
+         "drawbox=w=360:h=24:color=red:t=fill,setsar=64/45", dvd});
+    media::run_video_pipeline(work, {{dvd}}, {320, 180}, Json::object(), target);
+    const fs::path edge = top.path / "edge.png";
+    run({"ffmpeg", "-v", "error", "-i", target, "-frames:v", "1", "-vf", "crop=8:8:160:2", edge});
+    EXPECT_THAT(colour_at(edge), ElementsAre(nearly(254), nearly(0), nearly(0)));
+}
+
+// What no font has would be boxes, which are all alike.
+TEST_F(Videos, and_photos_have_titles_in_every_script_that_a_font_has) {
+    const fs::path photo = top.path / "photo.png";
+    run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=0x20C040:s=300x200", "-frames:v", "1", photo});
+    const auto draw = [&](const char* title) -> std::string {
+        const fs::path titled = work.folder / (base::new_uuid() + ".jpg");
+        try {
+            media::caption_photo(work, photo, {300, 200}, title, titled);
+        } catch (const Failure& failure) {
+            return failure.what();
+        }
+        return base::read_file(titled, 1 << 20);
+    };
+    const char* const refusal = "No font on this computer has all letters of this title";
+    for (const auto& [one, other] :
+         {std::pair{"שלום", "מלון"}, {"ورود", "خبز"}, {"गुलाब", "रोटी"}, {"玫瑰", "面包"}}) {
+        const std::string drawn = draw(one);
+        if (drawn != refusal) EXPECT_NE(drawn, draw(other)) << one;
+    }
+    EXPECT_EQ(draw("\u0EFF"), refusal) << "no letter at all";
 }
 
 TEST_F(Videos, lose_their_silences_and_show_what_is_said) {

@@ -160,7 +160,9 @@ TEST(Titles, are_broken_into_lines_of_one_length) {
     EXPECT_EQ(media::wrap_title("Fresh bread and coffee for everybody\nhere", size),
               "Fresh bread and coffee\nfor everybody here");
     EXPECT_EQ(media::wrap_title("Donaudampfschifffahrtsgesellschaft", size),
-              "Donaudampfschifffahrtsgesellsc\nhaft");
+              "Donaudampfschifffahrtsgesells-\nchaft");
+    EXPECT_EQ(media::wrap_title("水曜日に焼きたてのキャラウェイ入りライ麦パン", size),
+              "水曜日に焼きたてのキャラウェ\nイ入りライ麦パン");
 }
 
 TEST(Captions, are_words_made_of_what_was_recognised) {

@@ -89,20 +89,14 @@ std::string clean(std::string_view word) {
     return cleaned;
 }
 
-std::string write_time(double seconds) {
-    const long hundredths = std::lround(std::max(0.0, seconds) * 100);
-    return fmt::format("{}:{:02}:{:02}.{:02}", hundredths / 360000, hundredths / 6000 % 60,
-                       hundredths / 100 % 60, hundredths % 100);
-}
-
 // Events follow each other: two at once would stand above each other, for a moment.
 class Events {
   public:
     void add(double start, double end, std::string_view text) {
         start = std::max(start, free_from_);
         if (end - start < 0.01) return;
-        written_ +=
-            fmt::format("Dialogue: 0,{},{},Default,,0,0,0,,{}\n", write_time(start), write_time(end), text);
+        written_ += fmt::format("Dialogue: 0,{},{},Default,,0,0,0,,{}\n", write_script_time(start),
+                                write_script_time(end), text);
         free_from_ = end;
     }
     const std::string& written() const { return written_; }
@@ -143,6 +137,12 @@ void add_line(Events& events, const std::vector<CaptionWord>& line, const Layout
 }
 
 }  // namespace
+
+std::string write_script_time(double seconds) {
+    const long hundredths = std::lround(std::max(0.0, seconds) * 100);
+    return fmt::format("{}:{:02}:{:02}.{:02}", hundredths / 360000, hundredths / 6000 % 60,
+                       hundredths / 100 % 60, hundredths % 100);
+}
 
 std::vector<CaptionWord> build_caption_words(const std::vector<SpokenPiece>& pieces) {
     std::vector<CaptionWord> words;

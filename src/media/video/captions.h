@@ -14,6 +14,8 @@ struct CaptionWord {
     double end = 0;
 };
 
+std::string write_script_time(double seconds);  // "0:01:02.50"
+
 std::vector<CaptionWord> build_caption_words(const std::vector<SpokenPiece>& pieces);
 
 // A subtitle script that the engine draws; in karaoke the word that is being said lights up.

@@ -129,7 +129,7 @@ Json cut_clip(MediaWork& work, Studio& studio, const std::filesystem::path& clip
 
     const std::string fit = build_frame_fit_filter({size, edit.is_blurred, edit.focus_x, edit.focus_y});
     const std::string source = edit.trim_silence ? build_cut_and_join_graph(kept) + ";[cv]" : "[0:v]";
-    const std::string graph = source + fit + ',' + probe.colours + drawn + "[vout]";
+    const std::string graph = source + square_pixels + fit + ',' + probe.colours + drawn + "[vout]";
     Arguments arguments = joined({part.input, {"-filter_complex", graph, "-map", "[vout]"}});
     if (probe.has_audio) arguments = joined({arguments, {"-map", edit.trim_silence ? "[ca]" : "0:a:0"}});
     studio.render(arguments, length_of(kept), target);

@@ -18,6 +18,9 @@ struct TimeSpan {
 // Seconds with three digits after the point.
 std::string write_seconds(double seconds);
 
+// Camcorders and DVDs have pixels that are no squares. Stands before whatever looks at a clip's shape.
+inline constexpr const char* square_pixels = "scale=trunc(iw*sar/2+0.5)*2:ih,setsar=1,";
+
 // Brings a clip to the size of the frame. A graph can hold a blurred one once for each `mark`.
 struct FrameFit {
     pictures::Size size;

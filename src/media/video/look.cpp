@@ -19,7 +19,7 @@ VideoLook look_at_video(const MediaWork& work, const std::filesystem::path& vide
     const std::filesystem::path picture = studio.place("look.jpg");
     studio.draw(joined({{"-ss", write_seconds(moment)},
                         media_input_arguments(copy),
-                        {"-vf", size + ',' + probe.colours + ',' + picture_colours}}),
+                        {"-vf", square_pixels + size + ',' + probe.colours + ',' + picture_colours}}),
                 picture, "Cannot read this video");
     return {.seconds = probe.duration_seconds, .picture = base::read_file(picture, 4 << 20)};
 }

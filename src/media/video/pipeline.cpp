@@ -76,9 +76,9 @@ class Joining {
         const double duration =
             std::floor(std::min(probe.duration_seconds, edit_.clip_seconds) * 1000) / 1000;
         const Arguments part{"-threads", "2", "-t", write_seconds(duration)};
-        JoinSegment segment{duration, build_frame_fit_filter(
-                                          {size_, edit_.is_blurred, edit_.focus_x, edit_.focus_y}, number) +
-                                          ',' + probe.colours};
+        const std::string fit =
+            build_frame_fit_filter({size_, edit_.is_blurred, edit_.focus_x, edit_.focus_y}, number);
+        JoinSegment segment{duration, square_pixels + fit + ',' + probe.colours};
         // A clip is opened once more for its sound: on the way there the engine would keep all pictures.
         if (probe.has_audio) {
             segment.sound = next_sound_++;
@@ -177,7 +177,8 @@ void make_video_cover(MediaWork& work, const fs::path& video, pictures::Size siz
     const std::string titles = draw_titles(studio, read_slide_captions(options, {{}}), size);
     studio.draw(joined({part,
                         media_input_arguments(copy),
-                        {"-vf", choice + fit + ',' + probe.colours + ',' + picture_colours + titles}}),
+                        {"-vf", choice + square_pixels + fit + ',' + probe.colours + ',' + picture_colours +
+                                    titles}}),
                 target, "The cover image was not created. Check that the time is inside the video");
 }
 

@@ -1,11 +1,13 @@
 #include "media/video/titles.h"
 
 #include <algorithm>
+#include <cmath>
 #include <fmt/format.h>
 
 #include "base/accents.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "media/video/captions.h"
 #include "media/video/fonts.h"
 
 namespace media {
@@ -28,18 +30,59 @@ bool is_undrawable(char32_t c) {
     return c > 0xFFFF || is_sign || c == 0xFE0F;
 }
 
+// Open Sans has the Latin, Greek and Cyrillic letters.
+bool is_in_title_font(char32_t c) {
+    return c < 0x0530 || (c >= 0x1E00 && c < 0x2E80) || (c >= 0xFB00 && c < 0xFB07);
+}
+bool is_in_title_font(std::string_view text) {
+    while (!text.empty())
+        if (!is_in_title_font(base::next_character(text))) return false;
+    return true;
+}
+
+// The scripts of East Asia have letters that are twice as wide.
+std::size_t width_of(char32_t c) {
+    const bool is_wide = (c >= 0x1100 && c < 0x1200) || (c >= 0x2E80 && c < 0xA4D0) ||
+                         (c >= 0xAC00 && c < 0xD7B0) || (c >= 0xF900 && c < 0xFB00) ||
+                         (c >= 0xFE30 && c < 0xFE50) || (c >= 0xFF00 && c < 0xFF61);
+    return is_wide ? 2 : 1;
+}
+std::size_t width_of(std::string_view text) {
+    std::size_t width = 0;
+    while (!text.empty())
+        width += width_of(base::next_character(text));
+    return width;
+}
+
+// Takes as much of a word as a line has room for, with a hyphen where letters are parted.
+std::string cut_off(std::string_view& word, std::size_t width) {
+    constexpr std::size_t shortest_rest = 3;
+    std::string part;
+    char32_t last = 0;
+    for (std::size_t taken = 0; base::count_characters(word) > shortest_rest;) {
+        std::string_view rest = word;
+        const char32_t c = base::next_character(rest);
+        taken += width_of(c);
+        if (taken >= width && !part.empty()) break;
+        part.append(word.substr(0, word.size() - rest.size()));
+        word = rest;
+        last = c;
+    }
+    std::string_view rest = word;
+    const bool parts_letters = is_in_title_font(last) && base::is_alphanumeric(last) &&
+                               base::is_alphanumeric(base::next_character(rest));
+    return parts_letters ? part + '-' : part;
+}
+
 std::vector<std::string> lines_of(const std::vector<std::string_view>& words, std::size_t width) {
     std::vector<std::string> lines;
     for (std::string_view word : words) {
-        const std::size_t length = base::count_characters(word);
-        if (!lines.empty() && base::count_characters(lines.back()) + 1 + length <= width) {
+        if (!lines.empty() && width_of(lines.back()) + 1 + width_of(word) <= width) {
             lines.back().append(" ").append(word);
             continue;
         }
-        while (base::count_characters(word) > width) {
-            lines.emplace_back(base::first_characters(word, width));
-            word.remove_prefix(lines.back().size());
-        }
+        while (width_of(word) > width)
+            lines.push_back(cut_off(word, width));
         lines.emplace_back(word);
     }
     return lines;
@@ -85,7 +128,7 @@ std::string wrap_title(std::string_view title, pictures::Size size) {
     // As narrow as this number of lines and the longest word allow, so that they are of one length.
     std::size_t longest = 0;
     for (const std::string_view word : words)
-        longest = std::max(longest, base::count_characters(word));
+        longest = std::max(longest, width_of(word));
     while (--width >= longest) {
         std::vector<std::string> narrower = lines_of(words, width);
         if (narrower.size() > lines.size()) break;
@@ -94,18 +137,67 @@ std::string wrap_title(std::string_view title, pictures::Size size) {
     return base::join(lines, "\n");
 }
 
+namespace {
+
+// Titles in other scripts are drawn like captions: that joins and orders their letters, and looks for a font
+// for each of them.
+std::string write_script(const Title& title, pictures::Size size) {
+    constexpr double line_height = 1.36;  // of the font's size, by which sizes are told here
+    constexpr double always = 10'000;
+    const TimeSpan shown = title.shown.value_or(TimeSpan{0, always});
+    std::string text;
+    for (const char c : wrap_title(title.text, size)) {
+        if (c == '\n')
+            text += "\\N";
+        else if (c != '\\' && c != '{' && c != '}')  // instructions
+            text += c;
+    }
+    return fmt::format(
+        "[Script Info]\nScriptType: v4.00+\nPlayResX: {0}\nPlayResY: {1}\nWrapStyle: 2\n\n[V4+ Styles]\n"
+        "Format: Name, Fontname, Fontsize, PrimaryColour, BackColour, OutlineColour, BorderStyle, Outline, "
+        "Shadow, Alignment, MarginL, MarginR, MarginV, Encoding\n"
+        "Style: Title,{2},{3},&H00FFFFFF,&H59000000,&H00000000,4,0,16,8,0,0,{4},-1\n\n[Events]\n"
+        "Format: Layer, Start, End, Style, Text\nDialogue: 0,{5},{6},Title,{7}\n",
+        size.width, size.height, caption_font, std::lround(font_size(size) * line_height),
+        std::lround(size.height * 0.12), write_script_time(shown.start), write_script_time(shown.end), text);
+}
+
+void check_fonts(Studio& studio, const std::string& filter) {
+    const std::string report = studio.run(
+        {"-f", "lavfi", "-i", "color=s=64x64:d=0.1", "-vf", filter, "-frames:v", "1", "-f", "null", "-"},
+        Studio::info);
+    if (report.find("failed to find any fallback with glyph") != std::string::npos)
+        throw Failure{"No font on this computer has all letters of this title"};
+}
+
+std::string draw_with_other_fonts(Studio& studio, const Title& title, pictures::Size size,
+                                  const std::string& name) {
+    const std::string file = name + ".ass";
+    base::or_say("Cannot prepare caption", [&] { studio.write(file, write_script(title, size)); });
+    const std::string filter = fmt::format("ass={}:fontsdir={}", file, fonts_folder);
+    check_fonts(studio, filter);
+    return ',' + filter;
+}
+
+std::string draw_with_title_font(Studio& studio, const Title& title, pictures::Size size,
+                                 const std::string& name) {
+    if (!std::filesystem::exists(title_font)) throw Failure{"Caption font is unavailable"};
+    // From a file, so that nothing in a title is an instruction.
+    const std::string file = name + ".txt";
+    base::or_say("Cannot prepare caption", [&] { studio.write(file, wrap_title(title.text, size)); });
+    return fmt::format(
+        ",drawtext=fontfile={}:textfile={}:expansion=none:fontsize={}:line_spacing=6:fontcolor=white:"
+        "box=1:boxcolor=black@0.65:boxborderw=16:x=(w-text_w)/2:y=h*0.12{}",
+        title_font, file, font_size(size), title.shown ? build_overlay_enable_expression(*title.shown) : "");
+}
+
+}  // namespace
+
 std::string draw_titles(Studio& studio, const std::vector<Title>& titles, pictures::Size size) {
     std::string filters;
-    if (!titles.empty() && !std::filesystem::exists(title_font)) throw Failure{"Caption font is unavailable"};
     for (std::size_t i = 0; i < titles.size(); ++i) {
-        const auto& [text, shown] = titles[i];
-        // From a file, so that nothing in a title is an instruction.
-        const std::string file = fmt::format("caption-{}.txt", i);
-        base::or_say("Cannot prepare caption", [&] { studio.write(file, wrap_title(text, size)); });
-        filters += fmt::format(
-            ",drawtext=fontfile={}:textfile={}:expansion=none:fontsize={}:line_spacing=6:fontcolor=white:"
-            "box=1:boxcolor=black@0.65:boxborderw=16:x=(w-text_w)/2:y=h*0.12{}",
-            title_font, file, font_size(size), shown ? build_overlay_enable_expression(*shown) : "");
+        const auto draw = is_in_title_font(titles[i].text) ? draw_with_title_font : draw_with_other_fonts;
+        filters += draw(studio, titles[i], size, fmt::format("caption-{}", i));
     }
     return filters;
 }

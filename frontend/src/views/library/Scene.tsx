@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from "react";
 import { cellsOf } from "./collage";
-import { type Draft, type Kind, titleLines } from "./draft";
+import { type Draft, type Kind, isOtherScript, titleLines } from "./draft";
 import { type Copy, type Shape, largePicture, shapes, smallPicture } from "./media";
 import css from "./editor.module.css";
 
@@ -18,7 +18,12 @@ export function Title({ text, shape }: { text: string; shape: Shape }) {
   const { width } = shapes[shape];
   const scaled = (pixels: number) => `${(pixels / width) * 100}cqw`;
   return (
-    <p className={css.title} style={{ fontSize: scaled(size), padding: scaled(16) }}>
+    <p
+      className={css.title}
+      dir="auto"
+      data-centred={isOtherScript(text) || undefined}
+      style={{ fontSize: scaled(size), padding: scaled(16) }}
+    >
       {lines.join("\n")}
     </p>
   );

@@ -56,5 +56,11 @@ test("a title is wrapped as in the finished picture", () => {
     size: 43,
     lines: ["Rye with caraway,", "every Wednesday"],
   });
-  expect(titleLines("x".repeat(40), "portrait").lines.map((line) => line.length)).toEqual([30, 10]);
+  expect(titleLines("Donaudampfschifffahrtsgesellschaft", "portrait").lines).toEqual([
+    "Donaudampfschifffahrtsgesells-",
+    "chaft",
+  ]);
+  expect(
+    titleLines("水曜日に焼きたてのキャラウェイ入りライ麦パン", "portrait").lines.map((line) => line.length),
+  ).toEqual([14, 8]);
 });

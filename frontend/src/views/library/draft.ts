@@ -193,12 +193,41 @@ export const areLongEnough = (draft: Draft, pieces: Copy[], lengths: Record<stri
   !draft.transition ||
   pieces.every((copy) => secondsOf(draft, copy, lengths) >= 2 * transitionSeconds + 0.1);
 
+/** The scripts of East Asia have letters that are twice as wide. */
+const wide = /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/;
+const widthOf = (text: string) => [...text].reduce((width, letter) => width + (wide.test(letter) ? 2 : 1), 0);
+
+const otherScripts = /[\u0530-\u1dff\u2e80-\ufaff\ufb07-\uffff]/;
+
+/** Whether it is drawn like captions are: its lines stand in the middle. */
+export const isOtherScript = (title: string) => otherScripts.test(title);
+
+const shortestRest = 3;
+const isLetter = (letter: string) => /[\p{Alphabetic}\p{N}]/u.test(letter);
+
+/** As much of a word as a line has room for, with a hyphen where letters are parted. */
+function cutOff(word: string[], most: number): string {
+  let end = 0;
+  for (let taken = 0; word.length - end > shortestRest; end++) {
+    taken += widthOf(word[end]!);
+    if (taken >= most && end > 0) break;
+  }
+  const part = word.splice(0, end);
+  const last = part.at(-1)!;
+  return part.join("") + (!isOtherScript(last) && isLetter(last) && isLetter(word[0]!) ? "-" : "");
+}
+
 function linesOf(words: string[], most: number): string[] {
   const lines: string[] = [];
   for (const word of words) {
     const last = lines.at(-1);
-    if (last !== undefined && [...last].length + 1 + [...word].length <= most) lines.splice(-1, 1, `${last} ${word}`);
-    else for (let rest = [...word]; rest.length > 0; rest = rest.slice(most)) lines.push(rest.slice(0, most).join(""));
+    if (last !== undefined && widthOf(last) + 1 + widthOf(word) <= most) {
+      lines.splice(-1, 1, `${last} ${word}`);
+      continue;
+    }
+    const rest = [...word];
+    while (widthOf(rest.join("")) > most) lines.push(cutOff(rest, most));
+    lines.push(rest.join(""));
   }
   return lines;
 }
@@ -211,7 +240,7 @@ export function titleLines(title: string, shape: Shape): { lines: string[]; size
   let most = Math.max(6, Math.floor((0.8 * width) / (0.65 * size)));
   let lines = linesOf(words, most);
   // As narrow as this number of lines allows, so that they are of one length.
-  const longestWord = Math.max(...words.map((word) => [...word].length));
+  const longestWord = Math.max(...words.map(widthOf));
   while (--most >= longestWord) {
     const narrower = linesOf(words, most);
     if (narrower.length > lines.length) break;
