@@ -152,9 +152,8 @@ struct ImportFolder {
 fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
     constexpr int any_side = 1 << 16;
     std::error_code ignored;
-    const bool is_phone_photo = std::ranges::count(phone_types, type_of(file)) > 0 && file.is_absolute() &&
-                                fs::is_regular_file(file, ignored);
-    const auto jpeg = is_phone_photo ? pictures::convert_to_jpeg(file, any_side) : std::nullopt;
+    const bool is_one = is_phone_photo(file) && file.is_absolute() && fs::is_regular_file(file, ignored);
+    const auto jpeg = is_one ? pictures::convert_to_jpeg(file, any_side) : std::nullopt;
     return jpeg ? folder.keep(file.filename().replace_extension("jpg"), *jpeg) : file;
 }
 
@@ -163,6 +162,10 @@ fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
 bool is_media(const fs::path& file) {
     const std::string type = type_of(file);
     return is_picture_type(type) || std::ranges::count(video_types, type) > 0;
+}
+
+bool is_phone_photo(const fs::path& file) {
+    return std::ranges::count(phone_types, type_of(file)) > 0;
 }
 
 std::string title_of(const Json& copy) {
@@ -246,10 +249,12 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
 
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
                                               const std::string& run, const std::vector<fs::path>& files) {
+    const ImportFolder folder{profile};
     std::vector<Json> copies;
-    for (const fs::path& file : files) {
-        if (!is_media(file)) continue;
-        copies.push_back(import_selected_media(profile, project, file, run, {{"chatMedia", true}}));
+    for (const fs::path& given : files) {
+        const fs::path file = as_networks_take_it(given, folder);
+        if (is_media(file))
+            copies.push_back(import_selected_media(profile, project, file, run, {{"chatMedia", true}}));
     }
     return copies;
 }

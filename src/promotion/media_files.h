@@ -12,6 +12,9 @@ namespace promotion {
 
 bool is_media(const std::filesystem::path& file);  // a picture or video that the library takes, by its name
 
+bool is_phone_photo(
+    const std::filesystem::path& file);  // HEIC or AVIF: a JPEG takes its place in the library
+
 // What people call a copy, without the ending of a file: "Mr. Baker" has none.
 std::string title_of(const Json& copy);
 
