@@ -112,8 +112,8 @@ void check_references(Connection& db, const Json& agent) {
         return id.is_string() && id.get_ref<const std::string&>().starts_with("publish-channel:") &&
                exists(db, Table::settings, id);
     };
-    require(channels.size() <= 10 && std::ranges::all_of(channels, is_channel),
-            "Publishing channels must be existing channels");
+    require(channels.size() <= 10, "An agent can have up to ten channels");
+    require(std::ranges::all_of(channels, is_channel), "Publishing channels must be existing channels");
 
     const Json& fallbacks = base::array(agent, "fallbackAccounts");
     const auto is_account = [&](const Json& id) { return exists(db, Table::accounts, id); };

@@ -116,6 +116,8 @@ TEST_F(RecordChecks, KnowWhatAnAgentMayBe) {
         {{{"testCommand", "make\nrm"}}, "The check command must be one line up to 300 characters"},
         {{{"publishChannels", {"publish-channel:1"}}}, ""},
         {{{"publishChannels", {"publish-channel:2"}}}, "Publishing channels must be existing channels"},
+        {{{"publishChannels", Json::array_t(11, "publish-channel:1")}},
+         "An agent can have up to ten channels"},
         {{{"fallbackAccounts", {"codex", 5}}}, "Fallback accounts must be up to 4 existing accounts"},
         {{{"advisorId", "a"}}, ""},
         {{{"advisorId", "own"}}, "The advisor must be another existing agent"},
