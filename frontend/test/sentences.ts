@@ -157,15 +157,23 @@ const readSources = () =>
     .filter((path) => /\.(cpp|h)$/.test(path) && path !== "base/failure.h")
     .map(read);
 
+/** Why a network takes no such post stands beside what it takes. */
+const limits = "promotion/publishing/limits.json";
+const readRefusals = () =>
+  [...readFileSync(join(folder, limits), "utf8").matchAll(/"refusal": "(.+?)"/g)].map(([, text]) => text!);
+
 /** Every text in the back end's code, whoever reads it. */
-export const readAllTexts = () => readSources().flatMap(({ texts }) => texts.map(({ text }) => text));
+export const readAllTexts = () => [
+  ...readSources().flatMap(({ texts }) => texts.map(({ text }) => text)),
+  ...readRefusals(),
+];
 
 /** The back end's sentences with the place where each is written. `{}` stands for what a sentence names. */
 export function readSentences(): Map<string, string> {
   const all = readSources();
   const hidden = unseen(all);
   const sources = all.filter((source) => !hidden.has(source));
-  const sentences = new Map<string, string>();
+  const sentences = new Map(readRefusals().map((refusal) => [refusal, `src/${limits}`]));
   let wave = sources.flatMap((source) => {
     const named = source.texts.flatMap(({ text }, index) => (members.includes(text) ? index : []));
     const places = new RegExp(

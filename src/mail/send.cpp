@@ -69,10 +69,7 @@ class Delivery {
         const bool is_refusal = reply_code_ >= 400 && result != CURLE_OPERATION_TIMEDOUT;
         const std::string reason = is_refusal ? reply_ : curl().easy_strerror(result);
         throw Failure{fmt::format("Sending failed: {}", base::redacted_summary(reason)),
-                      is_refusal         ? ""
-                      : reply_code_ == 0 ? try_later
-                      : rest_.empty()    ? may_have_arrived
-                                         : ""};
+                      !is_refusal && reply_code_ != 0 && rest_.empty() ? may_have_arrived : ""};
     }
 
   private:

@@ -11,9 +11,6 @@ namespace mail {
 // The kind of a failure after which the message may have arrived all the same.
 inline constexpr const char* may_have_arrived = "may-have-arrived";
 
-// The kind of a failure that may pass: the mailbox's server was never reached.
-inline constexpr const char* try_later = "try-later";
-
 // Sends a message of plain text through the mailbox's server, always over TLS, and gives "mail:" with what
 // the server said to it. `patience` is for each of the server's answers. Once it has taken the message
 // nothing that goes wrong counts as a failure.

@@ -334,7 +334,9 @@ class Exchange {
     void note_sent(curl_off_t sent) {
         constexpr milliseconds longest_pause{5000};  // between two pieces that still count as moving
         const auto now = Clock::now();
-        if (request_.sending_takes_no_time) end_ += std::min<Clock::duration>(now - moved_, longest_pause);
+        const auto moving = std::min<Clock::duration>(now - moved_, longest_pause);
+        response_.moving += moving;
+        if (request_.sending_takes_no_time) end_ += moving;
         sent_ = sent;
         heard_ = moved_ = now;
     }

@@ -56,7 +56,8 @@ struct Response {
     int status = 0;
     Headers headers;
     std::string body;
-    std::string url;  // after redirects
+    std::string url;                     // after redirects
+    std::chrono::nanoseconds moving{0};  // how long the request's body took, without the pauses
 
     std::string_view header(std::string_view name) const { return net::header(headers, name); }
     bool is_success() const { return status >= 200 && status < 300; }

@@ -5,10 +5,12 @@
 
 #include "base/background.h"
 #include "base/files.h"
+#include "net/hosts.h"
 
 namespace net {
 
 bool is_online() {
+    if (redirected("https://example.com")) return true;  // tests bring all services along
     const auto reaches = [](int family, const auto& address) {
         const base::Descriptor socket{::socket(family, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
         return socket &&

@@ -260,7 +260,11 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
             {[](const net::Incoming&) {
                  return standins::Service::json({{"message", "too many"}}, 429);
              },
-             publishing::try_later},
+             ""},
+            {[](const net::Incoming&) {
+                 return standins::Service::json({{"message", "Unauthorized"}}, 401);
+             },
+             publishing::sign_in_ended},
         };
         for (const auto& [play, kind] : answers) {
             const auto times = [&, path = path] {
@@ -281,42 +285,48 @@ TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
     }
 }
 
-TEST_F(Posts, ThatReachNobodyMayGoOutLater) {
+TEST_F(Posts, ThatReachNobodyAreNotOut) {
     for (const char* const origin : {"https://graph.facebook.com", "https://api.x.com", "https://discord.com",
                                      "https://api.linkedin.com", "https://gmail.googleapis.com"})
         standins::redirect(origin, "http://127.0.0.1:1");
     for (const Json& to : {channel("facebook", page), channel("x", four_keys), channel("discord", webhook),
-                           channel_through("linkedin"), channel_through("gmail")}) {
-        try {
-            post(to, {"a.png"});
-            ADD_FAILURE() << to["platform"];
-        } catch (const Failure& failure) {
-            EXPECT_EQ(failure.kind, publishing::try_later) << failure.what();
-        }
+                           channel_through("linkedin"), channel_through("gmail")})
+        EXPECT_EQ(kind_of_failure([&] { post(to, {"a.png"}); }), "") << to["platform"];
+}
+
+// As Meta and Discord write it.
+TEST_F(Posts, ThatAreRefusedTellWhetherToSignInOrToWait) {
+    const auto meta = [](int code, int more, const char* message) {
+        return Json{{"error", {{"code", code}, {"error_subcode", more}, {"message", message}}}};
+    };
+    const char* const wait = "Facebook takes no more for now; send it later";
+    const struct {
+        Json channel;
+        const char* path;
+        Json body;
+        int status;
+        std::string sentence;
+        std::string_view kind;
+    } cases[] = {
+        {channel("facebook", page), "/v25.0/5/feed", meta(190, 463, "Session has expired"), 400,
+         "Facebook post failed (HTTP 400): Session has expired", publishing::sign_in_ended},
+        {channel("facebook", page), "/v25.0/5/feed", meta(4, 0, "Application request limit reached"), 403,
+         wait, ""},
+        {channel("facebook", page), "/v25.0/5/feed", meta(9, 2207042, "Too many"), 400, wait, ""},
+        {channel("facebook", page), "/v25.0/5/feed", meta(100, 0, "Invalid parameter"), 400,
+         "Facebook post failed (HTTP 400): Invalid parameter", ""},
+        {channel("discord", webhook), "/api/webhooks/1/top-secret",
+         Json{{"code", 10015}, {"message", "Unknown Webhook"}}, 404,
+         "Discord post failed (HTTP 404): Unknown Webhook", publishing::sign_in_ended},
+    };
+    for (const auto& [to, path, body, status, sentence, kind] : cases) {
+        service.on(path, {standins::Service::json(body, status)});
+        EXPECT_EQ(failure_of([&] { post(to, {}); }), sentence);
+        EXPECT_EQ(kind_of_failure([&] { post(to, {}); }), kind) << sentence;
     }
 }
 
-TEST_F(Posts, WhoseVideoTheNetworkTakesLaterGoOutThen) {
-    const Json tiktok{{"clientKey", "key"}, {"clientSecret", secret}, {"refreshToken", secret}};
-    for (const char* const path : {"/upload/youtube/v3/videos", "/video/"})
-        service.on(path, {net::Answer{.status = 429}});
-    for (const Json& to : {channel_through("youtube"), channel("tiktok", tiktok)}) {
-        try {
-            post(to, {"a.mp4"});
-            ADD_FAILURE() << to["platform"];
-        } catch (const Failure& failure) {
-            EXPECT_EQ(failure.kind, publishing::try_later) << failure.what();
-        }
-    }
-}
-
-TEST_F(Posts, AreRefusedBeforeAnythingIsSentWhereTheNetworkWouldNotTakeThem) {
-    const Json instagram = channel("instagram", page);
-    EXPECT_EQ(failure_of([&] { post(instagram, {}); }),
-              "Instagram needs exactly one picture or one Reel video");
-    EXPECT_EQ(failure_of([&] { post(channel("facebook", page), {"a.mp4"}, "story"); }),
-              "A Facebook Story here is one picture (video Stories: post them in Facebook)");
-    EXPECT_EQ(failure_of([&] { post(channel("tiktok", {}), {"a.png"}); }), "A TikTok post needs a video");
+TEST_F(Posts, ByMailGoToTheOneWhomThePersonHasSeen) {
     const Json gmail = channel_through("gmail");
     for (const char* const to : {"ana@example.com\r\nBcc: eve@example.com", "ana@example.com,eve@example.com",
                                  "Ana <ana@example.com>", "ana"}) {
@@ -479,7 +489,7 @@ TEST_F(Results, TellHowTheLatestPostsDidAndWhatIsMissing) {
             {{"data", Json::array({{{"name", "reach"}, {"values", Json::array({{{"value", 90}}})}}})}});
     });
     service.on("/v25.0/2/insights", {standins::Service::json({{"error", {{"message", "no right"}}}}, 400)});
-    const Json results = networks::read_results(channel("instagram", page));
+    const Json results = networks::read_results(shop.profile, channel("instagram", page));
     const Json& items = results["items"];
     ASSERT_EQ(items.size(), 2);
     EXPECT_EQ(items[0]["at"], 1'740'817'800);

@@ -1,6 +1,7 @@
 #include "promotion/publishing/answer_posts.h"
 
 #include "promotion/media_files.h"
+#include "promotion/publishing/posts.h"
 #include "publishing/shop.h"
 
 using testing::ElementsAre;
@@ -85,6 +86,44 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     EXPECT_EQ(all[2]["status"], "draft");  // else it would go out right now
     for (std::size_t i = 3; i < all.size(); ++i)
         EXPECT_EQ(all[i]["status"], "draft") << all[i]["text"];
+}
+
+TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
+    save(Table::agents, {{"id", "mia"}, {"name", "Mia"}, {"publishChannels", {"publish-channel:x"}}});
+    const auto at = [](const char* day) { return Json{{"at", "2099-01-0" + std::string{day} + " 10:00"}}; };
+    const auto answer = [&](const char* id, const std::vector<Json>& items) {
+        end(task(items, {{"id", id}, {"conversationId", "chat"}}));
+    };
+    answer("1", {item("x", "Monday", at("5")), item("x", "Tuesday", at("6")), item("x", "Friday", at("9")),
+                 item("x", "Sunday", at("8"))});
+    for (const Json& post : posts())
+        update_post(test.profile, {{"id", post["id"]}, {"status", "approved"}});
+    answer("2", {item("x", "Monday", at("5")), item("x", "Tuesday, better", at("6")),
+                 item("x", "one more", at("7")), item("x", "Sunday", at("4"))});
+    std::vector<std::string> now;
+    for (const Json& post : posts())
+        now.push_back(std::string{base::text(post, "text")} + ": " + std::string{base::text(post, "status")} +
+                      ' ' + std::string{base::text(post, "error")});
+    EXPECT_THAT(now, ElementsAre("Monday: approved ", "Tuesday: draft Mia has written this anew",
+                                 "Friday: approved ", "Sunday: draft Mia has written this anew",
+                                 "Tuesday, better: draft ", "one more: draft ", "Sunday: draft "));
+
+    // What is out stays out, and its other version says so.
+    Json monday = posts()[0];
+    monday["status"] = "sent";
+    save(Table::attachments, monday);
+    answer("3", {item("x", "Monday", at("5"))});
+    EXPECT_THAT(posts(), SizeIs(7));
+    answer("4", {item("x", "Monday, better", at("5"))});
+    EXPECT_EQ(posts().back()["error"], "An earlier version of this post is out already");
+}
+
+TEST_F(AnswerPosts, OfAStoryNeedNoWords) {
+    save(Table::settings, channel("x", {{"platform", "instagram"}}));
+    const Json photo = {file("a.png")};
+    end(task({item("x", "", {{"media", photo}, {"placement", "story"}}), item("x", "", {{"media", photo}}),
+              item("x", "", {{"placement", "story"}})}));
+    EXPECT_THAT(texts(), ElementsAre(""));
 }
 
 TEST_F(AnswerPosts, MayHoldCode) {

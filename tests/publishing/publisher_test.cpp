@@ -3,10 +3,11 @@
 #include <future>
 
 #include "base/failure.h"
+#include "pictures/convert.h"
 #include "pictures/edit.h"
 #include "promotion/publishing/post_pictures.h"
 #include "promotion/publishing/posts.h"
-#include "promotion/publishing/reply.h"
+#include "promotion/publishing/sign_in.h"
 #include "publishing/shop.h"
 #include "wait_until.h"
 
@@ -113,63 +114,45 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
     EXPECT_EQ(refusal({{"id", "post-lost"}, {"text", "new"}}), "This post was already published");
 }
 
-TEST_F(Publishing, TriesAgainOnlyWhatNeverLeftTheComputer) {
+TEST_F(Publishing, BeginsNothingWhileTheComputerIsOfflineAndTriesNothingAgainByItself) {
     static bool is_online;
-    static int tries;
-    is_online = true;
-    tries = 0;
-    Publisher laptop{test.profile, networks, [] { return is_online; }};
-    const auto look = [&](std::int64_t seconds) {
-        clock.advance(seconds);
-        laptop.send_due(60);
-        return std::exchange(tries, 0);
-    };
-    answer = [](const Posting&) -> std::string {
-        ++tries;
-        throw Failure{"Discord is unreachable", try_later};
-    };
-    post("first");
-    post("second", {{"at", 1}});
-    EXPECT_EQ(look(0), 1);
-    EXPECT_EQ(stored("first")["status"], "approved");
-    EXPECT_EQ(stored("first")["error"], "Discord is unreachable");
-    EXPECT_EQ(look(5), 0);
-    EXPECT_EQ(look(30), 1);
     is_online = false;
-    EXPECT_EQ(look(hour), 0);
-    EXPECT_THAT(test.desktop.notifications(), IsEmpty());
-
+    Publisher laptop{test.profile, networks, [] { return is_online; }};
+    post("first");
+    laptop.send_due(60);
+    EXPECT_EQ(stored("first")["status"], "approved");
     is_online = true;
+    answer = [](const Posting&) -> std::string { throw Failure{"Discord is unreachable"}; };
+    laptop.send_due(60);
     answer = {};
-    look(0);
-    for (const char* const id : {"first", "second"}) {
-        EXPECT_EQ(stored(id)["status"], "sent") << id;
-        EXPECT_FALSE(stored(id).contains("error")) << id;
-    }
+    clock.advance(24 * hour);
+    laptop.send_due(60);
+    EXPECT_THAT(sent, ElementsAre("first"));
+    EXPECT_EQ(stored("first")["status"], "failed");
+    EXPECT_EQ(stored("first")["error"], "Discord is unreachable");
 
-    answer = [](const Posting&) -> std::string { throw Failure{"Blocked here", try_later}; };
-    post("blocked", {{"tries", {{"count", 50}, {"last", 0}}}});
-    look(0);
-    EXPECT_EQ(stored("blocked")["status"], "failed");
-    EXPECT_FALSE(stored("blocked").contains("mayBeOut"));
-    update({{"id", "post-blocked"}, {"status", "approved"}});
-    look(0);
-    EXPECT_EQ(stored("blocked")["status"], "approved") << "it begins anew";
+    update({{"id", "post-first"}, {"status", "approved"}});
+    EXPECT_THAT(send(), ElementsAre("first"));
+    EXPECT_EQ(stored("first")["status"], "sent");
 }
 
 TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
     answer = [](const Posting&) -> std::string { throw Failure{"Sign in again", sign_in_ended}; };
     post("first");
+    post("second", {{"at", 1}});
     EXPECT_THAT(send(), ElementsAre("first"));
     clock.advance(3 * 24 * hour);
     EXPECT_THAT(send(), IsEmpty());
-    EXPECT_EQ(stored("first")["status"], "approved");
+    EXPECT_EQ(stored("first")["status"], "failed");
+    EXPECT_EQ(stored("second")["status"], "approved");
+    EXPECT_EQ(load(Table::settings, "publish-channel:x")["signedOut"], true);
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("x: the post could not be sent: Sign in again"));
 
     answer = {};
-    save(Table::settings, channel("x", {{"credentials", {{"webhook", "https://discord.com/new"}}}}));
-    EXPECT_THAT(send(), ElementsAre("first"));
-    EXPECT_EQ(stored("first")["status"], "sent");
+    Json again = load(Table::settings, "publish-channel:x");
+    again["credentials"]["webhook"] = "https://discord.com/api/webhooks/2/key";
+    save_channel(*test.lock(), again);
+    EXPECT_THAT(send(), ElementsAre("second"));
 }
 
 TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
@@ -239,10 +222,18 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     };
     send();
     EXPECT_EQ(stored("photo")["url"], "new");
-    post("kitchen", {{"media", {file("b.png", R"(<rdf:RDF exif:GPSLatitude="50"></rdf:RDF>)")}}});
+
+    // What is approved is what leaves: all but the place. Earlier versions approved the file as it lies.
+    const std::string kitchen = file("b.png", R"(<rdf:RDF exif:GPSLatitude="50"></rdf:RDF>)");
+    const std::string leaves = R"(<rdf:RDF exif:GPSLatitude="  "></rdf:RDF>)";
+    post("kitchen", {{"status", "draft"}, {"media", {kitchen}}});
+    EXPECT_EQ(update({{"id", "post-kitchen"}, {"status", "approved"}})["mediaDigest"],
+              base::sha256_hex(kitchen + leaves));
+    post("old",
+         {{"media", {kitchen}}, {"mediaDigest", base::sha256_hex(kitchen + base::read_file(kitchen, 99))}});
     send();
-    EXPECT_EQ(stored("kitchen")["url"], R"(<rdf:RDF exif:GPSLatitude="  "></rdf:RDF>)")
-        << "all but the place";
+    EXPECT_EQ(stored("kitchen")["url"], leaves);
+    EXPECT_EQ(stored("old")["url"], leaves);
     EXPECT_EQ(refusal({{"id", "post-gone"}, {"status", "approved"}}), "Post not found");
     EXPECT_EQ(failure_of([&] { check_media_of_post(*test.lock(), "post-photo", file("b.png")); }),
               "This file does not belong to the post");
@@ -250,7 +241,14 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
 
 TEST_F(Publishing, ALettersAttachmentsAreCalledAsThePersonCallsThem) {
     answer = [](const Posting& posting) { return posting.media.at(0).name(); };
-    save(Table::settings, channel("mail", {{"platform", "gmail"}}));
+    save(Table::settings, {{"id", "promotion-account:1"},
+                           {"kind", "promotion-account"},
+                           {"revision", "1"},
+                           {"status", "authorized"}});
+    save(Table::settings,
+         channel("mail",
+                 {{"platform", "gmail"},
+                  {"credentials", {{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}}}}));
     save(Table::attachments, {{"id", "media-1"}, {"kind", "promotion-asset"}, {"name", "Menu in May"}});
     const std::string copy = file("media-1.png");
     post("letter", {{"channelId", "publish-channel:mail"}, {"media", {copy}}});
@@ -258,6 +256,52 @@ TEST_F(Publishing, ALettersAttachmentsAreCalledAsThePersonCallsThem) {
     send();
     EXPECT_EQ(stored("letter")["url"], "Menu in May.png");
     EXPECT_EQ(stored("post")["url"], "media-1.png") << "strangers read it there";
+}
+
+TEST_F(Publishing, SaysBeforeTheYesWhatTheNetworkWouldRefuse) {
+    const std::string photo = file("photo.png");
+    const std::string film = file("film.mp4");
+    const struct {
+        const char* platform;
+        Json post;
+        std::string sentence;
+    } cases[] = {
+        {"instagram", {{"media", Json::array()}}, "Instagram needs exactly one picture or one Reel video"},
+        {"facebook",
+         {{"media", {film}}, {"placement", "story"}},
+         "A Facebook Story here is one picture (video Stories: post them in Facebook)"},
+        {"tiktok", {{"media", {photo}}}, "A TikTok post needs a video"},
+        {"youtube",
+         {{"media", {film}}, {"title", std::string(101, 't')}},
+         "YouTube takes titles of up to 100 characters"},
+        {"discord",
+         {{"text", std::string(2001, 'a')}},
+         "Discord takes up to 2000 characters. This one has 2001."},
+        {"x", {{"text", std::string(281, 'a')}}, ""},  // some pay for more
+        {"instagram", {{"media", {photo}}, {"text", std::string(2200, 'a')}}, ""},
+    };
+    for (const auto& [platform, changes, sentence] : cases) {
+        save(Table::settings, channel("x", {{"platform", platform}}));
+        Json draft = changes;
+        draft["status"] = "draft";
+        post("draft", draft);
+        EXPECT_EQ(refusal({{"id", "post-draft"}, {"status", "approved"}}), sentence) << platform;
+    }
+}
+
+TEST_F(Publishing, MakesPhotosFitTheNetwork) {
+    const std::string wide = file("wide.png");
+    pictures::write_gradient_backdrop(wide, {3000, 1000}, {200, 120, 40}, {20, 60, 50});
+    save(Table::settings, channel("x", {{"platform", "instagram"}}));
+    post("wide", {{"status", "draft"}, {"media", {wide}}});
+    update({{"id", "post-wide"}, {"status", "approved"}});
+    answer = [&](const Posting& posting) {
+        const MediaItem& item = posting.media.at(0);
+        const auto size = pictures::picture_size(file("sent.jpg", item.bytes(0, item.size)));
+        return item.name() + ' ' + std::to_string(size->width) + 'x' + std::to_string(size->height);
+    };
+    send();
+    EXPECT_EQ(stored("wide")["url"], "wide.jpg 1910x1000") << stored("wide")["error"];
 }
 
 TEST_F(Publishing, ShowsThePicturesThatWillGoOut) {

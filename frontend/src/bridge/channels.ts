@@ -20,6 +20,8 @@ export interface Channel extends Setting {
   credentials: Record<string, string>;
   /** Stored to ask whose account it is; the person hasn't said yes to it. "again": they had, to an earlier sign-in. */
   unconfirmed?: boolean | "again";
+  /** The network has ended the sign-in. */
+  signedOut?: boolean;
 }
 
 /** An account of another service that the person has signed in to, through an app of their own there. */
@@ -62,10 +64,10 @@ export const useAccounts = (): ServiceAccount[] => useWorkspace(({ settings }) =
 
 /** When the sign-in behind a channel ends, in seconds; 0 when it has, nothing when it renews itself. */
 export function signInOf(
-  { credentials, unconfirmed }: Channel,
+  { credentials, unconfirmed, signedOut }: Channel,
   accounts: readonly ServiceAccount[],
 ): number | undefined {
-  if (unconfirmed) return 0;
+  if (unconfirmed || signedOut) return 0;
   if (!credentials.connectionId) return undefined;
   const account = accounts.find(({ id }) => id === credentials.connectionId);
   const isCurrent = account?.status === "authorized" && account.revision === credentials.connectionRevision;

@@ -25,12 +25,14 @@ export interface Post {
   error?: string | null;
   /** It failed or came back from a backup, and may be out all the same. */
   mayBeOut?: boolean;
-  /** Approved, and its network is out of reach or busy: it goes out as soon as that is possible. */
-  tries?: object;
+  /** There is another version of it, or the person has asked for one: it isn't approved together with others. */
+  rewritten?: boolean;
   /** Paths of pictures and videos. */
   media: string[];
   /** How these files are: goes along with an approval, so that what was seen is approved. */
   mediaState?: string;
+  /** The size of each. */
+  mediaBytes?: number[];
   agentId?: string;
   taskId?: string;
   projectId?: string | null;
@@ -41,7 +43,9 @@ export interface Post {
 }
 
 export type PostChange = Pick<Post, "id"> &
-  Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState">>;
+  Partial<
+    Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState" | "rewritten">
+  >;
 
 interface State {
   posts?: Post[];

@@ -62,6 +62,8 @@ export interface CloudItem {
 export interface CloudPage {
   folder: string;
   items: CloudItem[];
+  /** Photos of iPhones (HEIC), which are not among the items. */
+  phonePhotos?: number;
   cursor: string | null;
 }
 

@@ -14,7 +14,7 @@ function patterns(failures: Record<string, string>): Pattern[] {
       .sort(([left], [right]) => right.length - left.length)
       .map(([sentence, words]) => {
         const parts = sentence.split("{}").map((part) => part.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"));
-        return [new RegExp(`^${parts.join("(.*)")}$`, "s"), words];
+        return [new RegExp(`^${parts.join("(.*?)")}$`, "s"), words];
       });
     compiled.set(failures, found);
   }

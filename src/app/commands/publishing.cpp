@@ -3,6 +3,7 @@
 #include "app/services.h"
 #include "base/failure.h"
 #include "mail/inbox.h"
+#include "promotion/connected/accounts.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/posts.h"
 #include "store/settings_rows.h"
@@ -56,7 +57,12 @@ Json test_channel(Services& services, const Json& payload) {
 }
 
 Json delete_channel(store::Connection& db, const Json& payload) {
-    publishing::remove_channel(db, id_in(payload));
+    const std::string id = id_in(payload);
+    const store::Record channel = load_record(db, store::Table::settings, id);
+    store::Savepoint savepoint{db, "delete_channel"};
+    publishing::remove_channel(db, id);
+    if (channel) connected::leave_channel(db, *channel);
+    savepoint.release();
     return true;
 }
 

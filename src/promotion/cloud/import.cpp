@@ -10,6 +10,7 @@
 #include "promotion/connected/ask.h"
 #include "promotion/connected/tokens.h"
 #include "promotion/media_files.h"
+#include "promotion/publishing/sign_in.h"
 
 namespace cloud {
 
@@ -76,14 +77,12 @@ void download(const Storage& storage, net::Request request, std::uint64_t size, 
         response = ask_cloud(request, "OneDrive download unavailable");
     }
     if (!response.is_success())
-        throw Failure{fmt::format("Cloud download failed (HTTP {})", response.status)};
+        throw Failure{fmt::format("Cloud download failed (HTTP {})", response.status),
+                      publishing::kind_of(response, "")};
     if (written != size) throw Failure{"Cloud file was incomplete"};
 }
 
-}  // namespace
-
-Json import_media(const promotion::Library& library, const Json& account, const std::string& item,
-                  const Json& run) {
+Json fetch(const promotion::Library& library, const Json& account, const std::string& item, const Json& run) {
     const Storage& storage = storage_of(account);
     if (base::text(account, "rootId").empty()) throw Failure{"Select a cloud folder first"};
     const Source source{account, connected::token_of_account(library, account)};
@@ -104,6 +103,13 @@ Json import_media(const promotion::Library& library, const Json& account, const 
     if (base::member(*now, "revision") != base::member(account, "revision"))
         throw Failure{"Cloud connection changed while downloading"};
     return promotion::import_selected_media(library, project, file, run, {{"name", name}});
+}
+
+}  // namespace
+
+Json import_media(const promotion::Library& library, const Json& account, const std::string& item,
+                  const Json& run) {
+    return publishing::signed_in(library, account, [&] { return fetch(library, account, item, run); });
 }
 
 }  // namespace cloud

@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/publishing/channel.h"
-#include "promotion/publishing/reply.h"
+#include "promotion/publishing/sign_in.h"
 #include "store/settings_rows.h"
 
 namespace connected {
@@ -177,6 +177,17 @@ Json disconnect(Connection& db, const Json& payload) {
     return save(db, account);
 }
 
+void leave_channel(Connection& db, const Json& channel) {
+    const auto account_behind = [](const Json& one) {
+        return base::text(base::member(one, "credentials"), "connectionId");
+    };
+    const std::string_view id = account_behind(channel);
+    const bool is_used = std::ranges::any_of(publishing::load_channels(db), [&](const Record& other) {
+        return other->at("id") != base::member(channel, "id") && account_behind(*other) == id;
+    });
+    if (!id.empty() && !is_used && has_record(db, Table::settings, id)) disconnect(db, {{"id", id}});
+}
+
 void leave_project(Connection& db, std::string_view project) {
     const auto belongs = [&](const Json& record) { return base::is_text(record, "projectId", project); };
     std::set<std::string> used;
@@ -215,7 +226,7 @@ Json create_channel(Connection& db, const Json& payload) {
 
 Json check_account(const promotion::Library& library, std::string_view id) {
     const Record before = library.with([&](Connection& db) { return load_account(db, id); });
-    Json identity = ask_identity(library, *before);
+    Json identity = publishing::signed_in(library, *before, [&] { return ask_identity(library, *before); });
     return library.with([&](Connection& db) {
         Json account = *load_account(db, id);
         if (base::member(account, "revision") != base::member(*before, "revision") ||

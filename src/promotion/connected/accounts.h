@@ -28,6 +28,9 @@ Json list_accounts(store::Connection& db);
 Json save_account(store::Connection& db, const Json& wanted);
 Json disconnect(store::Connection& db, const Json& payload);
 
+// The channel is gone. The sign-in behind it ends, unless another one posts through it.
+void leave_channel(store::Connection& db, const Json& channel);
+
 // The project is gone. Its channels belong to none from then on, else no agent could write for them; as
 // agents reach them from every chat now, each post is asked about. Other accounts go: no page would show
 // them.

@@ -161,7 +161,8 @@ BrowserSignIns::~BrowserSignIns() = default;
 
 Json BrowserSignIns::connect(std::string_view id) {
     const std::lock_guard held{mutex_};
-    Json account = *load_account(*profile_.workspace.lock(), id);
+    const store::Record before = load_account(*profile_.workspace.lock(), id);
+    Json account = *before;
     if (base::text(account, "clientId").empty())
         throw Failure{"Configure the service's application client ID first"};
     const App app = app_of(account);
@@ -170,9 +171,14 @@ Json BrowserSignIns::connect(std::string_view id) {
     account.erase("tokens");
     account.update({{"revision", base::new_uuid()}, {"status", "not-connected"}});
     save_record(*profile_.workspace.lock(), store::Table::settings, account);
-    return open_browser(
-        std::move(sign_in), account, app,
-        [account](store::Connection& db, const Json& reply) { save_tokens(db, account, reply); });
+    try {
+        return open_browser(
+            std::move(sign_in), account, app,
+            [account](store::Connection& db, const Json& reply) { save_tokens(db, account, reply); });
+    } catch (const Failure&) {
+        save_record(*profile_.workspace.lock(), store::Table::settings, *before);
+        throw;
+    }
 }
 
 Json BrowserSignIns::connect_channel(const Json& channel) {
@@ -204,7 +210,12 @@ Json BrowserSignIns::open_browser(std::unique_ptr<SignIn> sign_in, const Json& a
     const Json waiting = last_->start(account, app, [this, keep = std::move(keep)](const Json& reply) {
         keep(*profile_.workspace.lock(), reply);
     });
-    platform::open_web_address(profile_.desktop, last_->page_of(app));
+    try {
+        platform::open_web_address(profile_.desktop, last_->page_of(app));
+    } catch (const Failure&) {
+        last_.reset();  // nobody will come back, and the next sign-in needs the port
+        throw;
+    }
     return waiting;
 }
 

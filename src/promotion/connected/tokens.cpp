@@ -52,7 +52,7 @@ platform::FileLock lock_tokens(const std::filesystem::path& profile, std::string
         if (lock) return std::move(*lock);
         std::this_thread::sleep_for(std::chrono::milliseconds{100});
     }
-    throw Failure{"Another service authorization is still running; try again", publishing::try_later};
+    throw Failure{"Another service authorization is still running; try again"};
 }
 
 bool holds_a_while(const Json& tokens) {
@@ -150,7 +150,7 @@ std::string token_of_channel(const promotion::Library& library, const Json& chan
     const std::string id{base::text(channel, "id")};
     const platform::FileLock held = lock_tokens(library.profile(), id);
     const Record stored = library.with([&](Connection& db) { return publishing::load_channel(db, id); });
-    if (!publishing::is_same_channel(*stored, channel)) throw Failure{changed, publishing::try_later};
+    if (!publishing::is_same_channel(*stored, channel)) throw Failure{changed};
 
     const Json& state = publishing::current_tokens(*stored);
     const bool fits = base::is_text(state, "binding", publishing::fingerprint_of_keys(*stored));
@@ -165,7 +165,7 @@ std::string token_of_channel(const promotion::Library& library, const Json& chan
     const Json renewed = current_state(*stored, renew(app_with_keys(*stored), refresh, network));
     const bool is_same =
         library.with([&](Connection& db) { return publishing::save_tokens(db, channel, renewed); });
-    if (!is_same) throw Failure{changed, publishing::try_later};
+    if (!is_same) throw Failure{changed};
     return renewed["accessToken"];
 }
 

@@ -6,10 +6,6 @@
 namespace networks {
 
 std::string send_email(const publishing::Posting& posting) {
-    if (!posting.media.empty())
-        throw Failure{
-            "This legacy mail channel does not support attachments. Use a Gmail or Outlook draft channel "
-            "instead"};
     const auto written = [&](const char* member) { return std::string{base::text(posting.post, member)}; };
     return mail::send(mail::read_mailbox(posting.credentials()), written("to"), written("subject"),
                       written("text"), std::chrono::seconds{30}, posting.stop);

@@ -61,8 +61,6 @@ std::string post_to_facebook(const Posting& posting) {
 }
 
 std::string post_facebook_story(const Posting& posting) {
-    if (posting.media.size() != 1 || posting.media[0].is_video())
-        throw Failure{"A Facebook Story here is one picture (video Stories: post them in Facebook)"};
     const Json id = upload_to_page(posting, posting.media[0], "Story picture");
     if (!id.is_string()) throw Failure{"Facebook returned no picture id"};
     net::Fields fields = token_of(posting);

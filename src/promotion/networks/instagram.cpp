@@ -67,7 +67,6 @@ std::string address_of_post(const Posting& posting, std::string_view id) {
 }  // namespace
 
 std::string post_to_instagram(const Posting& posting) {
-    if (posting.media.size() != 1) throw Failure{"Instagram needs exactly one picture or one Reel video"};
     if (posting.media[0].is_video()) return publish_video(posting, "REELS");
     constexpr std::size_t longest = 2200;
     const Json reply = publish_picture(
@@ -81,7 +80,6 @@ std::string post_to_instagram(const Posting& posting) {
 }
 
 std::string post_instagram_story(const Posting& posting) {
-    if (posting.media.size() != 1) throw Failure{"An Instagram Story is one picture or one video"};
     if (posting.media[0].is_video()) return publish_video(posting, "STORIES");
     publish_picture(posting,
                     {{"image_url", address_of_picture(posting, "Story picture")}, {"media_type", "STORIES"}},

@@ -13,8 +13,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// All that has to be done with one video within its time, which stands still while the video goes up and
-// while Instagram works on it.
+// All that has to be done with one video within its time, which stands still while the video's bytes move.
 class VideoPost {
   public:
     VideoPost(const Posting& posting, const char* kind) : posting_(posting), kind_(kind) {}
@@ -68,12 +67,8 @@ class VideoPost {
     }
 
     void process(const std::string& container) {
-        auto answered = steady_clock::now();
         const auto look = [&] {
-            end_ += steady_clock::now() - answered;
-            Json reply = ask(read('/' + container, "status_code"), "Instagram video status unavailable");
-            answered = steady_clock::now();
-            return reply;
+            return ask(read('/' + container, "status_code"), "Instagram video status unavailable");
         };
         const std::string status = wait_for_container(look, posting_.stop);
         if (status == "FINISHED") return;
@@ -86,14 +81,21 @@ class VideoPost {
     }
 
     Json ask(net::Request request, const char* unreachable, const char* kind = "") {
+        return connected::read_reply(send(std::move(request), unreachable, kind), kind);
+    }
+
+    net::Response send(net::Request request, const char* unreachable, const char* kind = "") {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - steady_clock::now());
         if (left.count() <= 0) throw_late("");
         request.time = std::min(request.time, left);
         request.stop = posting_.stop;
+        const bool is_upload = !request.parts.empty();  // nobody knows how long a broken one has moved
         try {
-            return connected::ask(std::move(request), unreachable, kind);
+            net::Response response = connected::send(std::move(request), unreachable, kind);
+            end_ += response.moving;
+            return response;
         } catch (const Failure&) {
-            if (steady_clock::now() >= end_) throw_late(kind);
+            if (!is_upload && steady_clock::now() >= end_) throw_late(kind);
             throw;
         }
     }
@@ -115,11 +117,8 @@ class VideoPost {
                            {"file_size", std::to_string(video.size)},
                            {"Content-Type", "application/octet-stream"}};
         request.parts = {video.whole()};
-        request.stop = posting_.stop;
-        const auto begin = steady_clock::now();
-        const Json reply = connected::ask(
-            std::move(request), "Instagram video upload interrupted; check the account before retrying");
-        end_ += steady_clock::now() - begin;
+        const Json reply =
+            ask(std::move(request), "Instagram video upload interrupted; check the account before retrying");
         if (!base::flag(reply, "success")) throw Failure{"Instagram did not confirm the video upload"};
     }
 
@@ -167,13 +166,12 @@ class VideoPost {
 }  // namespace
 
 std::string wait_for_container(const std::function<Json()>& ask, const std::stop_token& stop) {
-    constexpr int often = 45;
-    constexpr int most = often + 30;
+    constexpr int most = 45;
     for (int asked = 1;; ++asked) {
         const Json reply = ask();
         const std::string_view status = base::text(reply, "status_code");
         if (status != "IN_PROGRESS" || asked == most) return std::string{status};
-        base::wait(std::chrono::seconds{asked < often ? 2 : 30}, stop);
+        base::wait(std::chrono::seconds{2}, stop);
     }
 }
 

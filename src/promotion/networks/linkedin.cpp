@@ -24,9 +24,6 @@ class Member {
 
     // Gives what the post calls it.
     std::string upload(const MediaItem& picture) const {
-        if (!picture.type.starts_with("image/"))
-            throw Failure{
-                "This LinkedIn adapter accepts text and pictures; video needs the video upload API"};
         const Json registered =
             connected::ask(request("/assets?action=registerUpload",
                                    {{"registerUploadRequest",
@@ -65,8 +62,9 @@ class Member {
                      {"visibility", {{"com.linkedin.ugc.MemberNetworkVisibility", "PUBLIC"}}}}),
             "LinkedIn post failed; check the account before retrying", publishing::may_be_out);
         if (!response.is_success())
-            throw Failure{fmt::format("LinkedIn rejected the post (HTTP {})", response.status),
-                          publishing::kind_of(response, publishing::may_be_out)};
+            publishing::throw_refused(response, "LinkedIn",
+                                      fmt::format("LinkedIn rejected the post (HTTP {})", response.status),
+                                      publishing::may_be_out);
         return receipt(response);
     }
 

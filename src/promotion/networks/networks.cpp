@@ -14,6 +14,7 @@
 #include "promotion/networks/tiktok.h"
 #include "promotion/networks/x.h"
 #include "promotion/networks/youtube.h"
+#include "promotion/publishing/sign_in.h"
 
 namespace networks {
 
@@ -47,12 +48,12 @@ std::span<const publishing::Network> all() {
     return table;
 }
 
-Json read_results(const Json& channel) {
+Json read_results(const promotion::Library& library, const Json& channel) {
     const auto* const network =
         std::ranges::find(table, base::text(channel, "platform"), &publishing::Network::platform);
     if (network == std::end(table) || !network->results)
         throw Failure{"Results exist for Facebook and Instagram channels"};
-    return network->results(channel);
+    return publishing::signed_in(library, channel, [&] { return network->results(channel); });
 }
 
 }  // namespace networks

@@ -54,8 +54,9 @@ void upload(const Posting& posting, const std::string& url, const MediaItem& vid
         const net::Response response =
             publishing::send(std::move(request), {"TikTok", "TikTok upload", is_last});
         if (!response.is_success())
-            throw Failure{fmt::format("TikTok refused the upload ({})", response.status),
-                          publishing::kind_of(response, is_last ? publishing::may_be_out : "")};
+            publishing::throw_refused(response, "TikTok",
+                                      fmt::format("TikTok refused the upload ({})", response.status),
+                                      is_last ? publishing::may_be_out : "");
     }
 }
 
@@ -63,7 +64,6 @@ void upload(const Posting& posting, const std::string& url, const MediaItem& vid
 
 std::string post_to_tiktok(const Posting& posting) {
     const auto video = std::ranges::find_if(posting.media, &MediaItem::is_video);
-    if (video == posting.media.end()) throw Failure{"A TikTok post needs a video"};
     const std::string token = connected::token_of_channel(posting.profile, posting.channel);
     const Pieces pieces{video->size};
     upload(posting, begin_upload(posting, token, pieces), *video, pieces);

@@ -73,15 +73,17 @@ void wait_until_processed(const Posting& posting, const std::string& media, Json
     throw Failure{"X video processing took too long"};
 }
 
+// Whatever moves.
 std::string upload_video(const Posting& posting, const MediaItem& video) {
     constexpr std::uint64_t piece = 4 << 20;
+    const char* const category = video.is_video() ? "tweet_video" : "tweet_gif";
     constexpr publishing::Step step{"X", "X video upload", false, "X video upload failed"};
     const auto ask_about = [&](net::Request request) {
         return ask_signed(posting, std::move(request), step);
     };
-    const std::string media = id_of_media(ask_about(with_json(
-        posting, address("x", "/media/upload/initialize"),
-        {{"media_type", video.type}, {"total_bytes", video.size}, {"media_category", "tweet_video"}})));
+    const std::string media = id_of_media(ask_about(
+        with_json(posting, address("x", "/media/upload/initialize"),
+                  {{"media_type", video.type}, {"total_bytes", video.size}, {"media_category", category}})));
     const std::string place = address("x", "/media/upload/" + net::percent_encode(media));
     for (std::uint64_t from = 0; from < video.size; from += piece) {
         net::Form form;
@@ -98,8 +100,9 @@ std::string upload_video(const Posting& posting, const MediaItem& video) {
 std::string post_to_x(const Posting& posting) {
     Json post{{"text", posting.text()}};
     for (const MediaItem& item : posting.media)
-        post["media"]["media_ids"].push_back(item.is_video() ? upload_video(posting, item)
-                                                             : upload_picture(posting, item));
+        post["media"]["media_ids"].push_back(item.is_video() || item.type == "image/gif"
+                                                 ? upload_video(posting, item)
+                                                 : upload_picture(posting, item));
     const Json reply =
         ask_signed(posting, with_json(posting, address("x", "/tweets"), post), {"X", "X post", true});
     const auto id = base::optional_text(base::member(reply, "data"), "id");

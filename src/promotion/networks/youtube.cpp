@@ -27,11 +27,12 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
     const net::Response response =
         connected::send(std::move(request), "YouTube upload initialization failed");
     if (!response.is_success())
-        throw Failure{
+        publishing::throw_refused(
+            response, "YouTube",
             fmt::format(
                 "YouTube rejected the upload (HTTP {}). Check authorization, quota and app verification.",
                 response.status),
-            publishing::kind_of(response, "")};
+            "");
     const std::string place{response.header("location")};
     if (place.empty()) throw Failure{"YouTube did not return an upload session"};
     return checked_address("youtube-uploads", place);
@@ -41,8 +42,6 @@ std::string begin_upload(const Posting& posting, const Access& access, const Med
 
 std::string post_to_youtube(const Posting& posting) {
     const Access access = access_to(posting);
-    if (posting.media.size() != 1 || !posting.media[0].is_video())
-        throw Failure{"YouTube needs exactly one video"};
     const MediaItem& video = posting.media[0];
     net::Request request = service_request(posting, access, begin_upload(posting, access, video), "PUT");
     request.headers.emplace_back("Content-Type", video.type);

@@ -10,8 +10,9 @@
 #include "promotion/clock.h"
 #include "promotion/media_store.h"
 #include "promotion/publishing/channel.h"
+#include "promotion/publishing/earlier_posts.h"
+#include "promotion/publishing/limits.h"
 #include "promotion/publishing/media_of_run.h"
-#include "promotion/publishing/post_media.h"
 #include "promotion/publishing/posts.h"
 #include "providers/activity.h"
 #include "store/purposes.h"
@@ -146,9 +147,10 @@ bool goes_out_unasked(const Asking& asking, const Json& channel) {
            std::ranges::none_of(asking.team, [](const Record& task) { return may_have_read_mail(*task); });
 }
 
-void approve_if_readable(Json& post, const std::vector<std::string>& media) {
+void approve_if_taken(const Asking& asking, const Json& channel, Json& post) {
     try {
-        const MediaDigest digest = digest_files(media);
+        check_words(channel, post);
+        const MediaDigest digest = digest_media(media_that_leaves(asking.profile.folder, channel, post));
         post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
     } catch (const Failure&) {
         // The person hears why when they approve it.
@@ -180,15 +182,17 @@ Json make_post(const Asking& asking, const Json& item) {
                  {"createdAt", now}};
     const bool lacks_title = platform.needs_title && post["title"] == "";
     const bool lacks_recipient = platform.is_mail && (post["to"] == "" || post["subject"] == "");
-    if (post["text"] == "" || lacks_title || lacks_recipient) return nullptr;
+    const bool lacks_text = post["text"] == "";
+    if ((lacks_text && post["placement"] != "story") || lacks_title || lacks_recipient) return nullptr;
     const std::vector<std::string> media = find_media(asking, item);
+    if (lacks_text && media.empty()) return nullptr;
     post["media"] = media;
     // Nobody would notice that one goes out at another time than the agent meant, or without its picture.
     // Some agents mistake the year, and then a whole week would go out at once.
     constexpr std::int64_t hour = 3600;
     const bool is_unclear = (!at && !base::member(item, "at").is_null()) || post["at"] < now - hour ||
                             media.size() < std::min(base::texts(item, "media").size(), most_media);
-    if (!is_unclear && goes_out_unasked(asking, *channel)) approve_if_readable(post, media);
+    if (!is_unclear && goes_out_unasked(asking, *channel)) approve_if_taken(asking, *channel, post);
     return post;
 }
 
@@ -200,13 +204,14 @@ std::vector<Json> make_posts(const Asking& asking, const Json& items) {
 }
 
 // With the mark that they are, so that nobody stores them again.
-void save_posts(Connection& db, const Json& task, const std::vector<Json>& posts) {
+void save_posts(Connection& db, const Json& task, std::vector<Json> posts) {
     store::Savepoint savepoint{db, "posts_of_answer"};
     const Record stored = load_record(db, Table::tasks, base::text(task, "id"));
     if (!stored || base::flag(*stored, done)) return;
     Json changed = *stored;
     changed[done] = true;
     save_record(db, Table::tasks, changed);
+    settle_earlier_posts(db, task, posts);
     try {
         for (const Json& post : posts)
             save_record(db, Table::attachments, post);
@@ -222,8 +227,9 @@ void queue_posts(const store::Profile& profile, const Json& task) {
     const Json items = read_block(base::text(task, "output"));
     if (items.is_null()) return;
     const Asking asking = read_asking(profile, task);
-    const std::vector<Json> posts = asking.channels.empty() ? std::vector<Json>{} : make_posts(asking, items);
-    save_posts(*profile.workspace.lock(), task, posts);
+    std::vector<Json> posts;
+    if (!asking.channels.empty()) posts = make_posts(asking, items);
+    save_posts(*profile.workspace.lock(), task, std::move(posts));
     tell_of_posts(profile);
 }
 

@@ -41,6 +41,7 @@ constexpr Platform platforms[] = {
 
 Json without_tokens(const Json& channel) {
     Json settings = channel;
+    settings.erase("signedOut");
     const char* const tokens = platform_of(channel).tokens;
     if (tokens && base::member(settings, "credentials").is_object()) settings["credentials"].erase(tokens);
     return settings;

@@ -5,6 +5,7 @@
 
 #include "promotion/clock.h"
 #include "promotion/publishing/channel.h"
+#include "promotion/publishing/sign_in.h"
 
 namespace publishing {
 
@@ -45,9 +46,10 @@ std::int64_t minute_of_day(Connection& db, std::int64_t now) {
     return (local + day) % day / 60;
 }
 
-bool takes_posts(const Json& channel) {
-    return base::flag(channel, "enabled") && (!base::is_text(channel, "platform", "reddit") ||
-                                              can_post_to_reddit(base::member(channel, "credentials")));
+bool takes_posts(Connection& db, const Json& channel) {
+    return base::flag(channel, "enabled") && !is_signed_out(db, channel) &&
+           (!base::is_text(channel, "platform", "reddit") ||
+            can_post_to_reddit(base::member(channel, "credentials")));
 }
 
 // How many more the channel takes now.
@@ -87,7 +89,7 @@ std::vector<Due> find_due_posts(Connection& db, std::int64_t now) {
 
     std::vector<Due> due;
     for (const Record& channel : load_channels(db)) {
-        if (!takes_posts(*channel)) continue;
+        if (!takes_posts(db, *channel)) continue;
         const bool is_time = send_time(*channel).value_or(0) <= minute;
         std::size_t left = room(*channel, sent, now);
         for (const Record& post : approved) {

@@ -87,19 +87,6 @@ std::vector<Original> open_originals(const std::vector<std::string>& paths) {
     return originals;
 }
 
-template <class Item>
-MediaDigest digest(const std::vector<Item>& media) {
-    std::vector<ciphers::NamedFile> files;
-    MediaDigest digest;
-    for (const MediaItem& item : media) {
-        files.push_back({item.path.native(), item.file.get()});
-        digest.sizes.push_back(item.size);
-    }
-    digest.digest =
-        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
-    return digest;
-}
-
 }  // namespace
 
 const char* media_type(const fs::path& path) {
@@ -146,15 +133,15 @@ std::vector<MediaItem> open_media(const fs::path& profile, const std::vector<std
 }
 
 MediaDigest digest_media(const std::vector<MediaItem>& media) {
-    return digest(media);
-}
-
-MediaDigest digest_files(const std::vector<std::string>& paths) {
-    const std::vector<Original> originals = open_originals(paths);
-    MediaDigest found = digest(originals);
-    for (const Original& original : originals)
-        original.check_unchanged();
-    return found;
+    std::vector<ciphers::NamedFile> files;
+    MediaDigest digest;
+    for (const MediaItem& item : media) {
+        files.push_back({item.path.native(), item.file.get()});
+        digest.sizes.push_back(item.size);
+    }
+    digest.digest =
+        base::or_say("Cannot read approved media", [&] { return ciphers::module().sha256_of_files(files); });
+    return digest;
 }
 
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget) {

@@ -44,7 +44,6 @@ struct MediaDigest {
     friend bool operator==(const MediaDigest&, const MediaDigest&) = default;
 };
 MediaDigest digest_media(const std::vector<MediaItem>& media);
-MediaDigest digest_files(const std::vector<std::string>& paths);  // where they lie, without copying them
 
 // All of it, for mail. Takes its size from what may still be attached.
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget);

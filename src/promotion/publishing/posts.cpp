@@ -8,7 +8,8 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/publishing/channel.h"
-#include "promotion/publishing/post_media.h"
+#include "promotion/publishing/earlier_posts.h"
+#include "promotion/publishing/limits.h"
 
 namespace publishing {
 
@@ -41,6 +42,17 @@ std::string state_of(const std::vector<std::string>& files) {
     return state;
 }
 
+// 0 for one that is gone.
+std::vector<std::uintmax_t> sizes_of(const std::vector<std::string>& files) {
+    std::vector<std::uintmax_t> sizes;
+    for (const std::string& file : files) {
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(file, error);
+        sizes.push_back(error ? 0 : size);
+    }
+    return sizes;
+}
+
 bool is_open(const Json& post) {
     constexpr std::string_view open[] = {"draft", "approved", "rejected", "failed"};
     return std::ranges::count(open, base::text(post, "status")) > 0;
@@ -54,6 +66,13 @@ Record load_open_post(Connection& db, std::string_view id) {
     Record post = load_post(db, id);
     if (!is_open(*post)) throw Failure{"This post was already published"};
     return post;
+}
+
+// With the channel that it goes to, which may be gone.
+std::pair<Record, Record> load_with_channel(Connection& db, std::string_view id) {
+    Record post = load_open_post(db, id);
+    Record channel = load_record(db, Table::settings, base::text(*post, "channelId"));
+    return {std::move(post), channel ? std::move(channel) : std::make_shared<const Json>()};
 }
 
 void change_texts(Json& post, const Json& changes) {
@@ -91,7 +110,10 @@ void change_status(Connection& db, Json& post, const Json& changes) {
     post["status"] = *status;
     post["error"] = nullptr;
     post.erase("mayBeOut");
-    post.erase("tries");
+    post.erase(rewritten);
+    if (*status != "draft" || !base::flag(changes, rewritten)) return;
+    post[rewritten] = true;
+    post["error"] = "You asked for another version of this post";
 }
 
 }  // namespace
@@ -116,7 +138,9 @@ Json newest_posts(Connection& db) {
     for (const Record& post : posts) {
         list.push_back(*post);
         const std::vector<std::string> media = base::texts(*post, "media");
-        if (is_open(*post) && !media.empty()) list.back()["mediaState"] = state_of(media);
+        if (!is_open(*post) || media.empty()) continue;
+        list.back()["mediaState"] = state_of(media);
+        list.back()["mediaBytes"] = sizes_of(media);
     }
     return list;
 }
@@ -127,12 +151,12 @@ Json update_post(const store::Profile& profile, const Json& changes,
     Json media;
     std::optional<MediaDigest> approved;
     if (base::is_text(changes, "status", "approved")) {
-        media = base::member(*load_open_post(*profile.workspace.lock(), id), "media");
+        const auto [post, channel] = load_with_channel(*profile.workspace.lock(), id);
+        media = base::member(*post, "media");
         // This takes as long as it takes to read the files, and nobody waits for it.
-        const std::vector<std::string> files = base::texts({{"media", media}}, "media");
-        approved = digest_files(files);
+        approved = digest_media(media_that_leaves(profile.folder, *channel, *post));
         const auto seen = base::optional_text(changes, "mediaState");
-        if (seen && *seen != state_of(files)) throw Failure{have_changed};
+        if (seen && *seen != state_of(base::texts(*post, "media"))) throw Failure{have_changed};
     }
     Json post;
     {
@@ -147,6 +171,7 @@ Json update_post(const store::Profile& profile, const Json& changes,
         change_texts(post, changes);
         change_time(post, changes);
         change_status(*db, post, changes);
+        if (approved) check_words(*load_with_channel(*db, id).second, post);
         save_record(*db, Table::attachments, post);
     }
     tell_of_posts(profile);

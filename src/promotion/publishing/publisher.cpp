@@ -12,9 +12,9 @@
 #include "promotion/media_store.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/due.h"
+#include "promotion/publishing/limits.h"
 #include "promotion/publishing/posts.h"
-#include "promotion/publishing/reply.h"
-#include "promotion/publishing/where_taken.h"
+#include "promotion/publishing/sign_in.h"
 #include "runs/notification.h"
 #include "store/settings.h"
 
@@ -35,13 +35,22 @@ void set_failed(Json& post, std::string_view why, bool may_be_out) {
     if (may_be_out) post["mayBeOut"] = true;
 }
 
-void check_unchanged(const Json& post, const std::vector<MediaItem>& media) {
+bool is_approved(const Json& post, const std::vector<MediaItem>& media) {
     const std::string_view approved = base::text(post, "mediaDigest");
-    if (approved.empty()) return;
+    if (approved.empty()) return true;
     const MediaDigest now = digest_media(media);
     const Json& sizes = base::member(post, "mediaSizes");
-    if (now.digest != approved || (sizes.is_array() && sizes != Json(now.sizes)))
+    return now.digest == approved && (!sizes.is_array() || sizes == Json(now.sizes));
+}
+
+// The very bytes that the person has approved, as they leave.
+std::vector<MediaItem> approved_media(const std::filesystem::path& profile, const Json& channel,
+                                      const Json& post) {
+    std::vector<MediaItem> media = media_that_leaves(profile, channel, post);
+    // Earlier versions noted how the files were where they lie.
+    if (!is_approved(post, media) && !is_approved(post, open_media(profile, base::texts(post, "media"))))
         throw Failure{"A file of this post changed after approval. Approve the post again."};
+    return media;
 }
 
 // Copies in the library have names that nobody gave them.
@@ -55,38 +64,10 @@ void name_attachments(Connection& db, std::vector<MediaItem>& media) {
     }
 }
 
-// How often a post couldn't be sent though nothing is wrong with it, and when last. It is tried again ever
-// more rarely, for about a day. Where the sign-in has ended it waits for another one.
-struct Tries {
-    explicit Tries(const Json& post)
-        : count(base::integer(base::member(post, "tries"), "count")),
-          last(base::integer(base::member(post, "tries"), "last")),
-          ended_sign_in(base::text(base::member(post, "tries"), "endedSignIn")) {}
-
-    bool must_rest() const {
-        constexpr std::int64_t longest = 1800;
-        const std::int64_t since = base::now_seconds() - last;
-        return since >= 0 && since < std::min(std::int64_t{10} << std::min<std::int64_t>(count, 10), longest);
-    }
-    bool are_too_many() const { return count >= 50; }
-
-    std::int64_t count;
-    std::int64_t last;
-    std::string_view ended_sign_in;
-};
-
-// It is still approved, and goes out as soon as that is possible.
-void set_waiting(Json& post, std::string_view why) {
-    post["status"] = "approved";
-    post["error"] = why;
-    post["tries"] = {{"count", Tries{post}.count + 1}, {"last", base::now_seconds()}};
-}
-
 void set_sent(Json& post, std::string url) {
     post["url"] = std::move(url);
     post["status"] = "sent";
     post["sentAt"] = base::now_seconds();
-    if (post.erase("tries") > 0) post.erase("error");
 }
 
 // The channel's next post, marked as on its way. Whoever changes it from now on comes too late.
@@ -95,6 +76,8 @@ std::optional<std::pair<Record, Json>> claim_next(Connection& db, std::string_vi
         if (!base::is_text(*due.channel, "id", channel)) continue;
         Json post = *due.post;
         post["status"] = "sending";
+        for (const char* const member : {"tries", "error"})  // earlier versions tried again by themselves
+            post.erase(member);
         save_record(db, Table::attachments, post);
         return std::pair{due.channel, std::move(post)};
     }
@@ -185,41 +168,26 @@ void Publisher::prepare(std::optional<std::int64_t> minutes_from_utc) {
 std::vector<std::string> Publisher::channels_with_posts() {
     const std::vector<Due> all = find_due_posts(*profile_.workspace.lock(), base::now_seconds());
     std::vector<std::string> channels;
-    std::string_view last;
-    for (const Due& due : all) {
-        const std::string_view channel = base::text(*due.channel, "id");
-        if (std::exchange(last, channel) == channel) continue;
-        const Tries tries{*due.post};
-        if (tries.ended_sign_in == fingerprint_of_keys(*due.channel)) continue;
-        if (tries.count == 0 || (!tries.must_rest() && is_online_())) channels.emplace_back(channel);
-    }
+    if (all.empty() || !is_online_()) return channels;
+    for (const Due& due : all)
+        if (const std::string_view channel = base::text(*due.channel, "id");
+            channels.empty() || channels.back() != channel)
+            channels.emplace_back(channel);
     return channels;
 }
 
 // Sends the channel's next post and gives it with what became of it; none when nothing more can go out now.
 std::optional<Json> Publisher::send_next(const std::string& channel, const std::stop_token& stop) {
-    if (stop.stop_requested()) return std::nullopt;
+    if (stop.stop_requested() || !is_online_()) return std::nullopt;
     auto next = claim_next(*profile_.workspace.lock(), channel);
     if (!next) return std::nullopt;
     auto& [record, post] = *next;
     tell_of_posts(profile_);
     try {
-        set_sent(post, open_and_deliver(*record, post, stop));
+        set_sent(post, signed_in(profile_, *record, [&] { return open_and_deliver(*record, post, stop); }));
     } catch (const std::exception& failure) {
-        const auto* const known = dynamic_cast<const Failure*>(&failure);
-        if (known && known->kind == try_later && !Tries{post}.are_too_many()) {
-            set_waiting(post, failure.what());
-            save(post);
-            return std::nullopt;
-        }
-        if (known && known->kind == sign_in_ended) {
-            set_waiting(post, failure.what());
-            post["tries"]["endedSignIn"] = fingerprint_of_keys(*record);
-            save(post);
-            notify(*record, post);
-            return std::nullopt;
-        }
         if (stop.stop_requested()) return std::nullopt;  // the next start says that it was cut off
+        const auto* const known = dynamic_cast<const Failure*>(&failure);
         set_failed(post, failure.what(), known && known->kind == may_be_out);
     }
     save(post);
@@ -229,7 +197,10 @@ std::optional<Json> Publisher::send_next(const std::string& channel, const std::
 
 std::string Publisher::check(std::string_view channel, const std::stop_token& stop) {
     const Record record = load_channel(*profile_.workspace.lock(), channel);
-    return network_of(*record).check(profile_, *record, stop);
+    std::string name =
+        signed_in(profile_, *record, [&] { return network_of(*record).check(profile_, *record, stop); });
+    set_signed_out(profile_, *record, false);
+    return name;
 }
 
 const Network& Publisher::network_of(const Json& channel) const {
@@ -240,11 +211,8 @@ const Network& Publisher::network_of(const Json& channel) const {
 
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,
                                         const std::stop_token& stop) const {
-    std::vector<MediaItem> media = open_media(profile_.folder, base::texts(post, "media"));
-    check_unchanged(post, media);
+    std::vector<MediaItem> media = approved_media(profile_.folder, channel, post);
     if (platform_of(channel).is_mail) name_attachments(*profile_.workspace.lock(), media);
-    for (const MediaItem& item : media)
-        forget_where_taken(item);
     return deliver({profile_, channel, post, media, stop});
 }
 

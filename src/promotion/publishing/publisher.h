@@ -10,8 +10,9 @@
 
 namespace publishing {
 
-// Sends what the person has approved, each post at its time and once. One that was cut off is never sent
-// again by itself: it may be out.
+// Sends what the person has approved, each post at its time and once. What failed or was cut off is never
+// sent again by itself. So nothing is begun that can't work: while the computer is offline, or the channel
+// signed out, its posts stay approved and wait.
 class Publisher {
   public:
     Publisher(store::Profile& profile, std::span<const Network> networks,

@@ -1,6 +1,8 @@
 #include "promotion/publishing/reply.h"
 
+#include <algorithm>
 #include <fmt/format.h>
+#include <span>
 
 #include "base/redact.h"
 
@@ -17,6 +19,38 @@ std::string_view explanation(const Json& reply) {
     return {};
 }
 
+// What the networks call it when a sign-in has ended or a limit is reached, beside 401 and 429.
+struct Code {
+    const char* place;  // the object in which it stands; null: the answer itself
+    std::int64_t code;
+    std::int64_t more = 0;  // Meta's error_subcode; 0: any
+};
+constexpr Code ended[] = {{"error", 190}, {nullptr, 10015}};  // Meta; Discord, whose webhook is gone
+constexpr Code too_many[] = {
+    {"error", 4}, {"error", 17}, {"error", 32}, {"error", 613}, {"error", 9, 2207042}};
+
+bool says(const Json& reply, std::span<const Code> codes) {
+    return std::ranges::any_of(codes, [&](const Code& code) {
+        const Json& error = code.place ? base::member(reply, code.place) : reply;
+        return base::member(error, "code") == code.code &&
+               (code.more == 0 || base::member(error, "error_subcode") == code.more);
+    });
+}
+
+Json body_of(const net::Response& response) {
+    return base::read_json(response.body).value_or(Json());
+}
+
+bool has_ended_sign_in(const net::Response& refusal) {
+    constexpr int unauthorized = 401;
+    return refusal.status == unauthorized || says(body_of(refusal), ended);
+}
+
+bool wants_a_break(const net::Response& refusal) {
+    constexpr int too_many_requests = 429;
+    return refusal.status == too_many_requests || says(body_of(refusal), too_many);
+}
+
 }  // namespace
 
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
@@ -26,19 +60,21 @@ const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
         case net::HttpFailure::stopped:
         case net::HttpFailure::too_large:
             return uncertain;
-        case net::HttpFailure::not_found:
-        case net::HttpFailure::unreachable:
-        case net::HttpFailure::untrusted:  // by the sign-in page of a hotel, which stands before all others
-            return try_later;
         default:
             return "";
     }
 }
 
 const char* kind_of(const net::Response& response, const char* uncertain) {
-    constexpr int too_many_requests = 429;
-    if (response.status == too_many_requests) return try_later;
+    if (has_ended_sign_in(response)) return sign_in_ended;
     return response.status >= 500 ? uncertain : "";
+}
+
+void throw_refused(const net::Response& refusal, const char* network, const std::string& sentence,
+                   const char* uncertain) {
+    throw Failure{
+        wants_a_break(refusal) ? fmt::format("{} takes no more for now; send it later", network) : sentence,
+        kind_of(refusal, uncertain)};
 }
 
 net::Request request_to(std::string url, const char* method) {
@@ -51,7 +87,13 @@ net::Request request_to(std::string url, const char* method) {
 
 Json ask(net::Request request, const Step& step) {
     const net::Response response = send(std::move(request), step);
-    return read_reply(response, step.label, kind_of(response, step.publishes ? may_be_out : ""));
+    Json reply = body_of(response);
+    if (response.is_success()) return reply;
+    const std::string said = base::redacted_summary(explanation(reply));
+    throw_refused(
+        response, step.network,
+        fmt::format("{} failed (HTTP {}){}", step.label, response.status, said.empty() ? "" : ": " + said),
+        step.publishes ? may_be_out : "");
 }
 
 net::Response send(net::Request request, const Step& step) {
@@ -60,17 +102,10 @@ net::Response send(net::Request request, const Step& step) {
         return net::send(request);
     } catch (const net::HttpFailure& failure) {
         const char* const kind = kind_of(failure, step.publishes ? may_be_out : "");
+        if (*kind) throw Failure{fmt::format("{} didn't answer. The post may be there.", step.network), kind};
         throw Failure{step.unreachable ? step.unreachable : fmt::format("{} is unreachable", step.network),
                       kind};
     }
-}
-
-Json read_reply(const net::Response& response, std::string_view label, const char* kind_of_failure) {
-    Json reply = base::read_json(response.body).value_or(Json());
-    if (response.is_success()) return reply;
-    const std::string_view said = explanation(reply);
-    const std::string detail = said.empty() ? "" : ": " + base::redacted_summary(said);
-    throw Failure{fmt::format("{} failed (HTTP {}){}", label, response.status, detail), kind_of_failure};
 }
 
 }  // namespace publishing

@@ -12,17 +12,17 @@ namespace publishing {
 // became of it. The person looks before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
-// The kind of a failure that may pass, after which nothing is out: the request reached nobody, as while the
-// computer isn't online, or the network wants fewer of them. The post goes out later.
-inline constexpr const char* try_later = mail::try_later;
-
-// The kind of a failure that passes when the person signs in to the channel's account again.
+// The kind of a failure that passes when the person signs in to the channel's account again (sign_in.h).
 inline constexpr const char* sign_in_ended = "sign-in-ended";
 
 // What there is to know about a request without an answer, or with a refusal: `uncertain` when it may have
 // been carried out.
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain);
 const char* kind_of(const net::Response& refusal, const char* uncertain);
+
+// Fails with `sentence`, or says that the network only wants fewer requests for a while.
+[[noreturn]] void throw_refused(const net::Response& refusal, const char* network,
+                                const std::string& sentence, const char* uncertain);
 
 // A request as networks get it: 300 seconds for everything but the sending of its body.
 net::Request request_to(std::string url, const char* method = "GET");
@@ -40,8 +40,5 @@ Json ask(net::Request request, const Step& step);
 
 // The same for an answer whose status says all.
 net::Response send(net::Request request, const Step& step);
-
-// The same for an answer that is there.
-Json read_reply(const net::Response& response, std::string_view label, const char* kind_of_failure = "");
 
 }  // namespace publishing

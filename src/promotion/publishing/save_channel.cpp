@@ -153,6 +153,7 @@ Json save_channel(Connection& db, Json channel) {
     channel["enabled"] = base::flag(channel, "enabled", true);
     check_settings(channel);
     check_credentials(db, channel);
+    if (!stored || fingerprint_of_keys(*stored) != fingerprint_of_keys(channel)) channel.erase("signedOut");
     save_record(db, Table::settings, channel);
     return *store::visible_setting(std::make_shared<const Json>(std::move(channel)));
 }

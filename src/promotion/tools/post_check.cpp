@@ -5,29 +5,11 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "promotion/publishing/limits.h"
 
 namespace media_tools {
 
 namespace {
-
-struct Network {
-    std::string_view name;
-    std::size_t longest;  // characters
-    std::size_t visible;  // of them, before "more"
-    std::size_t most_hashtags;
-    const char* usual_hashtags;
-};
-
-constexpr Network networks[] = {
-    {"facebook", 63206, 125, 30, "0-3 hashtags"},
-    {"instagram", 2200, 125, 30, "3-8 relevant hashtags"},
-    {"x", 280, 280, 10, "0-2 hashtags"},
-    {"tiktok", 2200, 100, 100, "3-5 hashtags"},
-    {"linkedin", 3000, 140, 30, "3-5 hashtags"},
-    {"threads", 500, 500, 10, "0-1 hashtag"},
-    {"pinterest", 500, 50, 20, "up to 5 keywords"},
-    {"youtube", 5000, 100, 15, "3 hashtags in the description"},
-};
 
 bool is_hashtag(std::string_view word) {
     return word.size() > 1 && word.front() == '#';
@@ -39,8 +21,8 @@ bool is_link(std::string_view word) {
 }  // namespace
 
 Json check_text(std::string_view network, std::string_view text) {
-    const Network* const limits = std::ranges::find(networks, network, &Network::name);
-    if (limits == std::end(networks))
+    const publishing::Limits* const limits = publishing::find_limits(network);
+    if (!limits || limits->hashtags == 0)
         throw Failure{"Choose facebook, instagram, x, tiktok, linkedin, threads, pinterest or youtube"};
     const std::vector<std::string_view> words = base::words(text);
     const std::size_t length = base::count_characters(text);
@@ -50,9 +32,8 @@ Json check_text(std::string_view network, std::string_view text) {
     Json problems = Json::array();
     if (length > limits->longest)
         problems.push_back(fmt::format("{} characters; {} allows {}", length, network, limits->longest));
-    if (hashtags > limits->most_hashtags) {
-        problems.push_back(
-            fmt::format("{} hashtags; {} allows {}", hashtags, network, limits->most_hashtags));
+    if (hashtags > limits->hashtags) {
+        problems.push_back(fmt::format("{} hashtags; {} allows {}", hashtags, network, limits->hashtags));
     }
 
     Json advice = Json::array();
@@ -60,8 +41,8 @@ Json check_text(std::string_view network, std::string_view text) {
         advice.push_back(fmt::format("Only the first {} characters show before 'more': put the hook there",
                                      limits->visible));
     }
-    if (hashtags > limits->most_hashtags / 2)
-        advice.push_back(fmt::format("Too many hashtags look spammy; aim for {}", limits->usual_hashtags));
+    if (hashtags > limits->hashtags / 2)
+        advice.push_back(fmt::format("Too many hashtags look spammy; aim for {}", limits->usual));
     if (network == "x" && links > 1) advice.push_back("Keep to one link on X");
     if (network == "instagram" && links > 0) {
         advice.push_back(

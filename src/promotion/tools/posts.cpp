@@ -17,7 +17,8 @@ Json get_insights(const Call& call) {
     Json posts = Json::array();
     for (const store::Record& channel : publishing::social_channels(call.db, call.project())) {
         try {
-            const Json& results = channels.emplace_back(networks::read_results(*channel));
+            const Json& results =
+                channels.emplace_back(networks::read_results({call.profile, call.db}, *channel));
             const Json& items = base::array(results, "items");
             posts.insert(posts.end(), items.begin(), items.end());
         } catch (const Failure& failure) {

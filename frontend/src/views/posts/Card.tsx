@@ -18,7 +18,7 @@ import { Change } from "./Change";
 import { Shown, mediaOf } from "./Shown";
 import { approve, refuse } from "./answers";
 import { obstacleOf } from "./obstacle";
-import { faultOf, rulesOf } from "./rules";
+import { doubtOf, faultOf, rulesOf } from "./rules";
 import css from "./posts.module.css";
 import { timeOf } from "./week";
 
@@ -83,6 +83,9 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
         <Button size="small" tone="quiet" onPress={answer(() => approve(post, channel))}>
           {t("No, send it again", "Není, poslat znovu")}
         </Button>
+        <Button size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+          {t("Not there, and no longer wanted", "Není a už ho nechci")}
+        </Button>
       </>
     );
   if (isSentByHand(channel) && isOpened)
@@ -113,7 +116,7 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
         </Button>
       ) : (
         <Button size="small" icon={Check} disabled={isWrong} onPress={answer(() => approve(post, channel))}>
-          {t("Approve", "Schválit")}
+          {post.status === "failed" ? t("Send it again", "Poslat znovu") : t("Approve", "Schválit")}
         </Button>
       )}
       <Button size="small" tone="quiet" onPress={onChange}>
@@ -140,6 +143,7 @@ export function Card({ post, channel, refused }: Props) {
   const [isChanging, setChanging] = useState(false);
   const obstacle = obstacleOf(channel, useAccounts());
   const fault = channel && faultOf(post, channel);
+  const doubt = channel && doubtOf(post, channel);
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;
 
@@ -154,14 +158,14 @@ export function Card({ post, channel, refused }: Props) {
     goOnAt(next?.querySelector<HTMLElement>("footer button"), card.current);
   };
   const refusal = problem ?? refused ?? post.error;
-  const trouble = refusal ? explain(refusal) : (fault ?? obstacle);
+  const trouble = refusal ? explain(refusal) : (fault ?? doubt ?? obstacle);
   return (
     <article
       ref={card}
       id={post.id}
       tabIndex={-1}
       className={css.post}
-      data-wrong={Boolean(refusal || fault) || undefined}
+      data-wrong={Boolean(refusal || fault || doubt) || undefined}
       data-pictures={post.media.length > 0 || undefined}
       aria-label={[networkNames[platform], formatMoment(post.at)].filter(Boolean).join(", ")}
     >

@@ -19,7 +19,7 @@ import { Pictures } from "./Pictures";
 import { type Medium, Shown, mediaOf } from "./Shown";
 import { refuse } from "./answers";
 import css from "./posts.module.css";
-import { faultOf, rulesOf } from "./rules";
+import { doubtOf, faultOf, rulesOf } from "./rules";
 import { timeOf } from "./week";
 
 /** "17:05" */
@@ -96,6 +96,12 @@ export function Change({ post, channel, onClose }: Props) {
       if (status === "approved") void sendDuePosts();
       onClose();
     });
+  const askForAnother = () =>
+    attempt(async () => {
+      // Else it could go out together with the other version.
+      await changePost({ id: post.id, status: "draft", rewritten: true });
+      tell();
+    });
   const tell = () =>
     beginMessage(
       t(
@@ -150,10 +156,11 @@ export function Change({ post, channel, onClose }: Props) {
             maxLength={5000}
             problem={fault}
             hint={
-              post.placement === "story"
+              doubtOf(draft, channel) ??
+              (post.placement === "story"
                 ? t("A story shows no text.", "Příběh text neukazuje.")
                 : rulesOf(channel.platform).visible &&
-                  t("The grey part is seen after “more”.", "Šedá část je vidět až po stisknutí „více“.")
+                  t("The grey part is seen after “more”.", "Šedá část je vidět až po stisknutí „více“."))
             }
             onChange={setText}
           />
@@ -165,7 +172,7 @@ export function Change({ post, channel, onClose }: Props) {
           </div>
           {writer && (
             <div>
-              <Button size="small" icon={MessageCircleQuestion} onPress={tell}>
+              <Button size="small" icon={MessageCircleQuestion} onPress={askForAnother}>
                 {t("Tell {0} what to change", "Říct, co má {0} změnit", writer.name)}
               </Button>
             </div>

@@ -47,13 +47,20 @@ function Picture({ medium: { picture, film } }: { medium: Medium }) {
   );
 }
 
-function Media({ media, tallest = 1.25 }: { media: readonly Medium[]; tallest?: number }) {
+interface MediaProps {
+  media: readonly Medium[];
+  /** How high and how flat they are shown at most, in parts of their width. */
+  tallest?: number;
+  flattest?: number;
+}
+
+function Media({ media, tallest = 1.25, flattest = 0 }: MediaProps) {
   const [at, setAt] = useState(0);
   const index = Math.min(at, media.length - 1);
   const shown = media[index];
   if (!shown) return null;
   return (
-    <div className={css.media} style={{ "--tallest": tallest } as React.CSSProperties}>
+    <div className={css.media} style={{ "--tallest": tallest, "--flattest": flattest } as React.CSSProperties}>
       <Picture key={shown.key} medium={shown} />
       {media.length > 1 && (
         <button
@@ -110,8 +117,12 @@ const storyHeight = 1.6;
 
 /** A post as its network shows it. */
 export function Shown({ post, platform, media }: { post: Post; platform: string; media: readonly Medium[] }) {
-  const { isPicture, tallest } = rulesOf(platform);
+  const { isPicture, picture, tallest = picture?.tallest } = rulesOf(platform);
+  const shape =
+    post.placement === "story"
+      ? { tallest: storyHeight }
+      : { tallest, flattest: picture?.widest && 1 / picture.widest };
   const words = <Words key="words" post={post} platform={platform} />;
-  const pictures = <Media key="media" media={media} tallest={post.placement === "story" ? storyHeight : tallest} />;
+  const pictures = <Media key="media" media={media} {...shape} />;
   return isPicture ? [pictures, words] : [words, pictures];
 }

@@ -12,7 +12,7 @@ import { counted, formatComing, t } from "../../texts";
 import { Card } from "./Card";
 import { approveAll } from "./answers";
 import css from "./posts.module.css";
-import { faultOf } from "./rules";
+import { doubtOf, faultOf } from "./rules";
 import { timeOf } from "./week";
 
 /** What could not be sent comes first, then what goes out soonest; those of one answer stay as they were written. */
@@ -33,7 +33,13 @@ export function useWaiting(posts: readonly Post[]) {
   const ready = waiting.flatMap((post) => {
     const channel = channelOf(post);
     const isReady =
-      post.status === "draft" && !post.mayBeOut && channel && !isSentByHand(channel) && !faultOf(post, channel);
+      post.status === "draft" &&
+      !post.mayBeOut &&
+      !post.rewritten &&
+      channel &&
+      !isSentByHand(channel) &&
+      !faultOf(post, channel) &&
+      !doubtOf(post, channel);
     return isReady ? [{ post, channel }] : [];
   });
   const [next] = posts

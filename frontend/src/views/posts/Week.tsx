@@ -1,16 +1,18 @@
 import { Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { type Channel, useAccounts } from "../../bridge/channels";
+import { type Channel, useAccounts, useChannels } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
 import { useNewMessage } from "../../frame/newMessage";
+import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
 import { formatComing, formatDate, formatTime, t } from "../../texts";
+import { allWays } from "../channels/ways";
 import { Change } from "./Change";
-import { obstacleOf } from "./obstacle";
+import { obstacleOf, waitsForNetwork } from "./obstacle";
 import css from "./posts.module.css";
 import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
 
@@ -59,7 +61,8 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
             ? t("waits for you", "čeká na vás")
             : isOnItsWay
               ? t("on its way", "právě odchází")
-              : (obstacle ?? (post.tries ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
+              : (obstacle ??
+                (waitsForNetwork(at) ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
         </small>
       </button>
       {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}
@@ -69,6 +72,8 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
 
 /** A place of the weekly plan for which nobody has written anything. */
 function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent; projectId?: string }) {
+  const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
+  const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
   const { at, type, network = "", note } = place;
   const beginMessage = useNewMessage();
   const fill = () => {
@@ -86,11 +91,18 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
         <strong>{clock(at)}</strong>
       </span>
       {type && <small>{type}</small>}
-      {writer && (
-        <button type="button" onClick={fill}>
+      {!isConnected && way ? (
+        <button type="button" onClick={() => go("promotion", "channels", way.id)}>
           <Plus aria-hidden />
-          {t("Let {0} write it", "Ať to napíše {0}", writer.name)}
+          {t("Connect {0}", "Připojit {0}", networkNames[network] ?? network)}
         </button>
+      ) : (
+        writer && (
+          <button type="button" onClick={fill}>
+            <Plus aria-hidden />
+            {t("Let {0} write it", "Ať to napíše {0}", writer.name)}
+          </button>
+        )
       )}
     </div>
   );

@@ -78,7 +78,7 @@ export function WentOut({ posts, channelOf, writer, projectId }: Props) {
             <Row
               key={post.id}
               leading={<Picture post={post} platform={channel?.platform ?? ""} />}
-              title={showInLine(post.subject || post.title || post.text)}
+              title={showInLine(post.subject || post.title || post.text || t("Story", "Příběh"))}
               detail={[whereTo(channel), formatAgo(post.sentAt ?? post.at)].filter(Boolean).join(" · ")}
               trailing={isThere && <ExternalLink aria-hidden />}
               onPress={isThere ? () => void openLink(url!).catch(report) : undefined}

@@ -3,7 +3,7 @@ import { type Post, type PostChange, changePost, sendDuePosts } from "../../brid
 import { workspace } from "../../bridge/workspace";
 import { notify } from "../../parts/Toast";
 import { counted, formatComing, t } from "../../texts";
-import { obstacleOf } from "./obstacle";
+import { obstacleOf, waitsForNetwork } from "./obstacle";
 import { timeOf } from "./week";
 
 /** What the person saw goes along: exactly that is approved, whatever has changed meanwhile. */
@@ -28,6 +28,11 @@ export async function approve(post: Post, channel: Channel): Promise<void> {
   void sendDuePosts();
   const time = timeOf(approved, channel);
   const obstacle = obstacleOf(channel, workspace.get().settings.filter(isAccount));
+  if (!obstacle && waitsForNetwork(time))
+    return notify(
+      t("It goes out once this computer is online", "Vyjde, jakmile bude počítač online"),
+      bringBack([post]),
+    );
   if (!obstacle && time.getTime() <= Date.now()) return notify(t("Being sent now", "Právě se odesílá"));
   notify(
     obstacle ??

@@ -9,3 +9,6 @@ export function obstacleOf(channel: Channel | undefined, accounts: readonly Serv
   if (!channel.enabled) return t("It has to wait: its channel is paused.", "Bude čekat: jeho kanál je pozastavený.");
   return undefined;
 }
+
+/** Nothing is sent while the computer is offline; what is due then goes out later. */
+export const waitsForNetwork = (time: Date) => !navigator.onLine && time.getTime() <= Date.now();

@@ -1,35 +1,56 @@
+import table from "../../../../src/promotion/publishing/limits.json";
 import { type Channel } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import type { Post } from "../../bridge/posts";
 import { formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 
-/** How a network shows a post, and what it takes. */
-interface Rules {
+/** How a network shows a post. */
+interface Look {
   /** Its picture comes first, the text below. */
   isPicture?: boolean;
   /** How high a picture is shown at most, in parts of its width. */
   tallest?: number;
-  /** The characters that people see before they press "more". */
-  visible?: number;
-  longest?: number;
   /** Where the person sees whether a post is there. */
   home?: string;
 }
 
-const rules: Record<string, Rules> = {
-  instagram: { isPicture: true, tallest: 1.25, visible: 125, longest: 2200, home: "https://www.instagram.com/" },
-  tiktok: { isPicture: true, tallest: 1.5, visible: 100, longest: 2200, home: "https://www.tiktok.com/" },
-  youtube: { isPicture: true, tallest: 0.5625, visible: 100, home: "https://studio.youtube.com/" },
-  facebook: { tallest: 1.25, visible: 470, home: "https://www.facebook.com/" },
-  linkedin: { tallest: 1.25, visible: 210, longest: 3000, home: "https://www.linkedin.com/feed/" },
-  discord: { longest: 2000, home: "https://discord.com/channels/@me" },
+const looks: Record<string, Look> = {
+  instagram: { isPicture: true, home: "https://www.instagram.com/" },
+  tiktok: { isPicture: true, tallest: 1.5, home: "https://www.tiktok.com/" },
+  youtube: { isPicture: true, tallest: 0.5625, home: "https://studio.youtube.com/" },
+  facebook: { tallest: 1.25, home: "https://www.facebook.com/" },
+  linkedin: { tallest: 1.25, home: "https://www.linkedin.com/feed/" },
+  discord: { home: "https://discord.com/channels/@me" },
   reddit: { home: "https://www.reddit.com/" },
   x: { home: "https://x.com/home" },
   gmail: { isPicture: true, tallest: 0.75, home: "https://mail.google.com/" },
   outlook: { isPicture: true, tallest: 0.75, home: "https://outlook.live.com/mail/" },
 };
-export const rulesOf = (platform: string): Rules => rules[platform] ?? {};
+
+/** What it takes; src/promotion/publishing/limits.h tells what the members mean. */
+interface Limits {
+  longest?: number;
+  longestTitle?: number;
+  paid?: boolean;
+  visible?: number;
+  feed?: Numbers;
+  story?: Numbers;
+  /** Those of another shape are cut. */
+  picture?: { megabytes?: number; megapixels?: number; tallest?: number; widest?: number };
+  video?: number;
+  together?: object;
+}
+interface Numbers {
+  least?: number;
+  most?: number;
+  leastVideos?: number;
+  mostVideos?: number;
+  refusal: string;
+}
+const limits: Record<string, Limits | undefined> = table;
+
+export const rulesOf = (platform: string): Look & Limits => ({ ...looks[platform], ...limits[platform] });
 
 /** The text as people see it at first, and what they see after pressing "more". */
 export function cutText(text: string, visible = Infinity): [seen: string, later: string] {
@@ -44,31 +65,76 @@ export function cutText(text: string, visible = Infinity): [seen: string, later:
 
 export const isVideo = (path: string) => /\.(mp4|mov|webm)$/i.test(path);
 
+/** Photos are made smaller where that is needed; what moves is not. */
+const isHeavy = (path: string) => isVideo(path) || /\.gif$/i.test(path);
+
 /** What is wrong with its pictures and videos, in the sentence with which the back end would refuse it. */
-function faultOfMedia({ media, placement }: Post, platform: string): string | undefined {
+function faultOfMedia({ media, placement }: Post, { feed, story }: Limits): string | undefined {
+  const takes = placement === "story" ? story : feed;
+  if (!takes) return undefined;
+  const { least = 0, most = media.length, leastVideos = 0, mostVideos = media.length, refusal } = takes;
   const videos = media.filter(isVideo).length;
-  if (placement === "story" && platform === "facebook" && (media.length !== 1 || videos > 0))
-    return "A Facebook Story here is one picture (video Stories: post them in Facebook)";
-  if (platform === "instagram" && media.length !== 1) return "Instagram needs exactly one picture or one Reel video";
-  if (platform === "tiktok" && videos === 0) return "A TikTok post needs a video";
-  if (platform === "youtube" && (media.length !== 1 || videos !== 1)) return "YouTube needs exactly one video";
-  if (platform === "linkedin" && videos > 0)
-    return "This LinkedIn adapter accepts text and pictures; video needs the video upload API";
-  return undefined;
+  const isTaken = media.length >= least && media.length <= most && videos >= leastVideos && videos <= mostVideos;
+  return isTaken ? undefined : explain(refusal);
+}
+
+const countCharacters = (text: string) => [...text].length;
+
+/** X counts each address as 23 characters, and emoji and the scripts of East Asia twice. */
+function lengthOn(platform: string, text: string): number {
+  if (platform !== "x") return countCharacters(text);
+  const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23));
+  return [...short].reduce(
+    (length, letter) => length + (letter > "\u10ff" && !/[\u2000-\u2037]/.test(letter) ? 2 : 1),
+    0,
+  );
 }
 
 /** Why the network would not take the post as it is. */
 export function faultOf(post: Post, { platform }: Pick<Channel, "platform">): string | undefined {
-  const fault = faultOfMedia(post, platform);
-  if (fault) return explain(fault);
-  const { longest } = rulesOf(platform);
-  const length = [...post.text].length;
-  if (!longest || length <= longest) return undefined;
+  const takes = rulesOf(platform);
+  const fault = faultOfMedia(post, takes);
+  if (fault) return fault;
+  const { longest, longestTitle, paid } = takes;
+  const name = networkNames[platform]!;
+  if (longestTitle && countCharacters(post.title ?? "") > longestTitle)
+    return t(
+      "{0} takes titles of up to {1} characters",
+      "{0} bere nadpisy do {1} znaků",
+      name,
+      formatNumber(longestTitle),
+    );
+  const length = countCharacters(post.text);
+  if (!longest || paid || length <= longest || post.placement === "story") return undefined;
   return t(
     "{0} takes up to {1} characters. This one has {2}.",
     "{0} bere texty do {1} znaků. Tento jich má {2}.",
-    networkNames[platform]!,
+    name,
     formatNumber(longest),
     formatNumber(length),
   );
+}
+
+/** What the network takes from some accounts only: the person knows whether theirs is one. */
+export function doubtOf(post: Post, { platform }: Pick<Channel, "platform">): string | undefined {
+  const { longest = Infinity, paid, video } = rulesOf(platform);
+  const length = lengthOn(platform, post.text);
+  if (paid && length > longest)
+    return t(
+      "{0} takes up to {1} characters, and more only from those who pay. This one has {2}.",
+      "{0} bere texty do {1} znaků, delší jen od těch, kdo platí. Tento jich má {2}.",
+      networkNames[platform]!,
+      formatNumber(longest),
+      formatNumber(length),
+    );
+  const largest = Math.max(0, ...(post.mediaBytes ?? []).filter((_, index) => isHeavy(post.media[index]!)));
+  if (video && largest > video * 2 ** 20)
+    return t(
+      "{0} takes videos of up to {1} MB, and larger ones only on boosted servers. This one has {2} MB.",
+      "{0} bere videa do {1} MB, větší jen na vylepšených serverech. Toto má {2} MB.",
+      networkNames[platform]!,
+      formatNumber(video),
+      formatNumber(Math.ceil(largest / 2 ** 20)),
+    );
+  return undefined;
 }

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { type Channel, takesPosts, useChannels, writesFor } from "../../bridge/channels";
 import type { Post } from "../../bridge/posts";
+import type { Setting } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Select } from "../../parts/Menu";
 import { projectOption } from "../../parts/options";
@@ -22,23 +23,25 @@ function useProject(channels: readonly Channel[]) {
       onChange={choose}
     />
   );
-  return { chosen: project?.id, choice, projectId: (project ?? promoted[0])?.id };
+  return { chosen: project?.id, choice, promoted: project ? [project.id] : promoted.map(({ id }) => id) };
 }
 
 /** Where the posts go, who writes them, and what is planned. */
 export function useView() {
   const all = useChannels();
-  const { chosen, choice, projectId } = useProject(all);
+  const { chosen, choice, promoted } = useProject(all);
   const belongs = (id?: string | null) => !chosen || !id || id === chosen;
   const channels = all.filter((channel) => takesPosts(channel) && belongs(channel.projectId));
   const channelOf = (post: Post) => all.find(({ id }) => id === post.channelId);
-  const plan = useWorkspace(
-    ({ settings }) => settings.find(({ id }) => id === `promo-rhythm-${projectId}`)?.slots as Slot[] | undefined,
-  );
-  // Agents write the names as they like, and may plan for a network that isn't connected yet.
-  const slots = plan
-    ?.map((slot) => ({ ...slot, network: slot.network?.toLowerCase() }))
-    .filter(({ network }) => !network || channels.some(({ platform }) => platform === network));
+  const projects = useWorkspace(({ projects }) => projects);
+  const planOf = (settings: readonly Setting[], project: string) =>
+    settings.find(({ id }) => id === `promo-rhythm-${project}`)?.slots as Slot[] | undefined;
+  // Many channels belong to no project, and whoever has one never hears of it.
+  const places = chosen ? promoted : [...promoted, ...projects.map(({ id }) => id)];
+  const projectId = useWorkspace(({ settings }) => places.find((id) => planOf(settings, id)) ?? places[0]);
+  const plan = useWorkspace(({ settings }) => planOf(settings, projectId ?? ""));
+  // Agents write the names as they like.
+  const slots = plan?.map((slot) => ({ ...slot, network: slot.network?.toLowerCase() }));
   return {
     channels,
     channelOf,

@@ -1,0 +1,76 @@
+#include "promotion/publishing/sign_in.h"
+
+#include "base/time.h"
+#include "promotion/publishing/channel.h"
+#include "store/records.h"
+
+namespace publishing {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+constexpr const char* mark = "signedOut";  // of channels; accounts have their `status`
+
+bool is_account(const Json& record) {
+    return base::is_text(record, "kind", "promotion-account");
+}
+
+bool can_sign_in_with(const Json& account) {
+    const Json& tokens = base::member(account, "tokens");
+    const bool renews_itself = base::member(tokens, "refresh_token").is_string();
+    const Json& end = base::member(tokens, "expiresAt");
+    return base::is_text(account, "status", "authorized") &&
+           (renews_itself || !end.is_number_integer() || end > base::now_seconds());
+}
+
+void mark_account(Connection& db, std::string_view id, const Json& revision) {
+    const Record stored = load_record(db, Table::settings, id);
+    if (!stored || !is_account(*stored) || base::member(*stored, "revision") != revision) return;
+    Json account = *stored;
+    account["status"] = "not-connected";
+    save_record(db, Table::settings, account);
+}
+
+void mark_channel(Connection& db, const Json& channel, bool is_signed_out) {
+    const Record stored = load_record(db, Table::settings, base::text(channel, "id"));
+    if (!stored || base::flag(*stored, mark) == is_signed_out ||
+        fingerprint_of_keys(*stored) != fingerprint_of_keys(channel))
+        return;
+    Json changed = *stored;
+    if (is_signed_out)
+        changed[mark] = true;
+    else
+        changed.erase(mark);
+    save_record(db, Table::settings, changed);
+}
+
+}  // namespace
+
+bool is_signed_out(Connection& db, const Json& channel) {
+    if (base::flag(channel, mark) || !base::member(channel, "unconfirmed").is_null()) return true;
+    if (!platform_of(channel).is_account) return false;
+    const Json& credentials = base::member(channel, "credentials");
+    const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
+    return !account || !can_sign_in_with(*account) ||
+           base::member(*account, "revision") != base::member(credentials, "connectionRevision");
+}
+
+void set_signed_out(const promotion::Library& library, const Json& record, bool is_signed_out) {
+    library.with([&](Connection& db) {
+        const Json& credentials = base::member(record, "credentials");
+        if (is_account(record)) {
+            if (is_signed_out) mark_account(db, base::text(record, "id"), base::member(record, "revision"));
+        } else if (platform_of(record).is_account) {
+            if (is_signed_out)
+                mark_account(db, base::text(credentials, "connectionId"),
+                             base::member(credentials, "connectionRevision"));
+        } else {
+            mark_channel(db, record, is_signed_out);
+        }
+    });
+}
+
+}  // namespace publishing
