@@ -27,6 +27,42 @@ function End({ onSeen }: { onSeen: () => void }) {
   );
 }
 
+/** What a folder holds beside what is shown. */
+function Told({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: number; isEmpty: boolean }) {
+  if (photos + phonePhotos === 0) return isEmpty && <p>{t("This folder is empty.", "Nic tu není.")}</p>;
+  return (
+    <>
+      {photos > 0 && (
+        <p>
+          {counted(
+            photos,
+            ["There is {0} photo or video in this folder.", "There are {0} photos and videos in this folder."],
+            [
+              "V této složce je {0} fotka nebo video.",
+              "V této složce jsou {0} fotky a videa.",
+              "V této složce je {0} fotek a videí.",
+            ],
+          )}
+        </p>
+      )}
+      {phonePhotos > 0 && (
+        <p>
+          {counted(
+            phonePhotos,
+            ["{0} iPhone photo (HEIC) can't come from here.", "{0} iPhone photos (HEIC) can't come from here."],
+            [
+              "{0} fotka z iPhonu (HEIC) odsud přidat nejde.",
+              "{0} fotky z iPhonu (HEIC) odsud přidat nejdou.",
+              "{0} fotek z iPhonu (HEIC) odsud přidat nejde.",
+            ],
+          )}{" "}
+          {t("“Add” takes them from this computer.", "Z počítače je vezme „Přidat“.")}
+        </p>
+      )}
+    </>
+  );
+}
+
 interface BrowserProps {
   load: (folder?: string, cursor?: string) => Promise<CloudPage>;
   path: readonly CloudItem[];
@@ -37,7 +73,7 @@ interface BrowserProps {
 
 /** A folder in the cloud, from which one goes on to those in it. */
 export function Browser({ load, path, onPath, file }: BrowserProps) {
-  const { items, isLoading, cursor, problem, readOn } = useListing(load, path.at(-1)?.id);
+  const { items, phonePhotos, isLoading, cursor, problem, readOn } = useListing(load, path.at(-1)?.id);
   const shown = items.filter(({ folder }) => folder || file);
   return (
     <div className={css.folder}>
@@ -63,7 +99,7 @@ export function Browser({ load, path, onPath, file }: BrowserProps) {
       ) : cursor ? (
         <End key={cursor} onSeen={readOn} />
       ) : (
-        shown.length === 0 && <p>{t("This folder is empty.", "Nic tu není.")}</p>
+        <Told photos={file ? 0 : items.length - shown.length} phonePhotos={phonePhotos} isEmpty={shown.length === 0} />
       )}
     </div>
   );

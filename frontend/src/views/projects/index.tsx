@@ -2,7 +2,7 @@ import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } fro
 import { useMemo, useState } from "react";
 import type { Project } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
-import { removeRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/page";
 import { Button, IconButton } from "../../parts/Button";
@@ -10,12 +10,12 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { ProjectIcon } from "../../parts/ProjectIcon";
-import { Remove } from "../../parts/Remove";
 import { counted, formatAgo, t, useMinute } from "../../texts";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
 import { ProjectPage } from "./ProjectPage";
+import { RemoveProject } from "./RemoveProject";
 import { everybody } from "./documents";
 import { isPlace } from "./files";
 import css from "./projects.module.css";
@@ -77,7 +77,6 @@ function Tile({ project, overview, onRemove }: TileProps) {
 
 function Tiles() {
   const projects = useWorkspace(({ projects }) => projects);
-  const hasMedia = useWorkspace((workspace) => workspace.hasMedia);
   const { value: overview } = useAnswer(() => workspaceCall("activityOverview", {}), []);
   const [leaving, setLeaving] = useState<Project>();
   useMinute();
@@ -127,21 +126,7 @@ function Tiles() {
           />
         ))}
       </ul>
-      {leaving && (
-        <Remove
-          onRemove={() => removeRecord("projects", leaving.id)}
-          name={leaving.name}
-          lead={
-            hasMedia
-              ? t(
-                  "Its chats and the files in its folder are kept. Its photos and videos in Promotion go with it.",
-                  "Jeho chaty a soubory ve složce zůstanou. Fotky a videa, které má v Propagaci, se odeberou s ním.",
-                )
-              : t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.")
-          }
-          onClose={() => setLeaving(undefined)}
-        />
-      )}
+      {leaving && <RemoveProject project={leaving} onClose={() => setLeaving(undefined)} />}
     </Page>
   );
 }
