@@ -3,7 +3,9 @@
 #include <set>
 #include <tuple>
 
+#include "base/local_time.h"
 #include "base/text.h"
+#include "calendar/any_rule.h"
 
 namespace calendar {
 
@@ -139,6 +141,7 @@ struct Occurrence {
     Day day;
     string_view time;  // as it follows the day: "T093000Z"
     std::shared_ptr<const Event> event;
+    bool has_end = false;
 
     auto operator<=>(const Occurrence& other) const {
         return std::tie(day, time) <=> std::tie(other.day, other.time);
@@ -169,11 +172,15 @@ Json record_of(const Occurrence& occurrence) {
         zone = *event.zone;
         start.append(" (").append(*event.zone).append(")");
     }
-    const bool has_end = !repeats && event.end && is_ical_date_value(*event.end);
+    const bool has_end = occurrence.has_end && event.end && is_ical_date_value(*event.end);
+    const auto end = [&] {
+        const Day day = occurrence.day + (*read_day(*event.end) - *read_day(*event.start));
+        return format_ical_time_for_display(write_day(day).append(event.end->substr(8)));
+    };
     return {{"title", unescape_ical_text(event.summary.value_or(""))},
             {"start", std::move(start)},
             {"timeZone", std::move(zone)},
-            {"end", has_end ? Json(format_ical_time_for_display(*event.end)) : Json()},
+            {"end", has_end ? Json(end()) : Json()},
             {"place", text_or_null(event.place)},
             {"repeats", repeats ? Json(*event.rule) : Json()}};
 }
@@ -201,13 +208,28 @@ std::set<Day> excluded_days(const Event& event, const Window& window) {
     return days;
 }
 
-std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved) {
+using Repeat = std::vector<Day> (*)(string_view rule, Day start, const Window& window);
+
+std::vector<Day> repeat_simply(string_view text, Day start, const Window& window) {
+    const auto rule = RepeatRule::read(text, start);
+    return rule ? rule->days_in(window) : std::vector<Day>{};
+}
+
+std::vector<Day> repeat_by_any_rule(string_view text, Day start, const Window& window) {
+    constexpr int a_lifetime = 40'000;
+    if (RepeatRule::knows(text)) {
+        const auto rule = RepeatRule::read(text, start, a_lifetime);
+        return rule ? rule->days_in(window) : std::vector<Day>{};
+    }
+    const auto rule = AnyRule::read(text, start);
+    return rule ? rule->days_in(window) : std::vector<Day>{};
+}
+
+std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved, Repeat repeat) {
     const Day start = *read_day(*event.start);
     if (!event.takes_place_again())
         return start >= window.first && start <= window.last ? std::vector{start} : std::vector<Day>{};
-    const auto rule = RepeatRule::read(*event.rule, start);
-    if (!rule) return {};
-    std::vector<Day> days = rule->days_in(window);
+    std::vector<Day> days = repeat(*event.rule, start, window);
     const std::set<Day> excluded = excluded_days(event, window);
     std::erase_if(days, [&](Day day) {
         return excluded.contains(day) || moved.contains({day, event.uid.value_or("")});
@@ -237,20 +259,87 @@ class FirstOccurrences {
     std::multiset<Occurrence, std::less<>> found_;
 };
 
-}  // namespace
-
-Json parse_icalendar(std::string text, const Window& window) {
+std::string unfold(std::string text) {
     text = base::replace_all(std::move(text), "\r\n", "\n");
     for (const string_view fold : {"\n ", "\n\t"})
         text = base::replace_all(std::move(text), fold, "");
+    return text;
+}
 
-    const Moved moved = find_moved(text, window);
-    FirstOccurrences first;
+template <class Use>
+void each_valid_event(string_view text, const Use& use) {
     each_event(text, [&](Event&& read) {
         if (!read.start || !is_ical_date_value(*read.start) || read.status == "CANCELLED") return;
-        const auto event = std::make_shared<const Event>(std::move(read));
-        for (const Day day : days_of(*event, window, moved))
-            if (!first.add({day, event->start->substr(8), event})) return;
+        use(std::make_shared<const Event>(std::move(read)));
+    });
+}
+
+// As the calendar writes it, whatever its zone.
+std::chrono::local_seconds written_time(Day day, string_view time) {
+    const auto two = [&](std::size_t at) {
+        return time.empty() ? 0 : (time[at] - '0') * 10 + (time[at + 1] - '0');
+    };
+    return std::chrono::local_days{day.time_since_epoch()} + std::chrono::hours{two(1)} +
+           std::chrono::minutes{two(3)} + std::chrono::seconds{two(5)};
+}
+
+// By the person's clock. Where nobody knows the zone, the time stays as it is written.
+std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zone& here) {
+    const auto written = written_time(occurrence.day, occurrence.time);
+    if (occurrence.time.ends_with('Z')) return here.local(written.time_since_epoch().count());
+    const Text& name = occurrence.event->zone;
+    const auto zone = name && !occurrence.time.empty() ? base::Zone::named(*name) : std::nullopt;
+    const auto instants = zone ? zone->instants(written) : std::vector<std::int64_t>{};
+    return instants.empty() ? written : here.local(instants.front());
+}
+
+std::chrono::seconds length_of(const Event& event) {
+    if (!event.end || !is_ical_date_value(*event.end)) return {};
+    const auto length = written_time(*read_day(*event.end), event.end->substr(8)) -
+                        written_time(*read_day(*event.start), event.start->substr(8));
+    return std::max(length, std::chrono::seconds{});
+}
+
+// Whether a part of it falls on one of these days.
+bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here,
+           std::chrono::seconds length) {
+    using namespace std::chrono;
+    const local_seconds begin = own_time(occurrence, here);
+    const local_seconds last = begin + std::max(length - 1s, 0s);
+    const auto day_of = [](local_seconds time) { return Day{floor<days>(time).time_since_epoch()}; };
+    return day_of(begin) <= window.last && day_of(last) >= window.first;
+}
+
+}  // namespace
+
+Json parse_icalendar(std::string text, const Window& window) {
+    text = unfold(std::move(text));
+    const Moved moved = find_moved(text, window);
+    FirstOccurrences first;
+    each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
+        for (const Day day : days_of(*event, window, moved, repeat_simply))
+            if (!first.add({day, event->start->substr(8), event, !event->takes_place_again()})) return;
+    });
+    return first.records();
+}
+
+Json find_events(std::string text, const Window& window) {
+    using std::chrono::days;
+    constexpr days longest_repeated{60};
+    text = unfold(std::move(text));
+    const base::Zone here;
+    const Moved moved = find_moved(text, {window.first - longest_repeated - days{2}, window.last + days{1}});
+    FirstOccurrences first;
+    each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
+        const std::chrono::seconds length = length_of(*event);
+        days before = std::chrono::ceil<days>(length) + days{1};
+        if (event->takes_place_again()) before = std::min(before, longest_repeated + days{1});
+        // In other zones it may be another day.
+        for (const Day day :
+             days_of(*event, {window.first - before, window.last + days{1}}, moved, repeat_by_any_rule)) {
+            const Occurrence occurrence{day, event->start->substr(8), event, true};
+            if (is_in(window, occurrence, here, length) && !first.add(occurrence)) return;
+        }
     });
     return first.records();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/local_time.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "calendar/events.h"
@@ -56,19 +57,38 @@ std::string download(std::string_view address, const std::stop_token& stop) {
     throw Failure{"The calendar address did not answer; check that it is the private address"};
 }
 
-Day day_of(std::int64_t seconds) {
-    return std::chrono::floor<std::chrono::days>(std::chrono::sys_seconds{std::chrono::seconds{seconds}});
+std::string download_calendar(std::string_view address, const std::stop_token& stop) {
+    std::string text = download(address, stop);
+    if (!base::is_utf8(text)) text = base::valid_utf8(text);
+    if (text.find("BEGIN:VCALENDAR") == text.npos) throw Failure{"This address is not a calendar"};
+    return text;
+}
+
+std::chrono::days ahead(std::int64_t days) {
+    return std::chrono::days{std::clamp<std::int64_t>(days, 1, 60)};
+}
+
+// The person's own.
+Day today() {
+    return Day{
+        std::chrono::floor<std::chrono::days>(base::Zone{}.local(base::now_seconds())).time_since_epoch()};
 }
 
 }  // namespace
 
 Json fetch_ical_calendar_events(std::string_view address, std::int64_t days, const std::stop_token& stop) {
-    const Day today = day_of(base::now_seconds());
-    std::string text = download(address, stop);
-    if (!base::is_utf8(text)) text = base::valid_utf8(text);
-    if (text.find("BEGIN:VCALENDAR") == text.npos) throw Failure{"This address is not a calendar"};
-    const auto ahead = std::chrono::days{std::clamp<std::int64_t>(days, 1, 60)};
-    return parse_icalendar(std::move(text), {today, today + ahead});
+    const Day first = std::chrono::floor<std::chrono::days>(
+        std::chrono::sys_seconds{std::chrono::seconds{base::now_seconds()}});
+    return parse_icalendar(download_calendar(address, stop), {first, first + ahead(days)});
+}
+
+Json fetch_coming_events(std::string_view address, std::int64_t days, const std::stop_token& stop) {
+    const Day first = today();
+    return find_events(download_calendar(address, stop), {first, first + ahead(days)});
+}
+
+std::string last_coming_day(std::int64_t days) {
+    return base::utc_date(std::chrono::sys_seconds{today() + ahead(days)}.time_since_epoch().count());
 }
 
 }  // namespace calendar

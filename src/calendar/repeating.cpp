@@ -12,7 +12,7 @@ using namespace std::chrono;
 
 namespace {
 
-constexpr int most_days = 7'400;
+constexpr int longest_interval = 7'400;
 
 // What follows "KEY=" in a rule.
 std::optional<std::string_view> find_rule_part(std::string_view rule, std::string_view key) {
@@ -75,7 +75,7 @@ std::optional<Day> read_day(std::string_view text) {
     return date.ok() ? std::optional{Day{date}} : std::nullopt;
 }
 
-std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start) {
+std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start, int most_days) {
     constexpr std::string_view names[] = {"DAILY", "WEEKLY", "MONTHLY", "YEARLY"};
     const auto frequency = std::ranges::find(names, find_rule_part(text, "FREQ=").value_or(""));
     if (frequency == std::end(names) || text.find("BYSETPOS") != text.npos ||
@@ -87,7 +87,7 @@ std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start) {
     // More than the days that count is the same as once.
     rule.interval_ = std::clamp<std::int64_t>(
         base::read_number<std::int64_t>(find_rule_part(text, "INTERVAL=").value_or("")).value_or(1), 1,
-        most_days);
+        longest_interval);
     rule.count_ =
         base::read_number<std::uint64_t>(find_rule_part(text, "COUNT=").value_or("")).value_or(rule.endless);
     rule.last_ = start + days{most_days - 1};
@@ -98,6 +98,18 @@ std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start) {
     if (!rule.read_days_of_month(find_rule_part(text, "BYMONTHDAY=").value_or("")))
         rule.from_first_ = 1U << (static_cast<unsigned>(date_of(start).day()) - 1);
     return rule;
+}
+
+bool RepeatRule::knows(std::string_view text) {
+    const auto has = [&](std::string_view part) { return find_rule_part(text, part).has_value(); };
+    const bool is_every = !has("INTERVAL=") || find_rule_part(text, "INTERVAL=") == "1";
+    const auto frequency = find_rule_part(text, "FREQ=").value_or("");
+    for (const char* const part : {"BYMONTH=", "BYSETPOS=", "BYWEEKNO=", "BYYEARDAY=", "BYHOUR="})
+        if (has(part)) return false;
+    if (frequency == "WEEKLY")
+        return !has("BYMONTHDAY=") && (is_every || find_rule_part(text, "WKST=").value_or("MO") == "MO");
+    if (frequency == "MONTHLY") return !has("BYDAY=") || !has("BYMONTHDAY=");
+    return !has("BYDAY=") && !has("BYMONTHDAY=");
 }
 
 bool RepeatRule::read_weekdays(std::string_view list) {

@@ -21,11 +21,14 @@ struct Window {
 };
 
 // The simple rules by which calendar services repeat an event ("RRULE"). What starts on a day repeats within
-// 7,400 days.
+// `most_days`.
 class RepeatRule {
   public:
     // Nothing for rules that are not understood: their events stay out.
-    static std::optional<RepeatRule> read(std::string_view text, Day start);
+    static std::optional<RepeatRule> read(std::string_view text, Day start, int most_days = 7'400);
+
+    // Whether such a rule means what read() makes of it. Others are read by AnyRule.
+    static bool knows(std::string_view text);
 
     std::vector<Day> days_in(const Window& window) const;
 

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <dlfcn.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include "base/failure.h"
 
@@ -59,7 +60,8 @@ const Curl& curl() {
 }
 
 void trust_own_authorities(CURL* easy) {
-    if (const char* const file = std::getenv("SSL_CERT_FILE")) curl().easy_setopt(easy, CURLOPT_CAINFO, file);
+    const char* const file = std::getenv("SSL_CERT_FILE");
+    if (file && ::access(file, R_OK) == 0) curl().easy_setopt(easy, CURLOPT_CAINFO, file);
 }
 
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {

@@ -171,6 +171,7 @@ class Exchange {
         set(CURLOPT_URL, (origin + url.target()).c_str());
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_NOSIGNAL, 1L);
+        trust_own_authorities(easy_);
         set(CURLOPT_QUICK_EXIT, 1L);  // else a stop waits for a name server
         set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_time.count()));
         if (!request_.sending_takes_no_time)

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
 #include "base/text.h"
 
 using namespace calendar;
@@ -115,6 +116,92 @@ TEST(Events, RepeatAsTheirRulesSay) {
         EXPECT_EQ(december(start, rule), days) << start << " " << rule;
     EXPECT_EQ(starts(events_in(event("DTSTART:20240229\nRRULE:FREQ=YEARLY"), "20280201", "20280331")),
               std::vector<std::string>{"2028-02-29 "});
+}
+
+struct Here {
+    explicit Here(const char* zone) { ::setenv("TZ", zone, 1); }
+    ~Here() { ::unsetenv("TZ"); }
+    Here(const Here&) = delete;
+};
+
+// What a day or some days hold for the person.
+std::vector<std::string> held(const std::string& text, const char* first, const char* last) {
+    return starts(find_events(text, {*read_day(first), *read_day(last)}));
+}
+
+TEST(Days, HoldWhatRepeatsByAnyRule) {
+    const struct {
+        const char* start;
+        const char* rule;
+        const char* first;
+        const char* last;
+        std::vector<std::string> days;
+    } cases[] = {
+        {"20200510", "FREQ=YEARLY;BYMONTH=5;BYDAY=2SU", "20270501", "20270531", {"2027-05-09"}},
+        {"20261201",
+         "FREQ=DAILY;BYDAY=MO,TU,WE,TH,FR",
+         "20261211",
+         "20261215",
+         {"2026-12-11", "2026-12-14", "2026-12-15"}},
+        {"20260213", "FREQ=MONTHLY;BYDAY=FR;BYMONTHDAY=13", "20261101", "20261231", {"2026-11-13"}},
+        {"20260401", "FREQ=WEEKLY;BYMONTH=4", "20270325", "20270410", {"2027-04-07"}},
+        {"20261201",
+         "FREQ=WEEKLY;INTERVAL=2;BYDAY=TU,SU;WKST=SU",
+         "20261201",
+         "20261220",
+         {"2026-12-01", "2026-12-13", "2026-12-15"}},
+        {"20260130", "FREQ=MONTHLY;BYDAY=MO,TU,WE,TH,FR;BYSETPOS=-1", "20270101", "20270201", {"2027-01-29"}},
+        {"19501208", "FREQ=YEARLY", "20261201", "20261231", {"2026-12-08"}},
+        {"19501208", "FREQ=YEARLY;BYMONTH=12;BYMONTHDAY=8", "20261201", "20261231", {"2026-12-08"}},
+        {"20261201", "FREQ=YEARLY;BYWEEKNO=50", "20261201", "20261231", {}},
+        {"20261201", "FREQ=MONTHLY;BYMONTH=2;BYMONTHDAY=31;COUNT=3", "20261201", "20261231", {}},
+    };
+    for (const auto& [start, rule, first, last, days] : cases) {
+        std::vector<std::string> found =
+            held(event(std::string{"DTSTART:"} + start + "\nRRULE:" + rule), first, last);
+        for (std::string& day : found)
+            day.pop_back();
+        EXPECT_EQ(found, days) << rule;
+    }
+}
+
+TEST(Days, HoldWhatEachServiceWrites) {
+    const Here here{"Europe/Prague"};
+    const auto read = [](const char* name) {
+        return held(base::read_file(std::string{TEST_FILES} + "/" + name, 1 << 20), "20261207", "20261211");
+    };
+    EXPECT_THAT(read("google.ics"), ElementsAre("2026-12-04 Holiday that began last week",
+                                                "2026-12-07 09:00 (Europe/Prague) Stand-up, short",
+                                                "2026-12-08 08:30 UTC Meeting at half past nine in Prague",
+                                                "2026-12-08 09:00 (Europe/Prague) Stand-up, short",
+                                                "2026-12-10 11:00 (Europe/Prague) Stand-up, moved",
+                                                "2026-12-11 09:00 (Europe/Prague) Stand-up, short"));
+    EXPECT_THAT(read("outlook.ics"), ElementsAre("2026-12-08 10:45 (Central Europe Standard Time) Porada"));
+    EXPECT_THAT(read("icloud.ics"),
+                ElementsAre("2026-12-08 Birthday since 1980", "2026-12-08 18:00 (Europe/Prague) Jóga"));
+    EXPECT_THAT(read("nextcloud.ics"), ElementsAre("2026-12-08 17:00 (Europe/Prague) Second Tuesday"));
+}
+
+TEST(Days, AreThePersonsOwn) {
+    const std::string text =
+        event("DTSTART;TZID=America/Los_Angeles:20261207T190000\nSUMMARY:Dinner") +
+        event("DTSTART:20261208T030000Z\nDTEND:20261208T040000Z\nSUMMARY:The same") +
+        event("DTSTART:20261207\nDTEND:20261208\nSUMMARY:Holiday") +
+        event("DTSTART:20261206T200000\nDTEND:20261207T010000\nSUMMARY:Party") +
+        event("DTSTART:20260901T220000\nDTEND:20260903T120000\nRRULE:FREQ=WEEKLY;BYDAY=SA\nSUMMARY:Shift");
+    const auto monday = [&] { return held(text, "20261207", "20261207"); };
+    {
+        const Here here{"America/Los_Angeles"};
+        EXPECT_THAT(
+            monday(),
+            ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday",
+                        "2026-12-07 19:00 (America/Los_Angeles) Dinner", "2026-12-08 03:00 UTC The same"));
+    }
+    const Here here{"Europe/Prague"};  // where it is Tuesday by then
+    EXPECT_THAT(monday(),
+                ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday"));
+    EXPECT_EQ(find_events(text, {*read_day("20261207"), *read_day("20261207")})[0]["end"],
+              "2026-12-07 12:00");
 }
 
 TEST(Events, ThatCannotBePlacedStayOut) {

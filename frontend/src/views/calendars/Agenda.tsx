@@ -105,8 +105,8 @@ export default function Agenda() {
           )}
           <p className={css.foot}>
             {t(
-              "These are the events up to {0}. Those on days such as “every second Tuesday of the month” are left out.",
-              "Tady jsou události do {0}. Chybějí ty ve dnech jako „každé druhé úterý v měsíci“.",
+              "This is what begins by {0}.",
+              "Tady je, co začíná do {0}.",
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}
             {full.length > 0 &&

@@ -33,6 +33,9 @@ test("whole days and times of unknown zones stay as they were written", () => {
   const holiday = { ...event("2026-12-30"), end: "2027-01-02" };
   expect(inOwnTime(holiday).until).toBe("2027-01-01");
   expect(inOwnTime({ ...holiday, end: "2026-12-31" }).until).toBeUndefined();
+  const fair = { ...event("2026-12-30 10:00"), end: "2027-01-01 16:00" };
+  expect(inOwnTime(fair).until).toBe("2027-01-01");
+  expect(inOwnTime({ ...fair, end: "2026-12-31 02:00" }).until).toBeUndefined();
   const zone = "Customized Time Zone";
   expect(shown(inOwnTime(event(`2026-12-08 10:45 (${zone})`, zone)))).toBe("2026-12-08 10:45");
 });
@@ -46,10 +49,11 @@ test("days come in their order with whole days first, today even when it is empt
   const calendars = [
     { id: "1", name: "Work", events: [event("2026-12-07 09:00"), later] },
     { id: "2", name: "Family", events: [sooner, event("2026-12-09")] },
+    { id: "3", name: "Away", events: [{ ...event("2026-12-04"), end: "2026-12-09" }] },
   ];
   const days = byDay(calendars, new Date(2026, 11, 8, 7));
   expect(days.map(([day, events]) => [day, events.map(({ title, calendar }) => `${title} ${calendar}`)])).toEqual([
-    ["2026-12-08", []],
+    ["2026-12-08", ["2026-12-04 Away"]],
     ["2026-12-09", ["2026-12-09 Family", `${sooner.title} Family`, `${later.title} Work`]],
   ]);
 });

@@ -78,22 +78,30 @@ function momentIn(name: string, clock: number): Date | undefined {
 
 const two = (value: number) => String(value).padStart(2, "0");
 
-function lastDay({ end }: Event, day: string): string | undefined {
-  if (!end || end.length !== 10) return undefined;
-  const [year, month, date] = end.split("-").map(Number) as [number, number, number];
-  const last = today(new Date(year, month - 1, date - 1));
-  return last > day ? last : undefined;
+const written = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
+
+/** Of what lasts longer than a day. */
+function lastDay({ start, end }: Event, day: string): string | undefined {
+  const [, endDay, endTime] = written.exec(end ?? "") ?? [];
+  if (!endDay) return undefined;
+  const [, startDay, startTime] = written.exec(start)!;
+  const length = Date.parse(`${endDay}T${endTime ?? "00:00"}Z`) - Date.parse(`${startDay}T${startTime ?? "00:00"}Z`);
+  const aDay = 24 * 3600 * 1000;
+  if (!(length > aDay)) return undefined;
+  const begin = new Date(`${day}T00:00`);
+  begin.setDate(begin.getDate() + Math.ceil(length / aDay) - 1);
+  return today(begin);
 }
 
 /** Events of unknown zones keep the time that their calendar names. */
 export function inOwnTime(event: Event, calendar?: string): Shown {
   const { title, start, timeZone, place } = event;
-  const [, day = "", time = ""] = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/.exec(start) ?? [];
+  const [, day = "", time = ""] = written.exec(start) ?? [];
   const moment = time && timeZone ? momentIn(timeZone, Date.parse(`${day}T${time}Z`)) : undefined;
   const own = moment
     ? { day: today(moment), time: `${two(moment.getHours())}:${two(moment.getMinutes())}` }
-    : { day, time, until: time ? undefined : lastDay(event, day) };
-  return { ...own, title, place, calendar };
+    : { day, time };
+  return { ...own, until: lastDay(event, own.day), title, place, calendar };
 }
 
 /** A calendar that can't be read at the moment keeps what it had. */
@@ -102,12 +110,13 @@ export const withKnown = (read: Calendar[], known: Calendar[] = []): Calendar[] 
 
 const inOrder = (left: Shown, right: Shown) => left.day.localeCompare(right.day) || left.time.localeCompare(right.time);
 
-/** What is still to come, day by day; today is always there. */
+/** What is under way and still to come, day by day; today is always there. */
 export function byDay(calendars: Calendar[], now = new Date()): [day: string, events: Shown[]][] {
   const first = today(now);
   const days = new Map<string, Shown[]>([[first, []]]);
   const events = calendars.flatMap(({ name, events }) => events.map((event) => inOwnTime(event, name)));
-  for (const event of events.sort(inOrder))
+  const underWay = (event: Shown) => event.day < first && event.until !== undefined && event.until >= first;
+  for (const event of events.map((one) => (underWay(one) ? { ...one, day: first, time: "" } : one)).sort(inOrder))
     if (event.day >= first) days.set(event.day, [...(days.get(event.day) ?? []), event]);
   return [...days];
 }

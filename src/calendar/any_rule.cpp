@@ -1,0 +1,203 @@
+#include "calendar/any_rule.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace calendar {
+
+using namespace std::chrono;
+
+namespace {
+
+// A rule with a count is followed from its first day on: so far.
+constexpr days most_counted{7'400};
+constexpr int longest_interval = 1'000;
+
+std::vector<int> numbers_in(std::string_view list) {
+    std::vector<int> numbers;
+    for (const std::string_view item : base::split(list, ','))
+        if (const auto number = base::read_number<int>(item)) numbers.push_back(*number);
+    return numbers;
+}
+
+bool has(const std::vector<int>& list, std::int64_t value) {
+    return std::ranges::find(list, value) != list.end();
+}
+
+int weekday_of(Day day) {
+    return static_cast<int>(weekday{day}.iso_encoding()) - 1;
+}
+
+std::optional<int> weekday_named(std::string_view name) {
+    constexpr std::string_view names[] = {"MO", "TU", "WE", "TH", "FR", "SA", "SU"};
+    const auto* const found = std::ranges::find(names, name);
+    if (found == std::end(names)) return std::nullopt;
+    return static_cast<int>(found - std::begin(names));
+}
+
+year_month month_of(Day day) {
+    const year_month_day date{day};
+    return date.year() / date.month();
+}
+
+Window month_around(Day day) {
+    const year_month month = month_of(day);
+    return {month / 1, Day{(month + months{1}) / 1} - days{1}};
+}
+
+Window year_around(Day day) {
+    const year year = year_month_day{day}.year();
+    return {year / 1 / 1, year / 12 / 31};
+}
+
+}  // namespace
+
+std::optional<AnyRule> AnyRule::read(std::string_view text, Day start) {
+    AnyRule rule;
+    rule.start_ = start;
+    for (const std::string_view part : base::split(text, ';')) {
+        const std::size_t equals = std::min(part.find('='), part.size());
+        if (!rule.take(part.substr(0, equals), part.substr(std::min(equals + 1, part.size()))))
+            return std::nullopt;
+    }
+    if (!rule.frequency_) return std::nullopt;
+    rule.complete();
+    return rule;
+}
+
+bool AnyRule::take(std::string_view name, std::string_view value) {
+    if (name == "FREQ") {
+        constexpr std::string_view names[] = {"DAILY", "WEEKLY", "MONTHLY", "YEARLY"};
+        const auto* const found = std::ranges::find(names, value);
+        if (found == std::end(names)) return false;
+        frequency_ = static_cast<Frequency>(found - std::begin(names));
+    } else if (name == "INTERVAL") {
+        interval_ = std::clamp(base::read_number<int>(value).value_or(1), 1, longest_interval);
+    } else if (name == "COUNT") {
+        count_ = base::read_number<int>(value);
+    } else if (name == "UNTIL") {
+        until_ = read_day(value).value_or(until_);
+    } else if (name == "WKST") {
+        week_begins_ = weekday_named(value).value_or(0);
+    } else if (name == "BYMONTH") {
+        months_ = numbers_in(value);
+    } else if (name == "BYMONTHDAY") {
+        days_ = numbers_in(value);
+    } else if (name == "BYSETPOS") {
+        places_ = numbers_in(value);
+    } else if (name == "BYDAY") {
+        for (const std::string_view item : base::split(value, ',')) {
+            const std::size_t ordinal = std::max<std::size_t>(item.size(), 2) - 2;
+            if (const auto day = weekday_named(item.substr(ordinal)))
+                weekdays_.push_back({base::read_number<int>(item.substr(0, ordinal)).value_or(0), *day});
+        }
+    } else {
+        return !name.starts_with("BY");
+    }
+    return true;
+}
+
+// What the rule leaves open is as on its first day.
+void AnyRule::complete() {
+    if (!weekdays_.empty() || !days_.empty() || frequency_ == daily) return;
+    const year_month_day date{start_};
+    if (frequency_ == weekly) {
+        weekdays_ = {{0, weekday_of(start_)}};
+        return;
+    }
+    days_ = {static_cast<int>(static_cast<unsigned>(date.day()))};
+    if (frequency_ == yearly && months_.empty())
+        months_ = {static_cast<int>(static_cast<unsigned>(date.month()))};
+}
+
+Day AnyRule::first_of_week(Day day) const {
+    return day - days{(weekday_of(day) - week_begins_ + 7) % 7};
+}
+
+Window AnyRule::period(int number) const {
+    const int steps = number * interval_;
+    switch (*frequency_) {
+        case daily:
+            return {start_ + days{steps}, start_ + days{steps}};
+        case weekly:
+            return {first_of_week(start_) + days{7 * steps}, first_of_week(start_) + days{7 * steps + 6}};
+        case monthly:
+            return month_around((month_of(start_) + months{steps}) / 1);
+        case yearly:
+            break;
+    }
+    return year_around((month_of(start_) + years{steps}) / 1);
+}
+
+// The last one that begins by that day.
+int AnyRule::period_of(Day day) const {
+    const auto steps = [&]() -> std::int64_t {
+        switch (*frequency_) {
+            case daily:
+                return (day - start_).count();
+            case weekly:
+                return (first_of_week(day) - first_of_week(start_)).count() / 7;
+            case monthly:
+                return (month_of(day) - month_of(start_)).count();
+            case yearly:
+                break;
+        }
+        return (month_of(day).year() - month_of(start_).year()).count();
+    }();
+    return static_cast<int>(steps) / interval_;
+}
+
+// An ordinal counts within the month, or within the year where the rule names no month.
+bool AnyRule::has_weekday(Day day) const {
+    const bool counts_in_year = frequency_ == yearly && months_.empty();
+    const Window within = counts_in_year ? year_around(day) : month_around(day);
+    const auto from_first = (day - within.first).count() / 7 + 1;
+    const auto from_last = (within.last - day).count() / 7 + 1;
+    return std::ranges::any_of(weekdays_, [&](const Weekday& one) {
+        return one.day == weekday_of(day) &&
+               (one.ordinal == 0 || one.ordinal == from_first || one.ordinal == -from_last);
+    });
+}
+
+bool AnyRule::fits(Day day) const {
+    const year_month_day date{day};
+    if (!months_.empty() && !has(months_, static_cast<unsigned>(date.month()))) return false;
+    if (!days_.empty() && !has(days_, static_cast<unsigned>(date.day())) &&
+        !has(days_, (day - month_around(day).last).count() - 1))
+        return false;
+    return weekdays_.empty() || has_weekday(day);
+}
+
+std::vector<Day> AnyRule::days_of(const Window& period) const {
+    std::vector<Day> fitting;
+    for (Day day = period.first; day <= period.last; day += days{1})
+        if (fits(day)) fitting.push_back(day);
+    if (places_.empty()) return fitting;
+    std::vector<Day> chosen;
+    const auto size = static_cast<int>(fitting.size());
+    for (int place = 0; place < size; ++place)
+        if (has(places_, place + 1) || has(places_, place - size))
+            chosen.push_back(fitting[static_cast<std::size_t>(place)]);
+    return chosen;
+}
+
+std::vector<Day> AnyRule::days_in(const Window& window) const {
+    std::vector<Day> found;
+    Day last = std::min(window.last, until_);
+    if (count_) last = std::min(last, start_ + most_counted);
+    if (last < start_ || last < window.first) return found;
+    int count = 0;
+    for (int number = count_ ? 0 : period_of(std::max(window.first, start_));; ++number) {
+        const Window now = period(number);
+        if (now.first > last) return found;
+        for (const Day day : days_of(now)) {
+            if (day < start_) continue;
+            if (day > last || (count_ && count++ >= *count_)) return found;
+            if (day >= window.first) found.push_back(day);
+        }
+    }
+}
+
+}  // namespace calendar

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "calendar/repeating.h"
+
+namespace calendar {
+
+// The repeat rules that RepeatRule doesn't know, by RFC 5545: "the second Sunday in May", "the last working
+// day". Slower, because it looks at each day.
+class AnyRule {
+  public:
+    // Nothing for weeks by their number, hours and what else calendars hardly write.
+    static std::optional<AnyRule> read(std::string_view text, Day start);
+
+    std::vector<Day> days_in(const Window& window) const;
+
+  private:
+    enum Frequency { daily, weekly, monthly, yearly };
+    struct Weekday {
+        int ordinal;  // 0 for each
+        int day;      // 0 for Monday
+    };
+
+    bool take(std::string_view name, std::string_view value);
+    void complete();
+    Day first_of_week(Day day) const;
+    Window period(int number) const;
+    int period_of(Day day) const;
+    bool has_weekday(Day day) const;
+    bool fits(Day day) const;
+    std::vector<Day> days_of(const Window& period) const;
+
+    Day start_;
+    Day until_ = Day::max();
+    std::optional<Frequency> frequency_;
+    int interval_ = 1;
+    std::optional<int> count_;
+    int week_begins_ = 0;
+    std::vector<int> months_;
+    std::vector<int> days_;    // of the month; negative ones from its end
+    std::vector<int> places_;  // of the days that fit within one period
+    std::vector<Weekday> weekdays_;
+};
+
+}  // namespace calendar
