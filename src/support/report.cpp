@@ -13,6 +13,7 @@
 #include "base/time.h"
 #include "providers/failures_of_others.h"
 #include "runs/why_failed.h"
+#include "store/health/database_files.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
 #include "store/task_members.h"
@@ -72,7 +73,7 @@ std::vector<std::string> accounts(Connection& db) {
 
 std::string backups(const std::filesystem::path& profile, std::int64_t now) {
     constexpr std::int64_t hour = 3600;
-    const auto copies = health::automatic_backups(profile / "backups");
+    const auto copies = health::automatic_backups(health::folder_of_copies(profile));
     if (copies.empty()) return "  no automatic copies";
     return fmt::format("  {} automatic copies, the newest {} hours old", copies.size(),
                        std::max<std::int64_t>(now - copies.front().time, 0) / hour);

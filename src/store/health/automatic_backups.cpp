@@ -92,7 +92,7 @@ void check_as_for_restore(const fs::path& backup, const std::stop_token& stop) {
 }
 
 fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
-    const fs::path folder = workspace.parent_path() / backups_folder;
+    const fs::path folder = folder_of_copies(workspace.parent_path());
     base::or_say("Cannot create backup directory", [&] { base::make_private_folder(folder); });
     need_room(folder, 2 * fs::file_size(workspace));  // for the archive, too
     Notes notes{folder};
@@ -190,7 +190,7 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
     if (!policy.enabled) return {{"status", "disabled"}};
     const auto interval = static_cast<std::int64_t>(policy.interval_hours) * hour;
     const std::int64_t now = base::now_seconds();
-    const auto last = newest_backup(workspace.file().parent_path() / backups_folder, now);
+    const auto last = newest_backup(folder_of_copies(workspace.file().parent_path()), now);
     if (last && now - *last < interval)
         return {{"status", "ok"}, {"lastAt", *last}, {"nextAt", *last + interval}};
 
@@ -199,7 +199,7 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
         const auto is_recent = [&](const FoundFile& copy) {
             return copy.time <= now && now - copy.time < interval;
         };
-        if (std::ranges::none_of(large_copies(workspace.file().parent_path() / backups_folder), is_recent))
+        if (std::ranges::none_of(large_copies(folder_of_copies(workspace.file().parent_path())), is_recent))
             make_large_copy(workspace.file(), stop);
         throw Failure{"The workspace is larger than the 2 GiB backup limit"};
     }

@@ -178,7 +178,7 @@ fs::path find_backup(const fs::path& profile, const std::string& filename) {
         throw Failure{"Choose a backup created by this workspace"};
     std::error_code error;
     const fs::path spare = profile / spare_folder;
-    const fs::path folder = fs::exists(spare / filename, error) ? spare : profile / backups_folder;
+    const fs::path folder = fs::exists(spare / filename, error) ? spare : folder_of_copies(profile);
     const fs::path resolved = fs::canonical(folder, error);
     if (error) throw Failure{"No backup directory"};
     const fs::path copy = fs::canonical(folder / filename, error);
@@ -191,10 +191,10 @@ Json list_backups(const fs::path& profile) {
     constexpr std::size_t most = 100;
     Json list = Json::array();
     std::error_code unreadable;
-    const fs::directory_iterator folder{profile / backups_folder, unreadable};
+    const fs::directory_iterator folder{folder_of_copies(profile), unreadable};
     if (unreadable && unreadable != std::errc::no_such_file_or_directory)
         throw Failure{"Cannot list backups"};
-    for (const FoundFile& found : all_backups(profile / backups_folder)) {
+    for (const FoundFile& found : all_backups(folder_of_copies(profile))) {
         std::error_code error;
         const std::uintmax_t bytes = fs::file_size(found.path, error);
         const std::string name = found.path.filename();

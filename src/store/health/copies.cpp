@@ -57,7 +57,7 @@ std::int64_t time_of_next_copy(const fs::path& folder) {
 fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
                    const std::stop_token& stop = {}) {
     constexpr const char* no_folder = "Cannot create backup directory";
-    const fs::path backups = workspace.parent_path() / backups_folder;
+    const fs::path backups = folder_of_copies(workspace.parent_path());
     const fs::path folder = beginning == before_something ? place_for_copies(backups) : backups;
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
     need_room(folder, fs::file_size(workspace));

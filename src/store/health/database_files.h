@@ -12,7 +12,11 @@ namespace health {
 inline constexpr const char* workspace_file = "workspace.sqlite3";
 inline constexpr const char* repaired_file = "workspace.repaired.sqlite3";
 inline constexpr const char* manifest_file = "workspace.repair-ready";
-inline constexpr const char* backups_folder = "backups";
+
+// Where the workspace's copies lie, and what a repair has set aside.
+inline std::filesystem::path folder_of_copies(const std::filesystem::path& profile) {
+    return profile / "backups";
+}
 inline constexpr const char* spare_folder = "backups-here";  // see place_for_copies()
 
 // `file` with what SQLite puts behind its name, for example "-wal".

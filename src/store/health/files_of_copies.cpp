@@ -110,8 +110,8 @@ Copies::~Copies() = default;
 
 void Copies::open() {
     is_open_ = true;
-    lacks_some_ = is_away(profile_ / backups_folder);
-    for (const FoundFile& found : all_backups(profile_ / backups_folder)) {
+    lacks_some_ = is_away(folder_of_copies(profile_));
+    for (const FoundFile& found : all_backups(folder_of_copies(profile_))) {
         try {
             Copy copy;
             if (found.path.extension() == ".zip") {

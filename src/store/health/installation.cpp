@@ -118,7 +118,7 @@ class Replacement {
 std::optional<fs::path> interrupted_installation(const fs::path& profile, const Json& source) {
     if (is_there(profile / workspace_file)) return std::nullopt;
     const Json left = identity_of_files(profile);
-    for (const FoundFile& folder : set_aside_databases(profile / backups_folder)) {
+    for (const FoundFile& folder : set_aside_databases(folder_of_copies(profile))) {
         const Json moved = identity_of_files(folder.path);
         Json together = left;
         for (auto& [part, value] : together.items()) {

@@ -37,7 +37,7 @@ std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char*
 // It grows in a folder of the person's own, where no start would look for it.
 std::unique_ptr<TemporaryFile> note_export(const fs::path& profile, const fs::path& half) {
     return base::or_say("Cannot prepare the backup", [&] {
-        auto note = unfinished_beside((profile / backups_folder / "copy") += note_of_export);
+        auto note = unfinished_beside((folder_of_copies(profile) / "copy") += note_of_export);
         base::write_file(note->path(), fs::absolute(half).native());
         return note;
     });
@@ -183,7 +183,7 @@ std::string import_copy(const fs::path& profile, const std::string& password, co
     base::or_say("Cannot store the backup", [&] {
         const timespec times[] = {{.tv_sec = made, .tv_nsec = 0}, {.tv_sec = made, .tv_nsec = 0}};
         if (::futimens(unpacked->file(), times) != 0 || ::fsync(unpacked->file()) != 0) throw Failure{""};
-        unpacked->publish(profile / backups_folder / name);
+        unpacked->publish(folder_of_copies(profile) / name);
     });
     return name;
 }

@@ -95,7 +95,7 @@ std::string new_name(std::string_view beginning, std::string_view ending, std::i
 }
 
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {
-    std::filesystem::path folder = place_for_copies(profile / backups_folder) / new_name("damaged-");
+    std::filesystem::path folder = place_for_copies(folder_of_copies(profile)) / new_name("damaged-");
     base::make_private_folder(folder);
     return folder;
 }
@@ -121,7 +121,7 @@ void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t 
     constexpr std::int64_t day = 86'400;
     constexpr std::size_t always_kept = 2;
     std::error_code ignored;
-    const auto set_aside = set_aside_databases(profile / backups_folder);
+    const auto set_aside = set_aside_databases(folder_of_copies(profile));
     for (std::size_t i = always_kept; i < set_aside.size(); ++i) {
         if (now - set_aside[i].time > 30 * day) std::filesystem::remove_all(set_aside[i].path, ignored);
     }

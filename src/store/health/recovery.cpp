@@ -95,9 +95,9 @@ std::string cause_of(const fs::path& file) {
 
 Json prepare_latest_backup(const fs::path& profile, std::string_view chosen) {
     const Json source = identity_of_files(profile);
-    const std::vector<FoundFile> backups = all_backups(profile / backups_folder);
+    const std::vector<FoundFile> backups = all_backups(folder_of_copies(profile));
     std::error_code error;
-    const fs::directory_iterator folder{profile / backups_folder, error};
+    const fs::directory_iterator folder{folder_of_copies(profile), error};
     if (error && backups.empty()) throw Failure{"No backup directory is available"};
     for (const FoundFile& backup : backups) {
         if (!chosen.empty() && backup.path.filename() != chosen) continue;
@@ -128,7 +128,7 @@ Json examine_workspace(const fs::path& profile) {
     const std::string cause = cause_of(profile / workspace_file);
     return {{"cause", cause},
             {"repair", cause == "damaged"},
-            {"copies", all_backups(profile / backups_folder).size()}};
+            {"copies", all_backups(folder_of_copies(profile)).size()}};
 }
 
 }  // namespace health

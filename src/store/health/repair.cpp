@@ -21,7 +21,7 @@ using store::Connection;
 
 std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& one) {
     std::vector<fs::path> backups;
-    for (const FoundFile& backup : all_backups(profile / backups_folder)) {
+    for (const FoundFile& backup : all_backups(folder_of_copies(profile))) {
         if (backup.path.filename() != one.filename()) backups.push_back(backup.path);
     }
     return backups;

@@ -49,7 +49,7 @@ std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& ho
     const fs::path profile = today.file().parent_path();
     const BackupReader backup{copy};
     refuse_other_file(hold, copy);
-    need_room(place_for_copies(profile / backups_folder), size_of(*backup));
+    need_room(place_for_copies(folder_of_copies(profile)), size_of(*backup));
     auto settled = base::or_say(not_complete, [&] {
         auto file = unfinished_copy(profile);
         Connection db{file->path(), Connection::read_write};

@@ -82,7 +82,7 @@ std::vector<Group> freeable(const fs::path& profile, const IsBrowserRunning& is_
     constexpr std::int64_t thirty_days = 30 * 86'400;
     return {
         {"browserCaches", browser_caches(profile, is_running)},
-        {"oldBackups", older_backups(profile / backups_folder)},
+        {"oldBackups", older_backups(folder_of_copies(profile))},
         {"oldRestorePoints", old_restore_points(profile / "checkpoints", base::now_seconds(), thirty_days)}};
 }
 

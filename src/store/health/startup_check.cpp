@@ -46,7 +46,7 @@ bool has_history_in(const fs::path& backups) {
 }
 
 bool has_history(const fs::path& profile) {
-    return has_history_in(profile / backups_folder) || has_history_in(profile / spare_folder);
+    return has_history_in(folder_of_copies(profile)) || has_history_in(profile / spare_folder);
 }
 
 // A first start that ended while SQLite wrote the very first page leaves the journal of a database that had

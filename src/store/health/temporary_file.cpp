@@ -51,7 +51,7 @@ void need_room(const std::filesystem::path& folder, std::uintmax_t bytes) {
 }
 
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile) {
-    return unfinished_beside(profile / backups_folder / workspace_file);
+    return unfinished_beside(folder_of_copies(profile) / workspace_file);
 }
 
 std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy) {
