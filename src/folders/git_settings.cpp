@@ -1,5 +1,6 @@
 #include "folders/git_settings.h"
 
+#include <algorithm>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -16,7 +17,56 @@ namespace {
 constexpr std::size_t longest_settings = 8 << 20;
 constexpr const char* unreadable = "The git settings of this folder can't be read";
 
+// What a setting is called whose value git, or a program that belongs to it, starts.
+constexpr std::string_view program_names[] = {"askpass",
+                                              "clean",
+                                              "cmd",
+                                              "command",
+                                              "defaultkeycommand",
+                                              "difffilter",
+                                              "driver",
+                                              "editor",
+                                              "external",
+                                              "fsmonitor",
+                                              "gitproxy",
+                                              "helper",
+                                              "packobjectshook",
+                                              "pager",
+                                              "process",
+                                              "program",
+                                              "receivepack",
+                                              "recentobjectshook",
+                                              "alternaterefscommand",
+                                              "smudge",
+                                              "sshcommand",
+                                              "textconv",
+                                              "uploadpack",
+                                              "vcs"};
+
+// Git has programs of its own for these.
+bool is_switch(const Setting& setting) {
+    constexpr std::string_view words[] = {"true", "false", "yes", "no", "on", "off", "1", "0", ""};
+    return (setting.name == "core.fsmonitor" || setting.name.starts_with("pager.")) &&
+           std::ranges::count(words, base::ascii_lower(setting.value)) != 0;
+}
+
 }  // namespace
+
+bool names_program(const Setting& setting) {
+    const auto& [name, value] = setting;
+    const std::string_view last = std::string_view{name}.substr(name.rfind('.') + 1);
+    if (is_switch(setting)) return false;
+    if (std::ranges::count(program_names, last) != 0 || name.starts_with("pager.")) return true;
+    if (name.starts_with("alias.") || last == "update") return value.starts_with('!');
+    // An address such as "ext::COMMAND", also one that takes another's place.
+    return (last.ends_with("url") && value.find("::") != std::string::npos) ||
+           (last.ends_with("insteadof") && name.find("::") != std::string::npos);
+}
+
+bool may_name_program(std::string_view settings) {
+    const auto holds = [&](std::string_view word) { return settings.find(word) != settings.npos; };
+    return std::ranges::any_of(program_names, holds) || holds("!") || holds("::");
+}
 
 std::optional<std::vector<Setting>> read_settings(std::string_view text) {
     if (!platform::find_program("git")) return std::nullopt;

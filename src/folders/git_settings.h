@@ -15,6 +15,10 @@ struct Setting {
     std::string value;
 };
 
+// Whether git, or a program that belongs to it, starts what the value says.
+bool names_program(const Setting& setting);
+bool may_name_program(std::string_view settings);  // a quick look, at small letters
+
 // Nothing when git refuses the text, or isn't there.
 std::optional<std::vector<Setting>> read_settings(std::string_view text);
 

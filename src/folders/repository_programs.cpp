@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "folders/command_files.h"
 #include "folders/git_settings.h"
 #include "folders/repository.h"
 #include "platform/folders.h"
@@ -19,53 +20,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr const char* unreadable = "The git settings of this folder can't be read";
-constexpr std::size_t longest_shown = 4'000;
-constexpr std::size_t longest_hook = 8 << 20;
 constexpr std::size_t most_places = 2'000;
-
-// What a setting is called whose value git, or a program that belongs to it, starts.
-constexpr std::string_view program_names[] = {"askpass",
-                                              "clean",
-                                              "cmd",
-                                              "command",
-                                              "defaultkeycommand",
-                                              "difffilter",
-                                              "driver",
-                                              "editor",
-                                              "external",
-                                              "fsmonitor",
-                                              "gitproxy",
-                                              "helper",
-                                              "packobjectshook",
-                                              "pager",
-                                              "process",
-                                              "program",
-                                              "receivepack",
-                                              "recentobjectshook",
-                                              "alternaterefscommand",
-                                              "smudge",
-                                              "sshcommand",
-                                              "textconv",
-                                              "uploadpack",
-                                              "vcs"};
-
-// Git has programs of its own for these.
-bool is_switch(const Setting& setting) {
-    constexpr std::string_view words[] = {"true", "false", "yes", "no", "on", "off", "1", "0", ""};
-    return (setting.name == "core.fsmonitor" || setting.name.starts_with("pager.")) &&
-           std::ranges::count(words, base::ascii_lower(setting.value)) != 0;
-}
-
-bool names_program(const Setting& setting) {
-    const auto& [name, value] = setting;
-    const std::string_view last = std::string_view{name}.substr(name.rfind('.') + 1);
-    if (is_switch(setting)) return false;
-    if (std::ranges::count(program_names, last) != 0 || name.starts_with("pager.")) return true;
-    if (name.starts_with("alias.") || last == "update") return value.starts_with('!');
-    // An address such as "ext::COMMAND", also one that takes another's place.
-    return (last.ends_with("url") && value.find("::") != std::string::npos) ||
-           (last.ends_with("insteadof") && name.find("::") != std::string::npos);
-}
 
 class Search {
   public:
@@ -102,12 +57,15 @@ class Search {
         // Git would look into the repositories there.
         const bool is_elsewhere = name == "core.worktree" && fs::weakly_canonical(repository.own / value) !=
                                                                  fs::weakly_canonical(repository.files);
-        if (names_program(setting) || is_elsewhere || ((is_hooks || is_include) && is_special))
+        if (names_program(setting) || is_elsewhere || ((is_hooks || is_include) && is_special)) {
             add(name + " = " + value);
-        else if (is_hooks)
+            for (const fs::path& script : files_in_command(value, repository.files))
+                add_file(repository.files / script);
+        } else if (is_hooks) {
             hooks_ = path_of(value, repository.files);
-        else if (is_include)  // also on a condition
+        } else if (is_include) {  // also on a condition
             look_into(path_of(value, file.parent_path()), repository);
+        }
     }
 
     bool is_new(const fs::path& path) {
@@ -122,10 +80,12 @@ class Search {
 
     // The one hook that also runs for those who only look. Others belong to what somebody does.
     void look_at_hook(const fs::path& file) {
-        if (!fs::is_regular_file(file) || ::access(file.c_str(), X_OK) != 0) return;
-        const std::string text = base::read_file(file, longest_hook);
-        add(file.string() + "\n" + text.substr(0, longest_shown) +
-            (text.size() > longest_shown ? "… " + base::sha256_hex(text) : ""));
+        if (::access(file.c_str(), X_OK) == 0) add_file(file);
+    }
+
+    // A yes holds for what would run, and not only for its name.
+    void add_file(const fs::path& file) {
+        if (fs::is_regular_file(file) && is_new(file)) add(file_as_command(file));
     }
 
     void add(const std::string& command) { found_.push_back((name_.empty() ? "" : name_ + ": ") + command); }

@@ -28,13 +28,8 @@ fs::file_type type_of(const fs::path& path) {
     return fs::symlink_status(path, error).type();
 }
 
-bool is_file(const fs::path& path) {
-    return path.extension().native().starts_with(".json");
-}
-
 bool has_nothing(const fs::path& path) {
-    std::error_code error;
-    return type_of(path) == fs::file_type::not_found || (fs::is_empty(path, error) && !error);
+    return type_of(path) == fs::file_type::not_found || is_stand_in(path);
 }
 
 std::set<fs::path> files_below(const fs::path& top) {
@@ -133,7 +128,7 @@ void SelfRunning::show_copy(const std::string& name, const fs::path& original) {
     const fs::file_type type = type_of(original);
     const std::size_t entries_before = entries_;
     try {
-        if (type == fs::file_type::not_found && is_file(original)) {
+        if (type == fs::file_type::not_found && stands_for_file(original)) {
             write_quick_file(copy, "");
         } else if (type == fs::file_type::regular) {
             if (++entries_ > most_entries) throw Failure{"Too many files"};

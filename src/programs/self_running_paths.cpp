@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/resolve.h"
 #include "base/text.h"
+#include "folders/command_files.h"
 #include "folders/git_settings.h"
 #include "platform/folders.h"
 
@@ -48,8 +50,15 @@ class NamedByGit {
         // Git is started for the few that name something.
         const std::string text = folders::settings_text(file);
         const std::string lower = base::ascii_lower(text);
-        if (lower.find("hookspath") == lower.npos && lower.find("include") == lower.npos) return;
-        for (const auto& [name, value] : folders::settings_in(file)) {
+        if (lower.find("hookspath") == lower.npos && lower.find("include") == lower.npos &&
+            !folders::may_name_program(lower))
+            return;
+        for (const folders::Setting& setting : folders::settings_in(file)) {
+            const auto& [name, value] = setting;
+            if (folders::names_program(setting)) {
+                for (const fs::path& script : folders::files_in_command(value, project_))
+                    paths_.push_back(project_ / script);
+            }
             const fs::path path = without_tilde(value);
             if (name == "core.hookspath") paths_.push_back(project_ / path);
             if (!name.starts_with("include") || !name.ends_with(".path")) continue;
@@ -106,13 +115,12 @@ std::vector<fs::path> further_self_running(const fs::path& project, const fs::pa
             found.push_back(inner);
     };
     for (const std::string_view name : self_running_names) {
-        if (fs::is_symlink(fs::symlink_status(top / name, error)))
-            add(fs::weakly_canonical(top / name, error));
+        if (fs::is_symlink(fs::symlink_status(top / name, error))) add(base::resolve(top / name));
     }
     const NamedByGit named{top};
     for (const fs::path& path : named.paths()) {
         add(path);
-        add(fs::weakly_canonical(path, error));
+        add(base::resolve(path));
     }
     return found;
 }
@@ -120,7 +128,7 @@ std::vector<fs::path> further_self_running(const fs::path& project, const fs::pa
 bool runs_by_itself(const fs::path& project, const fs::path& path) {
     std::error_code error;
     const fs::path top = fs::weakly_canonical(project, error);
-    for (const fs::path& one : {top / path, fs::weakly_canonical(top / path, error)}) {
+    for (const fs::path& one : {top / path, base::resolve(top / path)}) {
         const fs::path inner = below(one, top);
         if (inner.empty()) continue;
         if (has_name(inner) || is_in_bare_repository(top, inner)) return true;

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
+#include <ranges>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -27,6 +28,7 @@ constexpr const char* list_of_switched_off = "switched-off";
 constexpr std::string_view note_name = "traces-";
 constexpr std::size_t longest_note = 64 << 20;
 constexpr off_t longest_settings = 1 << 20;
+constexpr time_t time_of_stand_ins = 1'413'568'082;  // by which they are known
 constexpr const char* switched_off = ".switched-off-by-tavrel";
 
 fs::path path_of(int folder) {
@@ -174,6 +176,25 @@ std::string write_note(int root, const Before& before) {
     return base::write_json(note);
 }
 
+// Where one can't be made, the cover will tell.
+void make_stand_ins(int root, const std::vector<std::string>& names) {
+    for (const fs::path path : names | std::views::reverse) {
+        const base::Descriptor folder = base::open_folder(root, path.parent_path());
+        if (!folder) continue;
+        const std::string name = path.filename();
+        if (stands_for_file(path))
+            base::Descriptor{::openat(folder.get(), name.c_str(), O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+        else
+            ::mkdirat(folder.get(), name.c_str(), 0700);
+    }
+    constexpr timespec time{time_of_stand_ins, 0};
+    constexpr timespec times[] = {time, time};
+    for (const fs::path path : names) {
+        if (const base::Descriptor folder = base::open_folder(root, path.parent_path()))
+            ::utimensat(folder.get(), path.filename().c_str(), times, AT_SYMLINK_NOFOLLOW);
+    }
+}
+
 Identity read_identity(const Json& note) {
     return {note.at(0), note.at(1)};
 }
@@ -192,11 +213,23 @@ void remove_noted(const fs::path& policy_folder, const Json& note) {
 
 }  // namespace
 
+bool is_stand_in(const fs::path& path) {
+    struct stat status {};
+    std::error_code error;
+    return ::lstat(path.c_str(), &status) == 0 && status.st_mtim.tv_sec == time_of_stand_ins &&
+           !S_ISLNK(status.st_mode) && fs::is_empty(path, error) && !error;
+}
+
+bool stands_for_file(const fs::path& path) {
+    return path.extension().native().starts_with(".json");
+}
+
 Traces::Traces(const fs::path& policy_folder, int root, Before before)
     : note_(policy_folder / (std::string{note_name} + base::new_uuid())),
       root_(root),
       before_(std::move(before)) {
     write_quick_file(note_, write_note(root_, before_));
+    make_stand_ins(root_, before_.missing);
 }
 
 Traces::~Traces() {

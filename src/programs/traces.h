@@ -16,10 +16,14 @@ struct Link {
 
 // What a work folder was like before a program ran in it, as far as nothing can be put in the program's way.
 struct Before {
-    std::vector<std::string> missing;  // covers leave something empty there; what lies further in comes first
+    std::vector<std::string> missing;  // covers need something there; what lies further in comes first
     std::vector<Link> links;
     std::set<Identity> repositories;
 };
+
+// Whether what is there is empty and only for covers to lie on. Of the person's own folders none may go.
+bool is_stand_in(const std::filesystem::path& path);
+bool stands_for_file(const std::filesystem::path& path);  // and not for a folder
 
 // What a program leaves although it may not stay. Noted in the policy folder before the program starts, so
 // that it is also put right when whoever started it is gone.

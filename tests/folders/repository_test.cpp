@@ -90,7 +90,7 @@ TEST_F(Repositories, StartNothingWhenTheirPageOpens) {
         EXPECT_FALSE(fs::exists(ran));
         EXPECT_EQ(state["repo"], name != "top");
         EXPECT_THAT(folders::programs_in_repository(folder, top / "profile"),
-                    Contains(HasSubstr(ran.string())).Times(name == "signature" ? 0 : 1));
+                    Contains(HasSubstr(ran.string())));
         EXPECT_THAT(folders::programs_in_repository(folder, top / "profile"), Not(IsEmpty()));
         EXPECT_FALSE(fs::exists(ran));
     }

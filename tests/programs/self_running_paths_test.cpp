@@ -9,9 +9,12 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
     const WorkFolder place;
     place.shell(
         "git init -q; git config core.hooksPath tools/hooks; git config include.path ../settings/git; mkdir "
-        "settings texts .claude; printf '[include]\\npath = more' >settings/git; ln -s texts .gemini; ln -s "
+        "settings texts tools .claude; printf '[include]\\npath = more' >settings/git; ln -s texts .gemini; ln -s "
         ".claude link; "
-        "git init -q inner; git -C inner config core.hooksPath checks; git init -q --bare store");
+        "git init -q inner; git -C inner config core.hooksPath checks; git init -q --bare store; "
+        "git config core.fsmonitor 'sh ./tools/watch.sh -x'; git config diff.own.textconv 'python3 "
+        "later.py'; "
+        "ln -s later/claude .qwen; ln -s .codex other; ln -s plan.md notes.md");
     const std::pair<const char*, bool> cases[] = {
         {"src/main.c", false},
         {"notes/claude", false},
@@ -34,6 +37,11 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
         {"opencode.json", true},
         {"link/settings.json", true},
         {"texts/settings.json", true},
+        {"tools/watch.sh", true},  // a setting of git names it
+        {"later.py", true},
+        {"later/claude/settings.json", true},  // where a link leads that has no folder yet
+        {"other/config.toml", true},
+        {"notes.md", false},
     };
     for (const auto& [path, runs] : cases) {
         EXPECT_EQ(runs_by_itself(place.project, path), runs) << path;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/resolve.h"
 #include "programs/self_running_paths.h"
 
 namespace providers::acp {
@@ -69,11 +70,8 @@ std::vector<std::string> paths_of(const Json& call) {
 
 // The file itself may still have to be made.
 bool is_inside(const fs::path& path, const fs::path& folder) {
-    std::error_code error;
-    if (fs::is_symlink(fs::symlink_status(path, error)) && !fs::exists(path, error)) return false;
-    const fs::path real = fs::weakly_canonical(path, error);
-    return !error &&
-           std::mismatch(folder.begin(), folder.end(), real.begin(), real.end()).first == folder.end();
+    const fs::path real = base::resolve(path);
+    return std::mismatch(folder.begin(), folder.end(), real.begin(), real.end()).first == folder.end();
 }
 
 // Where links lead counts, not what they are called. An agent that looks around without naming a place does

@@ -1,0 +1,26 @@
+#include "base/resolve.h"
+
+namespace base {
+
+namespace fs = std::filesystem;
+
+fs::path resolve(const fs::path& path) {
+    constexpr int most_links = 40;
+    std::error_code error;
+    fs::path resolved = path;
+    for (int i = 0; i < most_links; ++i) {
+        resolved = fs::weakly_canonical(resolved, error);
+        fs::path before;  // the first link in it leads to nothing
+        auto step = resolved.begin();
+        while (step != resolved.end() && !fs::is_symlink(fs::symlink_status(before / *step, error)))
+            before /= *step++;
+        if (step == resolved.end()) return resolved;
+        fs::path next = before / fs::read_symlink(before / *step, error);
+        while (++step != resolved.end())
+            next /= *step;
+        resolved = std::move(next);
+    }
+    return resolved;
+}
+
+}  // namespace base

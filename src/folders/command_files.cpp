@@ -1,0 +1,59 @@
+#include "folders/command_files.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/ids.h"
+
+namespace folders {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view between_words = " \t\r\n'\"`\\;|&()<>=,";
+constexpr std::size_t longest_word = 1'000;
+constexpr std::size_t longest_file = 8 << 20;
+
+// A variable at the beginning stands for the folder, as a rule: "$CLAUDE_PROJECT_DIR/check.sh".
+std::string_view without_variable(std::string_view word) {
+    const auto slash = word.find('/');
+    return word.starts_with('$') && slash != word.npos ? word.substr(slash + 1) : word;
+}
+
+bool may_be_file(const fs::path& path, std::string_view word) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    if (fs::exists(status)) return !fs::is_directory(status);
+    const bool looks_like_file = word.find('/') != word.npos || fs::path{word}.has_extension();
+    return looks_like_file && !word.ends_with('/') && fs::is_directory(path.parent_path(), error);
+}
+
+}  // namespace
+
+std::vector<fs::path> files_in_command(std::string_view command, const fs::path& folder) {
+    std::vector<fs::path> files;
+    while (true) {
+        const auto start = command.find_first_not_of(between_words);
+        if (start == command.npos) return files;
+        command.remove_prefix(start);
+        const std::string_view word =
+            without_variable(command.substr(0, command.find_first_of(between_words)));
+        command.remove_prefix(std::min(command.find_first_of(between_words), command.size()));
+        if (word.empty() || word.size() > longest_word || word.starts_with('-') || word.starts_with('~'))
+            continue;
+        const fs::path path = (folder / word).lexically_normal();
+        const fs::path inner = path.lexically_relative(folder.lexically_normal());
+        if (inner.empty() || inner == "." || *inner.begin() == "..") continue;
+        if (may_be_file(path, word) && std::ranges::count(files, inner) == 0) files.push_back(inner);
+    }
+}
+
+std::string file_as_command(const fs::path& file) {
+    constexpr std::size_t longest_shown = 4'000;
+    const std::string text = base::read_file(file, longest_file);
+    return file.string() + "\n" + text.substr(0, longest_shown) +
+           (text.size() > longest_shown ? "… " + base::sha256_hex(text) : "");
+}
+
+}  // namespace folders
