@@ -192,12 +192,17 @@ TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
         store::Connection db{home / "state.db", store::Connection::read_write};
         db.run("CREATE TABLE IF NOT EXISTS said(session_id TEXT)");
         db.run("INSERT INTO said VALUES(?1),('of-the-person')", session);
+        // What the program has deleted by itself stands in the file until that is written anew.
+        db.run("CREATE TABLE IF NOT EXISTS drafts(text TEXT)");
+        db.run("INSERT INTO drafts VALUES('the words of the talk')");
+        db.run("DROP TABLE drafts");
     };
     const auto check_what_is_left = [&] {
         EXPECT_THAT(base::entries_of(chats), ElementsAre(chats / "of-the-person.jsonl"));
         store::Connection db{home / "state.db", store::Connection::read_only};
         EXPECT_FALSE(db.query("SELECT 1 FROM said WHERE session_id=?1", session).next());
         EXPECT_TRUE(db.query("SELECT 1 FROM said").next());
+        EXPECT_THAT(base::read_file(home / "state.db", 1 << 20), Not(HasSubstr("the words of the talk")));
         EXPECT_THAT(base::entries_of(test.folder.path / "open-talks"), IsEmpty());
     };
     keep();
@@ -207,6 +212,18 @@ TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
                result(3, {{"stopReason", "end_turn"}}));
     take_turn();
     ::unsetenv("QWEN_HOME");
+    check_what_is_left();
+
+    // Somebody else uses the file: the next start tries again
+    keep();
+    {
+        store::Connection other{home / "state.db", store::Connection::read_write};
+        other.run("BEGIN IMMEDIATE");
+        base::write_file(test.folder.path / "open-talks" / session, home.string());
+        providers::acp::forget_left_talks(test.folder.path)({});
+        EXPECT_THAT(base::entries_of(test.folder.path / "open-talks"), SizeIs(1));
+    }
+    providers::acp::forget_left_talks(test.folder.path)({});
     check_what_is_left();
 
     // A run that was cut off

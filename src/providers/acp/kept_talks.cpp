@@ -61,11 +61,7 @@ std::vector<fs::path> files_of(const fs::path& folder, std::string_view session)
 }
 
 // Rows that name the session belong to it alone.
-void forget_in(const fs::path& file, const std::string& session) {
-    store::Connection db{file, store::Connection::read_write};
-    db.run("PRAGMA busy_timeout=2000");
-    db.run("PRAGMA secure_delete=1");
-    db.run("PRAGMA trusted_schema=1");  // indexes look into JSON
+bool delete_rows(store::Connection& db, const std::string& session) {
     std::vector<std::string> deletions;
     {
         store::Rows rows = db.query(
@@ -76,24 +72,48 @@ void forget_in(const fs::path& file, const std::string& session) {
                                 store::in_quotes(rows.text(1)) + "=?1");
     }
     store::Savepoint savepoint{db, "forget"};
-    for (const std::string& deletion : deletions)
+    bool any = false;
+    for (const std::string& deletion : deletions) {
         db.run(deletion, session);
+        any = any || db.changed_rows() > 0;
+    }
     savepoint.release();
-    db.run("PRAGMA wal_checkpoint(TRUNCATE)");
+    return any;
 }
 
-void forget(const fs::path& folder, const std::string& session) {
+// The program's own deletions leave words readable in freed parts of the file, which only goes without them
+// when it is written anew. False while somebody else uses it.
+bool forget_in(const fs::path& file, const std::string& session, bool was_tried) {
+    store::Connection db{file, store::Connection::read_write};
+    db.run("PRAGMA busy_timeout=2000");
+    db.run("PRAGMA secure_delete=1");
+    db.run("PRAGMA trusted_schema=1");  // indexes look into JSON
+    try {
+        if (!delete_rows(db, session) && !was_tried) return true;
+        db.run("VACUUM");
+        store::Rows outcome = db.query("PRAGMA wal_checkpoint(TRUNCATE)");
+        return outcome.next() && outcome.integer(0) == 0;
+    } catch (const Failure&) {
+        const int error = sqlite3_errcode(db.handle());
+        if (error == SQLITE_BUSY || error == SQLITE_LOCKED) return false;
+        throw;
+    }
+}
+
+bool forget(const fs::path& folder, const std::string& session, bool was_tried) {
     std::error_code ignored;
     for (const fs::path& path : files_of(folder, session))
         fs::remove_all(path, ignored);
+    bool all = true;
     for (const fs::path& file : base::entries_of(folder)) {
         if (file.extension() != ".sqlite" && file.extension() != ".db") continue;
         try {
-            forget_in(file, session);
+            all = forget_in(file, session, was_tried) && all;
         } catch (const Failure&) {
             // The program keeps it to itself.
         }
     }
+    return all;
 }
 
 bool is_session(std::string_view id) {
@@ -104,10 +124,12 @@ fs::path notes_in(const fs::path& profile_folder) {
     return profile_folder / "open-talks";
 }
 
-void forget_noted(const fs::path& note) {
+// The note stays for the next start where something is in use.
+void forget_noted(const fs::path& note, bool was_tried) {
     try {
         const std::string session = note.filename();
-        if (is_session(session)) forget(base::read_file(note, longest_note, false), session);
+        if (is_session(session) && !forget(base::read_file(note, longest_note, false), session, was_tried))
+            return;
     } catch (const std::exception&) {
         // Half a note.
     }
@@ -126,13 +148,13 @@ void forget_talk_later(Run& run, std::string_view program, const platform::Envir
         base::make_private_folder(notes);
         base::write_file(notes / session, folder->string());
     });
-    run.do_later([note = notes / session] { forget_noted(note); });
+    run.do_later([note = notes / session] { forget_noted(note, false); });
 }
 
 base::Background::Work forget_left_talks(const fs::path& profile_folder) {
     return [notes = base::entries_of(notes_in(profile_folder))](const std::stop_token&) {
         for (const fs::path& note : notes)
-            forget_noted(note);
+            forget_noted(note, true);
     };
 }
 
