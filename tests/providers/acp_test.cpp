@@ -142,6 +142,12 @@ TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
     EXPECT_THAT(opened(Rights::files),
                 AllOf(HasSubstr("strictMcpConfig"), HasSubstr(R"("settingSources":["user"])")));
     EXPECT_EQ(opened(Rights::everything), "null");
+    Request free = request(Rights::everything);
+    free.forbidden = {"Read(./.env)"};
+    Session talk{std::move(free)};
+    const Json claude = {{"id", 1},
+                         {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "claude"}}}}}};
+    EXPECT_THAT(talk.hear(claude).replies.at(0).dump(), HasSubstr(R"-("disallowedTools":["Read(./.env)"])-"));
     Request unprepared = request(Rights::asks);
     unprepared.is_prepared_as_gemini = false;
     Session session{std::move(unprepared)};

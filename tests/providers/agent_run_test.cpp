@@ -447,6 +447,27 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
     }
 }
 
+// A copy lacks the project's settings.
+TEST_F(AgentRuns, DoNothingThatTheProjectForbids) {
+    const TestFolder work, copy;
+    std::filesystem::create_directories(work.path / ".claude");
+    const Json rules = {{"allow", {"Bash"}}, {"deny", {"Read(./.env)", "--continue"}}};
+    base::write_file(work.path / ".claude" / "settings.json", base::write_json({{"permissions", rules}}));
+    for (const char* const access : {"folder", "ask", "full"}) {
+        Json request{
+            {"executionMode", "work"}, {"access", access}, {"workingFolderCanonical", work.path.string()}};
+        if (access == std::string{"full"})
+            request.update({{"isolated", true}, {"sandbox", (copy.path / "project").string()}});
+        play("read\nplay FILES/answer.jsonl");
+        take_turn(request);
+        const auto arguments = last_call()["arguments"].get<std::vector<std::string>>();
+        EXPECT_THAT(std::vector(std::ranges::find(arguments, "--disallowedTools"), arguments.end()),
+                    Contains("Read(./.env)"))
+            << access;
+        EXPECT_THAT(arguments, Not(Contains("--continue")));
+    }
+}
+
 // Else only what the last account did could be taken back.
 TEST_F(AgentRuns, KeepTheRestorePointOfTheFirstTry) {
     const TestFolder work;

@@ -11,6 +11,7 @@
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
 #include "providers/codex/permissions.h"
+#include "providers/forbidden.h"
 #include "providers/gemini/gemini.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
@@ -78,7 +79,10 @@ Json codex_settings(const AgentRun& agent) {
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
     const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
-                           {"permissions", {{asks ? "ask" : "deny", {"run_shell_command", "monitor"}}}}};
+    Json permissions = {{"deny", forbidden_by_settings(agent, ".qwen")}};
+    for (const char* const tool : {"run_shell_command", "monitor"})
+        permissions[asks ? "ask" : "deny"].push_back(tool);
+                           {"permissions", permissions}};
     const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
     for (const auto& [variable, file, content] :
          {std::tuple{"QWEN_CODE_SYSTEM_SETTINGS_PATH", "qwen.json", settings},

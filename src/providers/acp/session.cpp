@@ -130,10 +130,12 @@ void Session::open(Heard& heard, const Json& initialized) {
         parts.insert(parts.end(), request_.prompt.begin() + 1, request_.prompt.end());
         request_.prompt = std::move(parts);
     }
-    if (is_claude && !is_free) {
+    if (is_claude) {
+        Json options = Json::object();
+        if (!request_.forbidden.empty()) options["disallowedTools"] = request_.forbidden;
         // What lies in the project could start commands.
-        params["_meta"] = {
-            {"claudeCode", {{"options", {{"settingSources", {"user"}}, {"strictMcpConfig", true}}}}}};
+        if (!is_free) options.update({{"settingSources", {"user"}}, {"strictMcpConfig", true}});
+        if (!options.empty()) params["_meta"] = {{"claudeCode", {{"options", std::move(options)}}}};
     }
     heard.replies.push_back(request(new_session, "session/new", std::move(params)));
 }

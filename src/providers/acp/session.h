@@ -17,6 +17,7 @@ struct Request {
     std::string model;
     std::string effort;
     Limits limits;
+    std::vector<std::string> forbidden = {};  // rules for Claude Code, see providers/forbidden.h
     bool is_prepared_as_gemini = false;  // which keeps to its rights only if it was started for that
 };
 

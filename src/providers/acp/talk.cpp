@@ -20,6 +20,7 @@
 #include "providers/agent_input.h"
 #include "providers/agent_stream.h"
 #include "providers/browser_use.h"
+#include "providers/forbidden.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 #include "tools/approvals.h"
@@ -92,6 +93,7 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .tools = list_tools(agent.servers, !may_change_files(agent.rights)),
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
+            .forbidden = forbidden_by_settings(agent, ".claude"),
             .is_prepared_as_gemini = starts_gemini(agent.file)};
 }
 

@@ -13,6 +13,7 @@
 #include "providers/claude/claude.h"
 #include "providers/claude/plugins.h"
 #include "providers/claude/setup.h"
+#include "providers/forbidden.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 
@@ -160,6 +161,7 @@ class Arguments {
         add_list("--allowedTools", allowed);
         add({"--disallowedTools", "Bash", "PowerShell", "Agent", "Task"});
         add(self_running_files(agent_.folder));
+        add(forbidden_by_settings(agent_, ".claude"));
     }
 
     void with_all_tools() {
@@ -176,7 +178,9 @@ class Arguments {
         } else {
             ask_first();
         }
-        add_list("--disallowedTools", refused_tools(task_, agent_.servers));
+        Names refused = refused_tools(task_, agent_.servers);
+        append(refused, forbidden_by_settings(agent_, ".claude"));
+        add_list("--disallowedTools", refused);
     }
 
     void ask_first() {
