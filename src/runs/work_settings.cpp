@@ -83,14 +83,8 @@ void add_work_settings(Preparation& preparation) {
 
     Json& task = preparation.task;
     task[store::task::mode] = "work";
-    const bool is_narrowed = rights == store::Rights::asks && method.decides.empty();
-    const bool stays = rights == store::Rights::files || is_narrowed;
-    task[store::task::access] = store::word_of_run(stays ? store::Rights::files : rights);
-    if (is_narrowed) {
-        task["accessNote"] =
-            "Gemini cannot hand its approval questions to Tavrel; this run uses the narrower project-folder "
-            "work mode.";
-    }
+    const bool stays = rights == store::Rights::files;
+    task[store::task::access] = store::word_of_run(rights);
     task[store::task::allowed_programs] =
         programs::read_names(base::member(agent, store::task::allowed_programs));
     const bool is_isolated = base::flag(agent, "isolated");

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "accounts/api_key.h"
+#include "providers/acp/acp.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
@@ -113,10 +114,8 @@ TEST_F(GeminiRuns, WithoutARightToChangeFilesItCopiesNoProject) {
 }
 
 TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
-    const std::pair<Json, const char*> cases[] = {{work("full"), "yolo"},
-                                                  {work("ask"), "auto_edit"},
-                                                  {work("whatever"), "auto_edit"},
-                                                  {Json{{"access", "full"}}, "plan"}};
+    const std::pair<Json, const char*> cases[] = {
+        {work("full"), "yolo"}, {work("folder"), "auto_edit"}, {Json{{"access", "full"}}, "plan"}};
     for (const auto& [changes, mode] : cases) {
         take_turn(file + "/file.jsonl", changes);
         Json last;
@@ -124,7 +123,36 @@ TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
             if (entry.contains("arguments")) last = entry;
         EXPECT_EQ(last["arguments"][3], mode) << changes;
         EXPECT_EQ(last["folder"] == project.string(), std::string{mode} == "yolo") << changes;
+        EXPECT_EQ(noted("tavrel.toml").find("web_fetch") != std::string::npos, changes != work("full"))
+            << changes;
     }
+}
+
+TEST_F(GeminiRuns, WhoAsksFirstTalksToItAndDoesNothingAlone) {
+    take_turn(R"(read
+print {"id":1,"result":{"protocolVersion":1,"agentInfo":{"name":"gemini-cli"}}}
+read
+print {"id":2,"result":{"sessionId":"s","modes":{"availableModes":[{"id":"default"},{"id":"yolo"}]}}}
+read
+print {"id":4,"result":{}}
+read
+print {"method":"session/update","params":{"update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Hi"}}}}
+print {"id":3,"result":{"stopReason":"end_turn"}})",
+              work("ask"));
+    EXPECT_EQ(call()["arguments"], Json{"--acp"});
+    EXPECT_NE(call()["folder"], project.string());
+    EXPECT_THAT(noted("tavrel.toml"), AllOf(HasSubstr("web_fetch"), Not(HasSubstr("allow"))));
+    std::vector<std::string> said;
+    for (const Json& entry : gemini.calls())
+        if (entry.contains("input")) said.emplace_back(base::text(entry, "input"));
+    EXPECT_THAT(said, Contains(HasSubstr(R"("modeId":"default")")));
+}
+
+// It waits for somebody who signs in, and would wait for ever.
+TEST_F(GeminiRuns, WithoutASignInItIsNotWaitedFor) {
+    const auto usual = providers::acp::time_for_gemini.exchange(std::chrono::milliseconds{100});
+    EXPECT_EQ(kind_of_failure([&] { take_turn("read all", work("ask")); }), providers::signed_out);
+    providers::acp::time_for_gemini = usual;
 }
 
 }  // namespace

@@ -23,10 +23,9 @@ using store::Table;
 
 constexpr std::size_t longest_model = 179;  // bytes
 
-// Only programs that can be held to what was confirmed take part.
+// Members get the files that came with the request.
 bool can_take_part(const Json& account) {
-    const accounts::Method& method = accounts::method_of(account);
-    return method.agent && !method.decides.empty() && base::is_text(account, "status", "connected");
+    return accounts::method_of(account).files && base::is_text(account, "status", "connected");
 }
 
 Json account_of(store::Connection& db, const Json& agent, const Json& lead, std::string_view name) {

@@ -13,30 +13,41 @@ namespace providers {
 
 namespace {
 
-constexpr std::chrono::minutes longest_check{3};
+constexpr std::chrono::milliseconds longest_check = acp::time_for_others;
 constexpr std::size_t longest_line = 8 << 20;
 
 // Asks one thing and waits for its answer. Whatever else the agent says meanwhile is of no interest.
 class Check {
   public:
-    explicit Check(const platform::Program& program)
-        : program_(program), errors_(program_.errors(), 0), lines_(program_.output(), longest_line) {}
+    Check(const platform::Program& program, bool is_gemini)
+        : is_gemini_(is_gemini),
+          program_(program),
+          errors_(program_.errors(), 0),
+          lines_(program_.output(), longest_line) {}
 
     Json ask(const Json& request) {
         if (!program_.write(base::write_json(request) + "\n")) throw Failure{"The agent stopped reading"};
         std::string_view line;
-        while (lines_.next(line, std::chrono::milliseconds{deadline_.left()}) == platform::LineReader::line) {
+        const platform::Deadline opening{is_gemini_ && !is_open_ ? acp::time_for_gemini.load()
+                                                                 : longest_check};
+        const auto left = [&] {
+            return std::chrono::milliseconds{std::min(opening.left(), deadline_.left())};
+        };
+        while (lines_.next(line, left()) == platform::LineReader::line) {
             const auto message = base::read_json(line);
             if (!message || base::member(*message, "id") != request["id"] || message->contains("method"))
                 continue;
             if (const Json& error = base::member(*message, "error"); !error.is_null()) acp::refuse(error);
+            is_open_ = true;
             return base::member(*message, "result");
         }
-        throw Failure{deadline_.passed() ? "The agent did not answer within three minutes"
-                                         : "The agent program ended before it answered"};
+        if (opening.passed() || deadline_.passed()) acp::refuse_silence(is_gemini_ && !is_open_);
+        throw Failure{"The agent program ended before it answered"};
     }
 
   private:
+    const bool is_gemini_;
+    bool is_open_ = false;
     platform::Child program_;
     platform::OutputTail errors_;  // read, so that the agent never waits for it
     platform::LineReader lines_;
@@ -53,8 +64,9 @@ Json discover_acp(store::Profile& profile, const Json& account) {
     program.folder = profile.folder / "acp-runs" / "check";
     base::or_say("Cannot prepare the agent's folder", [&] { base::make_private_folder(program.folder); });
 
-    const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(),
-                                    [&] { return std::make_unique<Check>(program); });
+    const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(), [&] {
+        return std::make_unique<Check>(program, acp::starts_gemini(command.program));
+    });
     const Json initialized = check->ask(acp::initialize_request());
     acp::check_version(initialized);
     const Json session =

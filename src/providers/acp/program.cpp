@@ -23,6 +23,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr int no_sign_in = -32000;
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
 // Some programs start what the settings of the folder say, and send their key where those tell: an agent
@@ -78,10 +79,10 @@ Json codex_settings(const AgentRun& agent) {
 // mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
-    const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
     Json permissions = {{"deny", forbidden_by_settings(agent, ".qwen")}};
     for (const char* const tool : {"run_shell_command", "monitor"})
         permissions[asks ? "ask" : "deny"].push_back(tool);
+    const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
                            {"permissions", permissions}};
     const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
     for (const auto& [variable, file, content] :
@@ -167,6 +168,13 @@ bool starts_gemini(const fs::path& program) {
     return program.filename() == "gemini";
 }
 
+std::atomic<std::chrono::milliseconds> time_for_gemini{std::chrono::seconds{30}};
+
+void refuse_silence(bool is_gemini) {
+    if (!is_gemini) throw Failure{"The agent did not answer within three minutes"};
+    refuse({{"code", no_sign_in}, {"message", "Gemini CLI waits for somebody who signs in"}});
+}
+
 Json initialize_request() {
     return {{"jsonrpc", "2.0"},
             {"id", 1},
@@ -192,7 +200,7 @@ void refuse(const Json& error) {
         throw Failure{"The agent answered with an error: " + message, limit_reached};
     const std::string said = base::lower(message + " " + base::write_json(data));
     const auto names = [&](const char* word) { return said.find(word) != std::string::npos; };
-    if (code == -32000 || names("auth") || names("login") || names("sign in")) {
+    if (code == no_sign_in || names("auth") || names("login") || names("sign in")) {
         throw Failure{
             "The agent needs a sign-in first: open a terminal, start the agent once and sign in, then try "
             "again (" +

@@ -59,7 +59,8 @@ class Session {
 
     bool has_unusual_lines() const {
         return manner_ != nullptr;
-    }  // a program of the table may send long ones
+    }                                                 // a program of the table may send long ones
+    bool is_open() const { return !agent_.empty(); }  // it has introduced itself
     const std::string& id() const { return id_; }
     const std::string& program() const { return program_; }  // its name in small letters
     const Json& usage() const { return usage_; }

@@ -72,6 +72,11 @@ Json prompt_of(const std::string& text, const std::vector<std::string>& pictures
     return blocks;
 }
 
+// Of an account of its own, or of one whose program is chosen by name.
+bool is_gemini_run(const AgentRun& agent) {
+    return starts_gemini(agent.program.method.program) || starts_gemini(agent.file);
+}
+
 Request request_of(const AgentRun& agent, const platform::Program& program, const AgentInput& input) {
     const Json& task = agent.task();
     std::string text = input.text;
@@ -94,7 +99,7 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
             .forbidden = forbidden_by_settings(agent, ".claude"),
-            .is_prepared_as_gemini = starts_gemini(agent.file)};
+            .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 
 // Writes on a thread of its own: an agent that talks while it reads must never wait for one who waits for it.
@@ -237,6 +242,9 @@ class Talk {
         if (waiting_.empty()) spent_ += now - looked_at_;
         looked_at_ = now;
         if (stopped_at_ && now - *stopped_at_ > patience_after_stop) throw Failure{"Run cancelled"};
+        const bool is_gemini = is_gemini_run(agent_);
+        if (!session_.is_open() && spent_ > (is_gemini ? time_for_gemini.load() : time_for_others))
+            refuse_silence(is_gemini);
         if (!answered_at_ && spent_ > (may_change_files(agent_.rights) ? longest_work : longest_look))
             throw Failure{"The agent did not finish in time"};
         if (outbox_.is_broken()) throw Failure{"The agent stopped reading"};

@@ -52,6 +52,7 @@ std::string refuse_self_running(const AgentRun& agent) {
 }
 
 std::string rules(const AgentRun& agent) {
+    if (talks_with_gemini(agent)) return std::string{gemini_rules_below_full};
     std::string text = std::string{gemini_rules_below_full}.append(no_commands);
     if (may_change_files(agent.rights)) text += refuse_self_running(agent);
     for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
@@ -117,9 +118,10 @@ class RunHome {
   private:
     Json own_settings(bool is_confined) const {
         const Json& task = agent_.task();
-        Json settings = base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
-                                                  : describe_tool_servers(agent_.servers);
-        if (is_confined)
+        const bool talks = talks_with_gemini(agent_);  // and is told of the tool servers there
+        Json settings = talks || base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
+                                                           : describe_tool_servers(agent_.servers);
+        if (is_confined && !talks)
             settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
         if (is_confined && may_change_files(agent_.rights))
             settings["context"] = {{"includeDirectories", Json::array({agent_.folder.string()})}};
@@ -169,6 +171,10 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 
 }  // namespace
 
+bool talks_with_gemini(const AgentRun& agent) {
+    return agent.rights == store::Rights::asks;
+}
+
 void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput&) {
     const bool is_confined = agent.rights != store::Rights::everything;
     const auto key = key_of(agent);
@@ -185,6 +191,10 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
         start.folder = empty;
     }
 
+    if (talks_with_gemini(agent)) {  // which also chooses the model
+        start.arguments.push_back("--acp");
+        return;
+    }
     const char* const mode = !may_change_files(agent.rights) ? "plan" : is_confined ? "auto_edit" : "yolo";
     for (const char* const argument : {"--output-format", "stream-json", "--approval-mode", mode})
         start.arguments.push_back(argument);

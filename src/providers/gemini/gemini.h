@@ -14,10 +14,13 @@ AgentProgram gemini_program();
 
 // Gemini CLI reads its tools, rules and sign-in from a home, so every run gets one of its own.
 void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
-// In plan mode one call of `exit_plan_mode` would allow everything. The program starts in another folder than
-// the agent's, so a name without a path would lead nowhere.
+// Only there it hands its questions on to the person.
+bool talks_with_gemini(const AgentRun& agent);
+// In plan mode one call of `exit_plan_mode` would allow everything. `web_fetch` opens any address unasked,
+// with whatever the agent knows in it, and a question about it shows only its beginning. The program starts
+// in another folder than the agent's, so a name without a path would lead nowhere.
 inline constexpr std::string_view gemini_rules_below_full = R"([[rule]]
-toolName = ["exit_plan_mode", "enter_plan_mode"]
+toolName = ["exit_plan_mode", "enter_plan_mode", "web_fetch"]
 decision = "deny"
 priority = 999
 

@@ -1,4 +1,7 @@
+#include "base/failure.h"
 #include "platform/folders.h"
+#include "providers/acp/acp.h"
+#include "providers/agent_stream.h"
 #include "providers/gemini/gemini.h"
 
 namespace providers {
@@ -8,6 +11,12 @@ namespace {
 std::string what_is_missing() {
     if (!platform::find_program("node")) return "Node.js was not found. Install Node.js, then Gemini CLI.";
     return "Gemini CLI was not found. Install it with: npm install -g @google/gemini-cli";
+}
+
+Turn run_gemini(AgentRun& agent, const platform::Program& program, const AgentInput& input) {
+    if (talks_with_gemini(agent)) return acp::talk(agent, program, input);
+    return follow_agent(
+        agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }), input);
 }
 
 }  // namespace
@@ -24,6 +33,7 @@ AgentProgram gemini_program() {
             .takes_text = true,
             .add_arguments = add_gemini_arguments,
             .read_event = read_gemini_event,
+            .talk = run_gemini,
             .what_is_missing = what_is_missing};
 }
 

@@ -90,9 +90,9 @@ export const useTeamsOf = (chat: string): TeamRun[] =>
     settings.filter(isTeam).filter(({ originConversation }) => originConversation === chat),
   );
 
-/** Only programs that can be held to what was confirmed take part. */
+/** Members get the files that came with the request. */
 const fits = (account: Account | undefined) =>
-  account?.status === "connected" && !!methodOf(account).decides && account.execution !== "project-read";
+  account?.status === "connected" && methodOf(account).files && account.execution !== "project-read";
 
 /** A worker without an account of its own uses the lead's. */
 export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
