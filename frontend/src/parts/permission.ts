@@ -63,6 +63,13 @@ export function permissionOf(
         folder,
       ),
     );
+  if (isolated && access === "full")
+    sentences.push(
+      t(
+        "It begins in a copy, but can still reach the original.",
+        "Začíná v kopii, na původní složku ale pořád dosáhne.",
+      ),
+    );
   if (mediaPreparation && access !== "full")
     sentences.push(
       t(

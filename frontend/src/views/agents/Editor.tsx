@@ -161,10 +161,17 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           {permission !== "read-only" && (
             <Toggle
               label={t("Works on a copy of the folder", "Pracuje na kopii složky")}
-              hint={t(
-                "You review its changes first, then apply or discard them.",
-                "Změny si nejdřív prohlédnete, pak je převezmete nebo zahodíte.",
-              )}
+              hint={
+                permission === "full"
+                  ? t(
+                      "It begins in a copy, but can still reach the original.",
+                      "Začíná v kopii, na původní složku ale pořád dosáhne.",
+                    )
+                  : t(
+                      "You review its changes first, then apply or discard them.",
+                      "Změny si nejdřív prohlédnete, pak je převezmete nebo zahodíte.",
+                    )
+              }
               checked={draft.isolated ?? false}
               onChange={(isolated) => change({ isolated })}
             />
