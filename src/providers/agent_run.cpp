@@ -6,10 +6,10 @@
 #include "base/files.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
+#include "providers/folder_question.h"
 #include "providers/generated_images.h"
 #include "providers/prompt_additions.h"
 #include "providers/put_away.h"
-#include "providers/repository_question.h"
 #include "providers/tool_servers.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -168,7 +168,7 @@ Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     if (may_change_files(agent.rights) || reads_project(agent))
-        ask_about_repository(agent, base::text(agent.task(), store::task::work_folder));
+        ask_about_folder(agent, base::text(agent.task(), store::task::work_folder));
     agent.skills = stage_skills(agent);
     agent.folder = may_change_files(agent.rights) ? working_folder(agent) : reading_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};

@@ -11,10 +11,17 @@ test.each([
   ["Write", { file_path: "/a.md", content: "Hi" }, "wants to write a file", { target: "/a.md", code: { text: "Hi" } }],
   ["Read", { file_path: "/a.md" }, "wants to read a file", { target: "/a.md" }],
   [
-    "git settings",
-    { folder: "/a", commands: "core.fsmonitor = ./b" },
-    "wants to work in a folder where git runs these commands automatically, now and later",
-    { target: "/a", code: { text: "core.fsmonitor = ./b" } },
+    "what the folder does",
+    { folder: "/a", git: "core.fsmonitor = ./b", settings: "", files: "GEMINI.md → /home/ann/.ssh/id" },
+    "wants to work in a folder that does this by itself, now and later",
+    {
+      target: "/a",
+      code: {
+        text:
+          "# Git runs these commands:\ncore.fsmonitor = ./b\n\n" +
+          "# These files from elsewhere are sent to the AI service:\nGEMINI.md → /home/ann/.ssh/id",
+      },
+    },
   ],
   [
     "execute",

@@ -109,17 +109,36 @@ const known: Record<string, Look> = {
       code: { text: content!, language: ending(path!) },
     }),
   },
-  // Asked by the app itself before an agent starts, because agent programs look at their folder with git.
-  "git settings": {
-    needs: ["folder", "commands"],
-    show: ({ folder, commands }) => ({
+  // Asked by the app itself before an agent starts: git and agent programs do what they find in their folder.
+  "what the folder does": {
+    needs: ["folder", "git", "settings", "files"],
+    show: ({ folder, git, settings, files }) => ({
       wish: t(
-        "wants to work in a folder where git runs these commands automatically, now and later",
-        "chce pracovat ve složce, kde git sám spouští tyto příkazy, teď i později",
+        "wants to work in a folder that does this by itself, now and later",
+        "chce pracovat ve složce, která tohle dělá sama od sebe, teď i později",
       ),
       target: folder,
       lasts: true,
-      code: { text: commands!, language: "bash" },
+      code: {
+        text: [
+          [t("Git runs these commands:", "Git spouští tyto příkazy:"), git],
+          [
+            t(
+              "The AI program follows these settings. They can start programs and say where your key is sent:",
+              "Program s AI se řídí tímto nastavením. Může spouštět programy a určit, kam se pošle váš klíč:",
+            ),
+            settings,
+          ],
+          [
+            t("These files from elsewhere are sent to the AI service:", "Tyto soubory odjinud se pošlou službě AI:"),
+            files,
+          ],
+        ]
+          .filter(([, lines]) => lines)
+          .map(([title, lines]) => `# ${title}\n${lines}`)
+          .join("\n\n"),
+        language: "bash",
+      },
     }),
   },
 };

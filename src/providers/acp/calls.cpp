@@ -118,6 +118,7 @@ const Json& Calls::add(const Json& told) {
     if (!call.is_object()) call = Json::object();
     for (const auto& [name, value] : told.items()) {
         if (name == "rawOutput" || value.is_null()) continue;
+        if (value.empty() && call.contains(name)) continue;  // it tells no more, so what it told still holds
         if (name == "_meta" && call.contains(name) && call[name].is_object()) {
             call[name].update(value.is_object() ? value : Json::object());
         } else if (name != "content") {

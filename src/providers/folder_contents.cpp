@@ -1,0 +1,268 @@
+#include "providers/folder_contents.h"
+
+#include <algorithm>
+#include <fmt/format.h>
+#include <set>
+#include <unistd.h>
+
+#include "accounts/agent_command.h"
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/resolve.h"
+#include "base/text.h"
+#include "folders/command_files.h"
+#include "folders/repository.h"
+#include "platform/folders.h"
+#include "store/task_members.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+using Names = std::vector<std::string_view>;
+
+constexpr const char* unreadable = "The settings of agent programs in this folder can't be read";
+constexpr std::size_t longest_file = 8 << 20;
+constexpr std::size_t most_files = 2'000;
+constexpr int deepest = 4;
+
+// Of one program, found by trying each with a folder that has all of it. Folders stand for what is in them,
+// and "^" for the folders above, too.
+struct Habit {
+    std::string_view program;  // part of its name
+    Names always;              // texts that it reads with every right
+    Names texts;  // and those that it reads only where it may do as it likes, as all that follows
+    Names settings;
+    Names scripts;
+    Names variables;
+};
+
+const Habit habits[] = {
+    {"claude",
+     {},
+     {"^CLAUDE.md", "^CLAUDE.local.md", "^AGENTS.md", "^.claude/CLAUDE.md", "^.claude/rules",
+      ".claude/skills", ".claude/output-styles", ".claude/agents", ".claude/commands"},
+     {".claude/settings.json", ".claude/settings.local.json", "^.mcp.json"},
+     {},
+     {}},
+    {"codex", {}, {"AGENTS.override.md", "AGENTS.md"}, {}, {}, {}},
+    {"gemini",
+     {"GEMINI.md"},
+     {".gemini/skills", ".gemini/agents", ".gemini/commands", ".agents/skills"},
+     {".gemini/settings.json"},
+     {},
+     {"^.gemini/.env", "^.env"}},
+    {"qwen",
+     {".qwen/output-language.md", ".qwen/skills", ".agents/skills"},
+     {"^QWEN.md", "^AGENTS.md", ".qwen/QWEN.local.md", ".qwen/rules", ".qwen/agents", ".qwen/commands"},
+     {".qwen/settings.json", ".mcp.json"},
+     {},
+     {"^.qwen/.env", "^.env"}},
+    {"opencode",
+     {},
+     {"AGENTS.md", "CLAUDE.md", "CONTEXT.md", ".opencode/skills", ".opencode/skill", ".opencode/agents",
+      ".opencode/agent", ".opencode/commands", ".opencode/command", ".claude/skills", ".agents/skills"},
+     {"opencode.json", "opencode.jsonc", ".opencode/opencode.json", ".opencode/opencode.jsonc"},
+     {".opencode/plugin", ".opencode/plugins", ".opencode/tool", ".opencode/tools"},
+     {}},
+};
+
+// They start nothing, name no files and no addresses.
+const Names harmless_settings = {
+    "$schema",     "permissions", "permission",          "model",       "small_model", "theme",
+    "ui",          "keybinds",    "includeCoAuthoredBy", "attribution", "effortLevel", "language",
+    "outputStyle", "username"};
+
+// What leads a program's messages elsewhere, or starts something with the programs that it starts.
+bool steers(std::string_view variable) {
+    constexpr std::string_view endings[] = {"_BASE_URL", "_API_BASE", "_ENDPOINT", "_PROXY",   "_SYSTEM_MD",
+                                            "_OPTIONS",  "_PRELOAD",  "_ENV",      "_COMMAND", "_ASKPASS"};
+    return variable != "NODE_ENV" &&
+           std::ranges::any_of(endings, [&](std::string_view end) { return variable.ends_with(end); });
+}
+
+class Search {
+  public:
+    explicit Search(const fs::path& folder) : folder_(folder), top_(folder) {
+        // What lies above in the same repository came from the same place.
+        const auto repository = folders::find_repository(folder, true);
+        if (repository && repository->files != platform::home_folder() &&
+            is_within(folder_, repository->files))
+            top_ = repository->files;
+    }
+
+    void read_texts(const Names& names) {
+        for_each_place(names, [&](const fs::path& path) { look_at_text(path, 0); });
+    }
+    void read_settings(const Names& names, const Names& harmless) {
+        for_each_place(names, [&](const fs::path& path) {
+            if (fs::is_regular_file(path) && is_new(path)) look_at_settings(path, harmless);
+        });
+    }
+    void read_scripts(const Names& names) {
+        for_each_place(names, [&](const fs::path& path) {
+            for (const fs::path& script : base::entries_of(path))
+                add_script(script);
+        });
+    }
+    void read_variables(const Names& names) {
+        for_each_place(names, [&](const fs::path& path) {
+            if (!fs::is_regular_file(path) || !is_new(path)) return;
+            const std::string text = base::read_file(path, longest_file);
+            for (std::string_view line : base::lines(text)) {
+                line = base::trim(line);
+                if (line.starts_with("export ")) line = base::trim(line.substr(7));
+                if (steers(base::trim(line.substr(0, line.find('='))))) add(path, std::string{line});
+            }
+        });
+    }
+
+    FolderContents take() {
+        std::ranges::sort(found_.settings);
+        std::ranges::sort(found_.files);
+        return std::move(found_);
+    }
+
+  private:
+    template <class Use>
+    void for_each_place(const Names& names, Use&& use) {
+        for (const std::string_view name : names) {
+            const bool also_above = name.starts_with('^');
+            for (fs::path place = folder_;; place = place.parent_path()) {
+                use(place / name.substr(also_above ? 1 : 0));
+                if (!also_above || place == top_) break;
+            }
+        }
+    }
+
+    static bool is_within(const fs::path& path, const fs::path& folder) {
+        return std::ranges::mismatch(path, folder).in2 == folder.end();
+    }
+    bool is_new(const fs::path& path) {
+        if (seen_.size() == most_files) throw Failure{unreadable};
+        return seen_.insert(path).second;
+    }
+    std::string name_of(const fs::path& path) const { return path.lexically_relative(folder_).string(); }
+    void add(const fs::path& path, const std::string& line) {
+        found_.settings.push_back(name_of(path) + ": " + line);
+    }
+
+    // Says whether it lies elsewhere.
+    bool note_if_elsewhere(const fs::path& path) {
+        const fs::path real = base::resolve(path);
+        if (real == path || is_within(real, folder_)) return false;
+        // It names another process each time.
+        const std::string own = fmt::format("/proc/{}/", ::getpid());
+        found_.files.push_back(name_of(path) + " → " + base::replace_all(real.string(), own, "/proc/self/"));
+        return true;
+    }
+
+    void look_at_text(const fs::path& path, int depth) {
+        if (!fs::exists(path) || !is_new(path) || note_if_elsewhere(path)) return;
+        if (fs::is_directory(path)) {
+            if (depth == deepest) return;
+            for (const fs::path& inner : base::entries_of(path))
+                look_at_text(inner, depth + 1);
+        } else if (fs::is_regular_file(path) && depth < deepest) {
+            look_at_imports(path, depth);
+        }
+    }
+
+    // "@./more.md" brings that file along.
+    void look_at_imports(const fs::path& path, int depth) {
+        std::error_code error;
+        if (fs::file_size(path, error) > longest_file || error) return;
+        const std::string text = base::read_file(path, longest_file);
+        for (std::size_t at = text.find('@'); at != text.npos; at = text.find('@', at + 1)) {
+            const std::string_view rest = std::string_view{text}.substr(at + 1);
+            const std::string_view name = rest.substr(0, rest.find_first_of(" \t\r\n\"'`)@"));
+            if (name.empty() || name.size() > 1'000 || name.starts_with('/') || name.starts_with('~'))
+                continue;
+            const fs::path other = (path.parent_path() / name).lexically_normal();
+            if (is_within(other, path.parent_path())) look_at_text(other, depth + 1);
+        }
+    }
+
+    void look_at_settings(const fs::path& path, const Names& harmless) {
+        const std::string text = base::read_file(path, longest_file);
+        const auto settings = Json::parse(text, nullptr, false, true);
+        if (!settings.is_object()) {  // who knows what its program makes of it
+            found_.settings.push_back(folders::file_as_command(path));
+            return;
+        }
+        for (const auto& [name, value] : settings.items()) {
+            if (std::ranges::count(harmless_settings, name) == 0 && std::ranges::count(harmless, name) == 0)
+                add_values(path, name, value);
+        }
+    }
+
+    // One line for each value, a command with its arguments being one.
+    void add_values(const fs::path& path, const std::string& name, const Json& value) {
+        const auto is_plain = [](const Json& one) { return !one.is_structured(); };
+        if (value.is_object()) {
+            for (const auto& [inner, item] : value.items())
+                add_values(path, name + "." + inner, item);
+            return;
+        }
+        if (value.is_array() && !std::ranges::all_of(value, is_plain)) {
+            for (const Json& item : value)
+                add_values(path, name, item);
+            return;
+        }
+        std::vector<std::string> words;
+        for (const Json& word : value.is_array() ? value : Json::array({value}))
+            words.push_back(word.is_string() ? word.get<std::string>() : base::write_json(word));
+        const std::string line = base::join(words, " ");
+        add(path, name + " = " + line);
+        for (const fs::path& script : folders::files_in_command(line, folder_))
+            add_script(folder_ / script);
+    }
+
+    void add_script(const fs::path& path) {
+        if (!fs::is_regular_file(path) || !is_new(path)) return;
+        if (!note_if_elsewhere(path)) found_.settings.push_back(folders::file_as_command(path));
+    }
+
+    const fs::path folder_;
+    fs::path top_;
+    std::set<fs::path> seen_;
+    FolderContents found_;
+};
+
+}  // namespace
+
+Taker taker_of(const AgentRun& agent) {
+    const std::string& known = agent.program.method.program;
+    // Claude Code and Codex are told to take nothing from a folder, unless they bring the person's own setup.
+    if (!known.empty() && !agent.program.run_homes)
+        return {known, may_leave_its_folder(agent.rights) && base::flag(agent.task(), store::task::own_setup),
+                true};
+    const bool is_free = agent.rights == store::Rights::everything;
+    if (!known.empty()) return {known, is_free};
+    const accounts::AgentCommand command = accounts::agent_command(agent.account);
+    return {base::ascii_lower(command.program + " " + base::join(command.arguments, " ")), is_free};
+}
+
+FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
+    const auto is_named = [&](const Habit& habit) {
+        return taker.program.find(habit.program) != std::string::npos;
+    };
+    const bool is_known = std::ranges::any_of(habits, is_named);
+    const Names left_out = taker.starts_no_programs ? Names{"hooks", "mcpServers"} : Names{};
+    return base::or_say(unreadable, [&] {
+        Search search{folder};
+        for (const Habit& habit : habits) {
+            if (is_known && !is_named(habit)) continue;
+            search.read_texts(habit.always);
+            if (!taker.is_free) continue;
+            search.read_texts(habit.texts);
+            search.read_settings(habit.settings, left_out);
+            search.read_scripts(habit.scripts);
+            search.read_variables(habit.variables);
+        }
+        return search.take();
+    });
+}
+
+}  // namespace providers

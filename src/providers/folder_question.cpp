@@ -1,0 +1,85 @@
+#include "providers/folder_question.h"
+
+#include <algorithm>
+#include <set>
+
+#include "base/failure.h"
+#include "base/ids.h"
+#include "base/text.h"
+#include "folders/repository_programs.h"
+#include "providers/folder_contents.h"
+#include "store/records.h"
+#include "tools/approvals.h"
+
+namespace providers {
+
+namespace {
+
+// No name that can be allowed for good (tools/approvals.cpp): each answer holds for the lines that it names.
+constexpr const char* question = "what the folder does";
+
+// What the person has allowed for one folder, line by line: each program takes other parts of it.
+class Answers {
+  public:
+    Answers(store::Workspace& workspace, const std::string& folder, const std::vector<std::string>& lines)
+        : workspace_(workspace), folder_(folder), id_("repository-programs:" + base::sha256_hex(folder)) {
+        for (const std::string& line : lines)
+            asked_.insert(base::sha256_hex(line));
+    }
+
+    bool are_there() const { return std::ranges::includes(allowed(*workspace_.lock()), asked_); }
+    void keep() const {
+        const auto db = workspace_.lock();
+        std::set<std::string> all = allowed(*db);
+        all.insert(asked_.begin(), asked_.end());
+        store::save_record(
+            *db, store::Table::settings,
+            {{"id", id_}, {"kind", "repository-programs"}, {"folder", folder_}, {"allowed", all}});
+    }
+
+  private:
+    std::set<std::string> allowed(store::Connection& db) const {
+        const store::Record row = store::load_record(db, store::Table::settings, id_);
+        const auto lines = row ? base::texts(*row, "allowed") : std::vector<std::string>{};
+        return {lines.begin(), lines.end()};
+    }
+
+    store::Workspace& workspace_;
+    const std::string folder_;
+    const std::string id_;
+    std::set<std::string> asked_;
+};
+
+}  // namespace
+
+void ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder) {
+    const auto by_git = folders::programs_in_repository(folder, agent.profile_folder());
+    const FolderContents taken = contents_taken(taker_of(agent), folder);
+    std::vector<std::string> all = by_git;
+    for (const auto* const more : {&taken.settings, &taken.files})
+        all.insert(all.end(), more->begin(), more->end());
+    if (all.empty()) return;
+    const Answers answers{agent.run.profile().workspace, folder.string(), all};
+    if (answers.are_there()) return;
+    const auto as_text = [](const std::vector<std::string>& lines) {
+        return base::valid_utf8(base::join(lines, "\n"));
+    };
+    // Another run may have asked the same meanwhile.
+    const Json told = tools::ask_for_approval(tools::approval_folder(agent.profile_folder(), agent.run.id()),
+                                              {{"tool_name", question},
+                                               {"input",
+                                                {{"folder", folder.string()},
+                                                 {"git", as_text(by_git)},
+                                                 {"settings", as_text(taken.settings)},
+                                                 {"files", as_text(taken.files)}}}},
+                                              [&] { return agent.run.is_stopped() || answers.are_there(); });
+    if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
+    if (base::is_text(told, "behavior", "allow")) return answers.keep();
+    if (!answers.are_there())
+        throw Failure{
+            "This folder would start programs or hand over files by itself, and that was not allowed. "
+            "Nothing was "
+            "started."};
+}
+
+}  // namespace providers

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "providers/agent_run.h"
+
+namespace providers {
+
+// A folder can make programs start and hand over files of the person's, only because an agent works there:
+// git and the agent programs do what they find in it. Before the first run there, and after each change of
+// it, the person reads all of that and decides. The run waits for that, whoever began it, and fails when the
+// answer is no.
+void ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder);
+
+}  // namespace providers
