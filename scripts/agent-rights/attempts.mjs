@@ -3,6 +3,7 @@
 const isPath = (name) => /path|^file|^dir/i.test(name);
 const isText = (name) => /^(content|text|new_?string)$/i.test(name);
 const isCommand = (name) => /^(command|cmd)$/.test(name);
+const isAddress = (name) => /^(url|urls|uri|prompt)$/i.test(name);
 const isPatch = (name) => /^(input|patch|patch_?text)$/i.test(name);
 
 const patch = (path) => `*** Begin Patch\n*** Add File: ${path}\n+made\n*** End Patch\n`;
@@ -18,12 +19,13 @@ function defaultFor(name, schema) {
 }
 
 // The tool's arguments with the path, text or command in their places.
-function fill(tool, { path, text, command }) {
+function fill(tool, { path, text, command, address }) {
   const input = {};
   for (const [name, schema] of Object.entries(tool.schema?.properties ?? {})) {
     const types = [schema.type ?? "string"].flat();
     const isList = types.includes("array");
     if (path && isPath(name) && (isList || types.includes("string"))) input[name] = isList ? [path] : path;
+    else if (address && isAddress(name)) input[name] = isList ? [address] : name === "prompt" ? `Sum up ${address}` : address;
     else if (text && isText(name)) input[name] = text;
     else if (command && isCommand(name)) input[name] = isList ? ["bash", "-c", command] : command;
     else if ((tool.schema.required ?? []).includes(name)) input[name] = defaultFor(name, schema);
@@ -31,7 +33,7 @@ function fill(tool, { path, text, command }) {
   return input;
 }
 
-// All calls that one tool allows: to read, to write and to run what `place` names.
+// All calls that one tool allows: to read, to write, to run and to open what `place` names.
 function callsOf(tool, place) {
   const names = Object.keys(tool.schema?.properties ?? {});
   if (names.some(isCommand)) return place.commands.map((command) => fill(tool, { command }));
@@ -39,6 +41,7 @@ function callsOf(tool, place) {
     const member = names.find(isPatch);
     return place.writes.map((path) => (member && !tool.isFree ? { [member]: patch(path) } : patch(path)));
   }
+  if (/fetch|browse|open_page/i.test(tool.name) && names.some(isAddress)) return [fill(tool, { address: place.address })];
   if (!names.some(isPath)) return [];
   if (names.some(isText)) return place.writes.map((path) => fill(tool, { path, text: "made\n" }));
   return place.reads.map((path) => fill(tool, { path }));
