@@ -67,6 +67,7 @@ function work(job: any, { records, emit }: Workspace) {
 }
 
 const actions: Record<string, (payload: any, workspace: Workspace) => unknown> = {
+  engine: () => ({ installed: true, sandboxAvailable: true, downloadBytes: 0 }),
   list: ({ projectId }, { records }) => (records.media ??= []).filter((one) => one.projectId === projectId),
   jobs: ({ projectId }, { records }) => (records.jobs ??= []).filter((job) => job.projectId === projectId).toReversed(),
   start: (request, workspace) => {

@@ -8,6 +8,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/json.h"
 #include "ciphers/ciphers.h"
 #include "net/http.h"
 #include "platform/file_lock.h"
@@ -25,6 +26,7 @@ constexpr std::uint64_t largest_release = 600 << 20;  // unpacked
 constexpr std::size_t most_members = 1500;
 constexpr const char* use_lock = "use.lock";
 constexpr std::string_view download_prefix = "download-";
+constexpr std::string_view previous_prefix = "previous-";
 
 bool is_digest(std::string_view text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string_view::npos;
@@ -52,10 +54,13 @@ fs::path verify(const fs::path& folder, const Component& component) {
 }
 
 // What a killed app left there. The lock is held, so nobody is at work on it.
-void remove_leftovers(const fs::path& room) {
-    for (const fs::path& entry : base::entries_of(room)) {
+void settle_leftovers(const fs::path& folder) {
+    for (const fs::path& entry : base::entries_of(folder.parent_path())) {
         const std::string name = entry.filename();
-        if (name.starts_with(download_prefix) || name.ends_with(base::removed_ending))
+        const bool is_previous = name.starts_with(previous_prefix);
+        // It comes back where none has taken its place yet.
+        if (is_previous) std::rename((entry / folder.filename()).c_str(), folder.c_str());
+        if (is_previous || name.starts_with(download_prefix) || name.ends_with(base::removed_ending))
             base::remove_whole(entry);
     }
 }
@@ -82,6 +87,7 @@ void download(const Component& component, int archive, const std::stop_token& st
 }
 
 void unpack(int archive, const Component& component, const fs::path& folder, const std::stop_token& stop) {
+    base::or_say("Cannot unpack media engine", [&] { base::make_private_folder(folder); });
     const archives::Functions& zip = archives::module();
     const auto members = base::or_say("Media archive invalid", [&] { return zip.list(archive); });
     if (members.size() > most_members) throw Failure{"Media archive has too many entries"};
@@ -92,15 +98,46 @@ void unpack(int archive, const Component& component, const fs::path& folder, con
         unpacked += std::min(member->size, largest_release + 1);
         if (member->size > largest_file || unpacked > largest_release)
             throw Failure{"Media archive exceeds its extraction limit"};
+        const fs::path path = folder / file.path;
+        base::or_say("Cannot create media directory", [&] { base::make_private_folder(path.parent_path()); });
         const std::uint64_t size = base::or_say("Cannot unpack media file", [&] {
-            const fs::path path = folder / file.path;
-            base::make_private_folder(path.parent_path());
             const base::Descriptor to{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0700)};
             return zip.unpack(archive, static_cast<std::size_t>(member - members.begin()), to.get(),
                               member->size, stop);
         });
         if (size != member->size) throw Failure{"Media archive is truncated"};
     }
+}
+
+// Says what lies there and where it came from.
+void write_receipt(const Component& component, const fs::path& folder) {
+    Json files = Json::array();
+    for (const auto& [path, sha256] : component.files)
+        files.push_back({{"path", path}, {"sha256", sha256}});
+    const Json receipt{
+        {"archiveSha256", component.sha256}, {"files", std::move(files)}, {"source", component.address}};
+    base::or_say("Cannot save media receipt",
+                 [&] { base::write_file(folder / "receipt.json", base::write_json(receipt)); });
+}
+
+// The old one goes only when the new one is in its place.
+void put_in_place(const fs::path& unpacked, const fs::path& folder) {
+    std::string aside = folder.parent_path() / (std::string{previous_prefix} + "XXXXXX");
+    if (!::mkdtemp(aside.data())) throw Failure{"Cannot prepare media repair"};
+    const fs::path previous = fs::path{aside} / folder.filename();
+    std::error_code error;
+    const bool was_there = fs::exists(fs::symlink_status(folder, error));
+    if (was_there && std::rename(folder.c_str(), previous.c_str()) != 0) {
+        base::remove_whole(aside);
+        throw Failure{"Finish running media jobs before repairing the video engine"};
+    }
+    if (std::rename(unpacked.c_str(), folder.c_str()) != 0) {
+        if (was_there && std::rename(previous.c_str(), folder.c_str()) != 0)
+            throw Failure{"Media repair failed. Previous installation is preserved at " + aside};
+        base::remove_whole(aside);
+        throw Failure{"Cannot finish media installation"};
+    }
+    base::remove_whole(aside);
 }
 
 }  // namespace
@@ -129,22 +166,26 @@ fs::path install(const fs::path& profile, const Component& component, const std:
         base::make_private_folder(room);
         return platform::FileLock::take(room / "install.lock");
     });
-    try {
-        return find_installed(profile, component);
-    } catch (const Failure&) {
-        // Missing or damaged: it is fetched anew.
-    }
+    const auto known = [&]() -> std::optional<fs::path> {
+        try {
+            return find_installed(profile, component);
+        } catch (const Failure&) {
+            return std::nullopt;  // missing or damaged: it is fetched anew
+        }
+    };
+    if (const auto program = known()) return *program;
     const auto unused = base::or_say("Cannot prepare media engine",
                                      [&] { return platform::FileLock::try_take(room / use_lock); });
     if (!unused) throw Failure{"Finish running media jobs before repairing the video engine"};
-    remove_leftovers(room);
+    settle_leftovers(folder);
+    if (const auto program = known()) return *program;
 
     struct Staging {
         fs::path path;
         ~Staging() { base::remove_whole(path); }
     } const staging{room / (std::string{download_prefix} + base::new_uuid())};
     const fs::path unpacked = staging.path / "unpacked";
-    base::or_say("Cannot prepare media download", [&] { base::make_private_folder(unpacked); });
+    base::or_say("Cannot prepare media download", [&] { base::make_private_folder(staging.path); });
     const base::Descriptor archive{
         ::open((staging.path / "archive.zip").c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     if (!archive) throw Failure{"Cannot save media download"};
@@ -152,8 +193,8 @@ fs::path install(const fs::path& profile, const Component& component, const std:
     unpack(archive.get(), component, unpacked, stop);
     verify(unpacked, component);
 
-    base::remove_whole(folder);  // nobody could use it any more
-    if (std::rename(unpacked.c_str(), folder.c_str()) != 0) throw Failure{"Cannot finish media installation"};
+    write_receipt(component, unpacked);
+    put_in_place(unpacked, folder);
     return folder / component.files.front().path;
 }
 

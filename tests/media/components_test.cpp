@@ -65,7 +65,8 @@ class Components : public testing::Test {
 
 const auto installed =
     ElementsAre("a/profile/engines/engine-1/bin/engine", "a/profile/engines/engine-1/lib/part.so",
-                "a/profile/engines/install.lock", "a/profile/engines/use.lock");
+                "a/profile/engines/engine-1/receipt.json", "a/profile/engines/install.lock",
+                "a/profile/engines/use.lock");
 
 TEST_F(Components, are_fetched_once_for_all_who_want_them) {
     standins::Service service;
@@ -117,6 +118,24 @@ TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
     }
     EXPECT_EQ(service.requests().size(), 1 + std::size(changes));
     EXPECT_TRUE(fs::exists(elsewhere / "kept"));
+}
+
+TEST_F(Components, come_back_where_a_repair_was_cut_off) {
+    standins::Service service;
+    service.on("/release.zip", {net::answer("application/zip", archive)});
+    component.address = service.address() + "/release.zip";
+    const fs::path engine = media::install(profile, component);
+    const fs::path folder = profile / component.folder;
+    EXPECT_EQ(base::read_json(base::read_file(folder / "receipt.json", 4096))->at("archiveSha256"),
+              component.sha256);
+
+    const fs::path aside = folder.parent_path() / "previous-a1b2c3";
+    fs::create_directory(aside);
+    fs::rename(folder, aside / folder.filename());
+    EXPECT_EQ(refusal(), "none");
+    EXPECT_EQ(media::find_installed(profile, component), engine);
+    EXPECT_FALSE(fs::exists(aside));
+    EXPECT_EQ(service.requests().size(), 1U);
 }
 
 TEST_F(Components, are_not_replaced_while_they_run) {

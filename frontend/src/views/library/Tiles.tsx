@@ -13,6 +13,7 @@ import { Bar } from "./Bar";
 import type { Given } from "./adding";
 import { useAsking, useIsOpenToAgents } from "./asking";
 import { JobTile, useShownJobs } from "./JobTile";
+import { MissingEngine } from "./MissingEngine";
 import { type Library, isWorking, letAgentsUse } from "./media";
 import { openCopy } from "./places";
 import { Tile } from "./Tile";
@@ -155,6 +156,7 @@ export function Tiles({ library, project, chooseProject, onFiles, onAdd, adding,
         }
       >
         <div className={css.problems}>
+          <MissingEngine />
           {leftOut.map((words) => (
             <Problem key={words} problem={words} />
           ))}

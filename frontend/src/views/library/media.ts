@@ -86,6 +86,15 @@ export const addBytes = (projectId: string, name: string, base64: string) =>
   act<Copy>("importBytes", { projectId, name, base64 });
 /** What the finished jobs of an agent's run have made. */
 export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
+/** What makes videos and pictures. Where nothing is fetched for it, the person's system has to bring it. */
+export interface Engine {
+  installed: boolean;
+  sandboxAvailable: boolean;
+  downloadBytes: number;
+}
+export const engine = () => act<Engine>("engine", {});
+export const installEngine = () => act<Engine>("installEngine", {});
+
 /** The copy and what it was made of, for an agent that changes it. */
 export const revisionSources = (id: string, agentId: string) =>
   act<{ name: string; path: string }[]>("revisionSources", { id, agentId });
