@@ -122,6 +122,7 @@ export function Connect({ way, before, helper, back, children }: Props) {
           content:
             index === last ? (
               <LastStep
+                service={way.id}
                 step={one}
                 values={values}
                 onChange={change}

@@ -1,12 +1,15 @@
 import { ArrowUpRight } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { openLink } from "../../bridge/links";
+import { serviceCatalog } from "../../bridge/services";
+import { useAnswer } from "../../bridge/useAnswer";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { TextArea, TextField } from "../../parts/Field";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { t } from "../../texts";
+import { explain } from "../../texts/problems";
 import css from "./channels.module.css";
 import type { Doing, Field } from "./ways";
 
@@ -66,7 +69,15 @@ export const OneStep = ({ step, onNext }: { step: Doing; onNext: () => void }) =
   </Todo>
 );
 
+/** What the person is about to allow. */
+function Allows({ service }: { service: string }) {
+  const { value } = useAnswer(serviceCatalog, []);
+  const scope = value?.services.find(({ id }) => id === service)?.scope;
+  return scope && <p className={css.allows}>{explain(scope)}</p>;
+}
+
 interface LastProps {
+  service: string;
   step: Doing;
   values: Record<string, string>;
   onChange: (values: Record<string, string>) => void;
@@ -92,7 +103,7 @@ function Value({ field, ...rest }: ValueProps) {
 }
 
 /** Takes the keys and asks whose they are. */
-export function LastStep({ step, values, onChange, busy, waits, problem, onConnect, onCancel }: LastProps) {
+export function LastStep({ service, step, values, onChange, busy, waits, problem, onConnect, onCancel }: LastProps) {
   const fields = step.fields ?? [];
   const isFilled = fields.every(({ name }) => values[name]?.trim());
   return (
@@ -113,6 +124,7 @@ export function LastStep({ step, values, onChange, busy, waits, problem, onConne
           onChange={(value) => onChange({ [field.name]: value })}
         />
       ))}
+      <Allows service={service} />
       {problem !== undefined && <Problem problem={problem} />}
       <div className={css.buttons}>
         {waits ? (

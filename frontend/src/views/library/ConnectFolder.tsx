@@ -1,9 +1,11 @@
 import { ArrowLeft, Check } from "lucide-react";
 import { useState } from "react";
 import { type ServiceAccount, isAccount, useAccounts, usePromoter } from "../../bridge/channels";
-import { type CloudItem, browseFolders, chooseFolder } from "../../bridge/services";
+import { type CloudItem, browseFolders, chooseFolder, saveAccount } from "../../bridge/services";
 import { go } from "../../frame/place";
+import { useAdvanced } from "../../frame/modes";
 import { Button } from "../../parts/Button";
+import { TextField } from "../../parts/Field";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Card, Entry, Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
@@ -17,7 +19,38 @@ import css from "./library.module.css";
 
 const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openAll });
 
-function ChooseFolder({ account, way }: { account: ServiceAccount; way: Way }) {
+/** Microsoft shows a library's ID to those who look after it. */
+function SharePoint({ account, onChange }: { account: ServiceAccount; onChange: (account: ServiceAccount) => void }) {
+  const [driveId, write] = useState(account.driveId ?? "");
+  const open = async () => {
+    const { id, service, name, clientId, projectId, hasClientSecret } = account;
+    const clientSecret = hasClientSecret ? "saved" : "";
+    onChange(await saveAccount({ id, service, name, clientId, projectId, clientSecret, driveId: driveId.trim() }));
+  };
+  return (
+    <TextField
+      label={t("SharePoint library", "Knihovna SharePointu")}
+      hint={t("Its drive ID. Without one, your own OneDrive is shown.", "Její ID disku. Bez něj je tu váš OneDrive.")}
+      value={driveId}
+      spellCheck={false}
+      onChange={write}
+      end={
+        <Button size="small" disabled={driveId.trim() === (account.driveId ?? "")} onPress={open}>
+          {t("Show", "Zobrazit")}
+        </Button>
+      }
+    />
+  );
+}
+
+interface ChooseProps {
+  account: ServiceAccount;
+  way: Way;
+  onChange: (account: ServiceAccount) => void;
+}
+
+function ChooseFolder({ account, way, onChange }: ChooseProps) {
+  const advanced = useAdvanced();
   const [path, setPath] = useState<readonly CloudItem[]>([]);
   const here = path.at(-1);
   const choose = async () => {
@@ -39,7 +72,13 @@ function ChooseFolder({ account, way }: { account: ServiceAccount; way: Way }) {
         </Button>
       }
     >
-      <Browser load={(folder, cursor) => browseFolders(account.id, folder, cursor)} path={path} onPath={setPath} />
+      {advanced && account.service === "onedrive" && <SharePoint account={account} onChange={onChange} />}
+      <Browser
+        key={account.revision}
+        load={(folder, cursor) => browseFolders(account.id, folder, cursor)}
+        path={path}
+        onPath={setPath}
+      />
     </Page>
   );
 }
@@ -67,7 +106,7 @@ export function ConnectFolder({ service, id }: { service?: string; id?: string }
         <WayList ways={ways} onConnect={({ id }) => go("promotion", "library", "connect", id)} />
       </Page>
     );
-  if (chosen) return <ChooseFolder account={chosen} way={way} />;
+  if (chosen) return <ChooseFolder key={chosen.driveId} account={chosen} way={way} onChange={setChosen} />;
   return (
     <Connect key={way.id} way={way} before={before} helper={helper} back={back()}>
       {([found], onRefused) => (

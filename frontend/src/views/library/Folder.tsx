@@ -1,7 +1,9 @@
 import { ArrowLeft, Folder as FolderIcon } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import type { ServiceAccount } from "../../bridge/channels";
-import { type CloudItem, type CloudPage, disconnectAccount, importFromFolder, listFolder } from "../../bridge/services";
+import { type ServiceAccount, useAccounts } from "../../bridge/channels";
+import { type CloudItem, type CloudPage, disconnectFolder, importFromFolder, listFolder } from "../../bridge/services";
+import { refreshWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { Problem } from "../../parts/Page";
@@ -115,13 +117,20 @@ interface Props {
 export function Folder({ account, onAdd, onClose }: Props) {
   const [path, setPath] = useState<readonly CloudItem[]>([]);
   const [marked, setMarked] = useState<readonly CloudItem[]>([]);
+  // What the service refuses may be the end of the sign-in, which is known by then.
+  const isSignedOut = useAccounts().find(({ id }) => id === account.id)?.status !== "authorized";
+  const load = (folder?: string, cursor?: string) =>
+    listFolder(account.id, folder, cursor).catch(async (problem) => {
+      await refreshWorkspace();
+      throw problem;
+    });
   const isMarked = ({ id }: CloudItem) => marked.some((one) => one.id === id);
   const add = () => {
     onAdd(marked.map(({ id, name }) => ({ name, add: () => importFromFolder(account.id, id) })));
     onClose();
   };
   const disconnect = async () => {
-    await disconnectAccount(account.id);
+    await disconnectFolder(account);
     notify(t("“{0}” is disconnected", "„{0}“ je odpojený", account.folderName ?? account.name));
     onClose();
   };
@@ -147,8 +156,13 @@ export function Folder({ account, onAdd, onClose }: Props) {
         </>
       }
     >
+      {isSignedOut && (
+        <Button tone="main" onPress={() => go("promotion", "library", "connect", account.service, account.id)}>
+          {t("Sign in again", "Znovu přihlásit")}
+        </Button>
+      )}
       <Browser
-        load={(folder, cursor) => listFolder(account.id, folder, cursor)}
+        load={load}
         path={path}
         onPath={setPath}
         file={(item) => (
