@@ -19,7 +19,7 @@ interface Expression {
 }
 
 const folder = "../src";
-const members = ["error", "diagnostics", "accessNote", "changesError"];
+const members = ["error", "diagnostics", "accessNote", "changesError", "waitsBecause"];
 const token = /\/\/.*|\/\*[^]*?\*\/|(?<!\w)'(?:\\[^']+|[^'\\])'|R"(\w*)\([^]*?\)\1"|"(?:[^"\\\n]|\\.)*"/g;
 
 function read(path: string): Source {
@@ -177,7 +177,7 @@ export function readSentences(): Map<string, string> {
   let wave = sources.flatMap((source) => {
     const named = source.texts.flatMap(({ text }, index) => (members.includes(text) ? index : []));
     const places = new RegExp(
-      `\\w*Failure[{(]|\\bor_say\\(|(?:\\["(?:${named.join("|")})"\\]|\\.(?:${members.join("|")})) = |\\{"(?:${named.join("|")})",`,
+      `\\w*Failure[{(]|\\b(?:or_say|add_notice)\\(|(?:\\["(?:${named.join("|")})"\\]|\\.(?:${members.join("|")})) = |\\{"(?:${named.join("|")})",`,
       "g",
     );
     return after(source.code, places, ",;").map((code) => ({ code, source }));

@@ -54,7 +54,7 @@ Json prepare(const providers::AgentRun& agent, Pane& pane) {
 void go_without(const providers::AgentRun& agent, const std::string& why) {
     agent.run.task()[store::task::browser] = false;
     agent.run.task()[missing] = why;
-    agent.run.add_log("Browser tools unavailable: " + why);
+    agent.run.add_notice("Browser tools unavailable: " + why);
 }
 
 std::string_view reason(std::string_view why) {

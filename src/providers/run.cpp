@@ -91,6 +91,13 @@ void Run::add_log(std::string line) {
     if (kept.is_array() && kept.size() < most_log_lines) kept.push_back(std::move(line));
 }
 
+void Run::add_notice(const std::string& line) {
+    add_log(line);
+    Json& notices = task_["notices"];
+    if (!notices.is_array()) notices = Json::array();
+    if (notices.size() < most_log_lines) notices.push_back(line);
+}
+
 void Run::emit(Json payload) const {
     payload["id"] = id_;
     profile_.events("quarn:task-progress", payload);

@@ -40,6 +40,7 @@ class Run {
     void add_activity(const std::vector<Json>& entries);
     void add_printed(const Printed& printed);  // the end of it, in the step of a command or a failure
     void add_log(std::string line);            // the record keeps the first 200
+    void add_notice(const std::string& line);  // one that the person reads beside the answer
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id
 

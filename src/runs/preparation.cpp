@@ -176,12 +176,13 @@ Json settle_start(Connection& db, const Request& request, Json& task) {
     if (approval && !has_files) return approve(task, *approval);
     const Json& id = task["id"];
     task["status"] = has_files ? "preparing-attachments" : "waiting-approval";
-    if (has_files) {
-        task["logs"] = {"Preparing attachments. No provider has run and approval is not available yet."};
-    } else {
-        task["logs"] = {request.waits_because.empty() ? "Waiting for user approval. No provider has run."
-                                                      : request.waits_because};
-    }
+    const std::string& reason = request.waits_because;
+    if (!has_files && !reason.empty()) task["waitsBecause"] = reason;
+    const std::string log =
+        has_files        ? "Preparing attachments. No provider has run and approval is not available yet."
+        : reason.empty() ? "Waiting for user approval. No provider has run."
+                         : reason;
+    task["logs"] = {log};
     return {{"id", id},
             {"taskId", id},
             {"status", has_files ? "preparing" : "pending"},

@@ -176,6 +176,7 @@ TEST_F(Schedules, WaitForThePersonWhereRightsHaveChanged) {
               std::vector<std::string>{"Jobs is waiting for your approval: Look for jobs"});
     EXPECT_TRUE(base::text(stored(), "lastError").empty());
     EXPECT_NE(task["logs"][0].get<std::string>().find("permissions or project changed"), std::string::npos);
+    EXPECT_EQ(task["waitsBecause"], task["logs"][0]) << "the person reads why";
     EXPECT_EQ(tick("07:00", "2026-03-10"), Json::array()) << "the last one still waits";
     EXPECT_EQ(failure_of([&] { runner.start_now("schedule:1"); }),
               "The schedule changed or is already starting; try again");

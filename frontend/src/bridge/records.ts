@@ -17,6 +17,8 @@ export interface Account {
   execution?: "chat" | "project-read";
   /** An agent program by its name, or by the command that starts it. */
   acpAgent?: string;
+  /** Its program, where the person named another one than is found. */
+  executable?: string | null;
   command?: string;
   args?: string[];
   /** The account whose sign-in it uses. */
@@ -239,6 +241,10 @@ export interface Task {
   answeredBy?: Sender | null;
   /** Whom this run's agent asked something. */
   askedAgents?: AskedAgent[];
+  /** Why it waits for the person although it was to start by itself. */
+  waitsBecause?: string;
+  /** What it had to do without. */
+  notices?: string[];
   /** What the agent cannot go on without. */
   needsUser?: string;
   savedNotes?: string[];

@@ -7,6 +7,7 @@ import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useWholeRun } from "../bridge/wholeRuns";
 import { useWorkspace, workspaceCall } from "../bridge/workspace";
 import { t } from "../texts";
+import { explain } from "../texts/problems";
 import css from "./Approval.module.css";
 import { Asking } from "./Asking";
 import { Code } from "./Code";
@@ -59,6 +60,7 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
       ]}
     >
       {fromAgent && <PlainText text={askedOf(task)} />}
+      {task.waitsBecause && <p>{explain(task.waitsBecause)}</p>}
       <p>{permissionOf(task, byCodex)}</p>
       <ExactlySent>{() => <Sent id={task.id} />}</ExactlySent>
     </Asking>

@@ -59,13 +59,13 @@ void install_missing(const platform::Program& start, const AgentRun& agent, cons
         if (install(start, plugin, settings, agent.run.stop())) continue;
         if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
         failed.insert(key);
-        agent.run.add_log("Codex plugins not installed for this run: " + plugin);
+        agent.run.add_notice("Codex plugins not installed for this run: " + plugin);
     }
 }
 
 void add_servers(platform::Program& start, const AgentRun& agent, const Path& home, const CodexSetup& setup) {
     if (!knows_option(agent.file, "<CONFIG_PROFILE_V2>")) {
-        agent.run.add_log("This Codex is too old for the user's own tool servers");
+        agent.run.add_notice("This Codex is too old for the user's own tool servers");
         return;
     }
     const std::string run = agent.run.id();

@@ -1,13 +1,15 @@
 import { BookOpen } from "lucide-react";
 import { useSkillProposals } from "../../bridge/proposals";
-import type { Agent } from "../../bridge/records";
+import type { Account, Agent } from "../../bridge/records";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
-import { t } from "../../texts";
+import { formatList, t } from "../../texts";
 import { titleOf } from "../skills/titles";
-import { type Binding, isBinding, takeAway, giveTexts } from "../skills/setup";
+import { type Binding, accountsWithout, giveTexts, isBinding, takeAlong, takeAway } from "../skills/setup";
+
+const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => alias));
 
 interface Props {
   agent: Agent;
@@ -17,6 +19,7 @@ interface Props {
 /** What the agent can do beyond its instructions, and where there is more. */
 export function Skills({ agent, onChange }: Props) {
   const settings = useWorkspace(({ settings }) => settings);
+  const accounts = useWorkspace(({ accounts }) => accounts);
   const bindings = settings.filter((row): row is Binding => isBinding(row) && row.agentId === agent.id);
   const packages = bindings.filter(({ mode }) => mode === "native-skill");
   const works = (agent.permission ?? "read-only") !== "read-only";
@@ -77,8 +80,22 @@ export function Skills({ agent, onChange }: Props) {
           ))}
           {names.map((name) => {
             const own = bindings.filter((binding) => binding.name === name);
+            const without = accountsWithout(own, agent, accounts);
             return (
-              <Entry key={name} title={name} detail={t("Yours, as you reviewed it", "Vaše, jak jste ji četli")}>
+              <Entry
+                key={name}
+                title={name}
+                detail={
+                  without.length > 0
+                    ? t("It can't use this with {0} yet.", "S účtem {0} ji zatím nemůže používat.", namesOf(without))
+                    : t("Yours, as you reviewed it", "Vaše, jak jste ji četli")
+                }
+              >
+                {without.length > 0 && (
+                  <Button size="small" tone="main" onPress={() => takeAlong(own, agent, accounts)}>
+                    {t("Let it", "Povolit")}
+                  </Button>
+                )}
                 <Button size="small" aria-label={t("Remove {0}", "Odebrat {0}", name)} onPress={() => takeAway(own)}>
                   {t("Remove", "Odebrat")}
                 </Button>

@@ -261,6 +261,11 @@ export const Answer = memo(function Answer(props: AnswerProps) {
       {latest && task?.status === "completed" && <ChangedBoard task={task} />}
       {running && <Waiting task={task} name={name} started={text !== ""} />}
       {unsaved && <Problem problem={unsaved} />}
+      {task?.notices?.map((notice) => (
+        <p key={notice} className={css.ending}>
+          {explain(notice)}
+        </p>
+      ))}
       {task && isOver(task) && <RunChanges task={task} />}
       {task && <Together task={task} name={name} unanswered={unanswered} />}
       {task && isOver(task) && task.status !== "completed" && !message && (

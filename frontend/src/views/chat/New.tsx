@@ -1,4 +1,5 @@
 import { type PointerEvent, useRef, useState } from "react";
+import { useAgentsInOrder } from "../../bridge/agentOrder";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go, wayOn } from "../../frame/place";
@@ -59,8 +60,8 @@ function AgentChoice({ agents, value, onChange }: AgentChoiceProps) {
 }
 
 export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; projectId?: string }) {
-  const { agents, projects, known, connected } = useWorkspace(({ agents, projects, accounts }) => ({
-    agents,
+  const agents = useAgentsInOrder();
+  const { projects, known, connected } = useWorkspace(({ projects, accounts }) => ({
     projects,
     known: accounts.length > 0,
     connected: accounts.some(({ status }) => status === "connected"),

@@ -349,7 +349,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
             checked={draft.autoApprove ?? false}
             onChange={(autoApprove) => change({ autoApprove })}
           />
-          <Rights agent={agent} startsAlone={draft.autoApprove ?? false} />
+          <Rights agent={agent} startsAlone={draft.autoApprove ?? false} changed={draft.scopeChanged} />
           <End schedule={draft} change={change} />
         </Card>
         <TextField

@@ -4,8 +4,21 @@ import { t } from "../../texts";
 import { knownOf, rightOf } from "../agents/rights";
 import css from "./schedules.module.css";
 
+interface Props {
+  agent: Agent | undefined;
+  startsAlone: boolean;
+  /** Its agent may do other things than those that were accepted. */
+  changed?: boolean;
+}
+
+export const changedInWords = () =>
+  t(
+    "It may do other things than when you allowed this. Save it to let it start without asking.",
+    "Smí něco jiného, než když jste to povolili. Uložte ho, ať zase začíná bez ptaní.",
+  );
+
 /** What the agent may do when it starts by itself; whoever saves that accepts it. */
-export function Rights({ agent, startsAlone }: { agent: Agent | undefined; startsAlone: boolean }) {
+export function Rights({ agent, startsAlone, changed }: Props) {
   const known = useWorkspace(knownOf);
   if (!agent) return null;
   const { label, hint } = rightOf(agent, known);
@@ -15,12 +28,14 @@ export function Rights({ agent, startsAlone }: { agent: Agent | undefined; start
       {hint}{" "}
       {!startsAlone
         ? t("You approve every start.", "Každý start schvalujete.")
-        : agent.permission === "ask"
-          ? t("It starts without you and then waits for your answers.", "Začne bez vás a pak čeká na vaše odpovědi.")
-          : t(
-              "It starts without asking, until you change what it's allowed to do.",
-              "Začíná bez ptaní, dokud nezměníte, co smí.",
-            )}
+        : changed
+          ? changedInWords()
+          : agent.permission === "ask"
+            ? t("It starts without you and then waits for your answers.", "Začne bez vás a pak čeká na vaše odpovědi.")
+            : t(
+                "It starts without asking, until you change what it's allowed to do.",
+                "Začíná bez ptaní, dokud nezměníte, co smí.",
+              )}
     </p>
   );
 }

@@ -18,7 +18,7 @@ import { Remove } from "../../parts/Remove";
 import { formatAgo, formatComing, t, useLanguage, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Editor } from "./Editor";
-import { Rights } from "./Rights";
+import { Rights, changedInWords } from "./Rights";
 import css from "./schedules.module.css";
 import {
   type Schedule,
@@ -114,6 +114,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
       <div className={css.result}>
         <State schedule={schedule} />
         {lastError && <small>{explain(lastError)}</small>}
+        {schedule.scopeChanged && schedule.autoApprove && <small>{changedInWords()}</small>}
       </div>
       <div className={css.buttons}>
         <Button size="small" icon={Play} disabled={isOpen(task)} onPress={() => runNow(schedule)}>

@@ -8,15 +8,16 @@ import { Empty } from "../../parts/Empty";
 import { Problem } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
 import { Working } from "../../parts/Progress";
-import { counted, t } from "../../texts";
+import { counted, formatList, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Given } from "./Given";
-import { reasonInWords } from "./reasons";
+import { asksInWords, reasonInWords } from "./reasons";
 import {
   type Binding,
   type Item,
   type Package,
   accountsOf,
+  accountsWithout,
   give,
   isBinding,
   look,
@@ -82,6 +83,7 @@ export function Own({ path, found }: Props) {
 
   const { item, whole, reasons } = value;
   const files = whole?.files.filter(({ path }) => path !== "SKILL.md") ?? [];
+  const asks = asksInWords(item.requirements, whole?.canApply);
   const asWhole = (agent: Parameters<typeof onlyReads>[0]) => (whole?.canApply && onlyReads(agent) ? whole : undefined);
   const bindings = settings.filter((row): row is Binding => isBinding(row) && row.sourcePath === item.path);
   const holders = agents.flatMap((agent) => {
@@ -89,6 +91,7 @@ export function Own({ path, found }: Props) {
     if (own.length === 0) return [];
     const isOld = own.some(({ mode, digest }) => digest !== (mode === "native-skill" ? whole?.digest : item.digest));
     const projectId = own[0]!.projectId;
+    const lacks = accountsWithout(own, agent, accounts);
     return {
       agent,
       detail: isOld
@@ -96,10 +99,17 @@ export function Own({ path, found }: Props) {
             "Has the version you read earlier. It has changed since then.",
             "Má verzi, kterou jste četli dřív. Od té doby se změnila.",
           )
-        : own[0]!.mode === "native-skill"
-          ? t("Has it with its files", "Má ji i s jejími soubory")
-          : t("Has its text", "Má jen její text"),
-      renew: isOld ? () => give({ agent, projectId, item, whole: asWhole(agent) }, accounts) : undefined,
+        : lacks.length > 0
+          ? t(
+              "It can't use this with {0} yet.",
+              "S účtem {0} ji zatím nemůže používat.",
+              formatList(lacks.map(({ alias }) => alias)),
+            )
+          : own[0]!.mode === "native-skill"
+            ? t("Has it with its files", "Má ji i s jejími soubory")
+            : t("Has its text", "Má jen její text"),
+      renew:
+        isOld || lacks.length > 0 ? () => give({ agent, projectId, item, whole: asWhole(agent) }, accounts) : undefined,
       takeAway: () => takeAway(own),
     };
   });
@@ -140,6 +150,15 @@ export function Own({ path, found }: Props) {
             {whole && whole.blockedFiles.length > 0 && <li>{whole.blockedFiles.join(", ")}</li>}
           </ul>
         </div>
+      )}
+      {asks.length > 0 && (
+        <p className={css.reasons}>
+          {t(
+            "It also asks for this, which doesn't come with the text: {0}.",
+            "Chce k tomu i věci, které se s textem nepředají: {0}.",
+            formatList(asks),
+          )}
+        </p>
       )}
       <PlainText text={item.content} />
       {files.length > 0 && (

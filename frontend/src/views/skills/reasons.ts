@@ -13,3 +13,22 @@ export function reasonInWords(reason: string): string {
     return t("It would run commands while being read.", "Při čtení by spouštěla příkazy.");
   return t("Its name or description is written in an unusual way.", "Její název nebo popis je zapsán neobvykle.");
 }
+
+/** What a text mentions beside words to read, by the names that the back end has for it. */
+const asked = (): Record<string, string> => ({
+  "Dynamic shell interpolation": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
+  "Dynamic shell block": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
+  "Declared tools": t("certain tools", "určité nástroje"),
+  Hooks: t("commands that start by themselves", "příkazy, které se spouštějí samy"),
+  "Subagent context": t("an agent of its own", "vlastní agent"),
+  "MCP/tool connection": t("a tool server", "server s nástroji"),
+  "Supporting scripts": t("scripts", "skripty"),
+  "Supporting references": t("more files", "další soubory"),
+});
+
+/** With its files, a skill has those that it refers to. */
+export const asksInWords = (requirements: readonly string[] = [], hasFiles = false): string[] => {
+  const words = asked();
+  const missing = requirements.filter((one) => !hasFiles || one !== "Supporting references");
+  return [...new Set(missing.map((one) => words[one] ?? one))];
+};

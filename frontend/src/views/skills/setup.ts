@@ -1,6 +1,6 @@
 import { call } from "../../bridge/call";
 import type { Account, Agent, Setting } from "../../bridge/records";
-import { refreshWorkspace } from "../../bridge/workspace";
+import { refreshWorkspace, workspace } from "../../bridge/workspace";
 
 export interface Skill {
   name: string;
@@ -61,6 +61,8 @@ export interface Binding extends Setting {
   name: string;
   sourcePath: string;
   digest: string;
+  /** The account as it was then: with another program or sign-in it has to be given again. */
+  identity?: Partial<Account>;
   mode: "native-skill" | "reviewed-instructions";
   enabled: boolean;
 }
@@ -98,6 +100,16 @@ export const accountsOf = (agent: Agent, accounts: Account[]) =>
       takesSkills(account) && (!agent.accountId || agent.accountId === "auto" || agent.accountId === account.id),
   );
 
+const isFor = ({ accountId, identity }: Binding, account: Account) =>
+  accountId === account.id &&
+  (["method", "profile", "executable"] as const).every(
+    (name) => !identity || (identity[name] ?? "") === (account[name] ?? ""),
+  );
+
+/** With which of its accounts an agent has to do without what it was given. */
+export const accountsWithout = (given: readonly Binding[], agent: Agent, accounts: Account[]) =>
+  accountsOf(agent, accounts).filter((account) => !given.some((binding) => isFor(binding, account)));
+
 export const onlyReads = (agent: Agent) => (agent.permission ?? "read-only") === "read-only";
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/"));
@@ -122,15 +134,50 @@ interface Gift {
   whole?: Package;
 }
 
-/** Gives what the person has just read to an agent, for all accounts with which it may work. */
+const act = <Answer>(action: string, payload: object) =>
+  call("environment_action", { action, payload }) as Promise<Answer>;
+
+/**
+ * Gives what the person has just read to an agent, for all accounts with which it may work. What it had of that until
+ * now would stay in force beside it, so that is taken away.
+ */
 export async function give({ agent, projectId, item, whole }: Gift, accounts: Account[]) {
+  const given: string[] = [];
   try {
     for (const { id: accountId } of accountsOf(agent, accounts)) {
       const place = { accountId, directory: folderOf(item.path), path: item.path, agentId: agent.id, projectId };
-      await call("environment_action", {
-        action: whole ? "apply-native" : "apply",
-        payload: { ...place, digest: (whole ?? item).digest, confirmed: true },
-      });
+      const digest = (whole ?? item).digest;
+      const { id } = await act<Binding>(whole ? "apply-native" : "apply", { ...place, digest, confirmed: true });
+      given.push(id);
+    }
+    const isOld = (row: Binding) =>
+      row.agentId === agent.id &&
+      row.projectId === projectId &&
+      row.sourcePath === item.path &&
+      !given.includes(row.id);
+    for (const { id, accountId } of workspace.get().settings.filter(isBinding).filter(isOld))
+      await act("disable", { id, accountId });
+  } finally {
+    await refreshWorkspace();
+  }
+}
+
+/** Lets an agent use what it has with its other accounts, too: the very version that the person has read. */
+export async function takeAlong(given: readonly Binding[], agent: Agent, accounts: Account[]) {
+  const [source] = given;
+  if (!source) return;
+  const { projectId, sourcePath, digest } = source;
+  try {
+    for (const { id: accountId } of accountsWithout(given, agent, accounts)) {
+      const target = { accountId, agentId: agent.id, projectId };
+      if (source.mode === "native-skill") {
+        const copy = { ...target, sourceBindingId: source.id, sourceAccountId: source.accountId };
+        const seen = await act<{ digest: string }>("preview-reuse-native", copy);
+        await act("reuse-native", { ...copy, digest: seen.digest, confirmed: true });
+      } else {
+        const place = { ...target, directory: folderOf(sourcePath), path: sourcePath };
+        await act("apply", { ...place, digest, confirmed: true });
+      }
     }
   } finally {
     await refreshWorkspace();
