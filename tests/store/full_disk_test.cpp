@@ -77,6 +77,29 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     EXPECT_GT(disk.free(), 44 * megabyte);
 }
 
+// What is staged is written a second time when the person confirms it, and once more when it is taken back.
+TEST_F(FullDisk, IsNotFilledByAnImportOfLongChats) {
+    const std::atomic<bool> is_cancelled = false;
+    const auto import = [&] {
+        for (int i = 0; i < 20; ++i) {
+            const std::string id = std::to_string(i);
+            ImportedConversation chat{
+                .id = id, .source_id = id, .provider = "openai", .account_id = "account", .title = id};
+            for (int message = 0; message < 9; ++message)
+                chat.messages.push_back({.id = id + '/' + std::to_string(message),
+                                         .role = "user",
+                                         .text = std::string(megabyte / 6, 'x')});
+            stage_conversation(*test->workspace, "job", chat);
+        }
+        commit_import(*test->workspace, "job", "", is_cancelled);
+    };
+    EXPECT_EQ(failure_of(import), disk_is_full);
+    EXPECT_GT(disk.free(), 10 * megabyte);
+    delete_staged(*test->workspace, "job");
+    EXPECT_EQ(staged(), 0);
+    save_something();
+}
+
 TEST_F(FullDisk, OfSomebodyElseKeepsAnImportOnlyUntilThereIsRoom) {
     for (int i = 0; i < 10; ++i)
         stage(i);

@@ -1,5 +1,7 @@
 #include "store/imports/steps.h"
 
+#include <algorithm>
+
 #include "base/failure.h"
 #include "store/chats/conversations.h"
 #include "store/disk_room.h"
@@ -8,6 +10,7 @@ namespace store {
 
 namespace {
 
+constexpr std::uintmax_t longest_log = 32 << 20;  // it is folded before it grows further
 constexpr auto longest_step = std::chrono::milliseconds{4};
 constexpr auto longest_step_alone = std::chrono::milliseconds{20};
 
@@ -78,7 +81,17 @@ ImportStep::LooseRules::~LooseRules() {
 }
 
 void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
-    if (!has_room(workspace.file(), 2 * bytes)) throw Failure{disk_is_full};  // in the log, then in the file
+    const auto size_of = [](const std::string& file) -> std::uintmax_t {
+        std::error_code error;
+        const std::uintmax_t size = std::filesystem::file_size(file, error);
+        return error ? 0 : size;
+    };
+    // What stands in the log has yet to come into the file. What is taken back is overwritten, and passes
+    // through the log as well, which then uses its room again.
+    const std::string file = workspace.file();
+    const std::uintmax_t log = std::max(size_of(file + "-wal"), std::min(size_of(file), longest_log));
+    if (!has_room(file, 2 * bytes + log))  // into the log, then into the file
+        throw Failure{disk_is_full};
 }
 
 void clear_import_or_later(Workspace& workspace, std::string_view job) {
