@@ -166,14 +166,19 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     }
 }
 
+Descriptor file_without_name(const std::filesystem::path& folder) {
+    Descriptor file{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
+    if (file) return file;
+    // Not every file system can, NFS among them.
+    const std::filesystem::path named = folder / ("." + new_uuid() + ".part");
+    file.reset(::open(named.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!file) fail();
+    ::unlink(named.c_str());
+    return file;
+}
+
 Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most) {
-    Descriptor copy{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
-    if (!copy) {  // not every file system can
-        const std::filesystem::path named = folder / ("." + new_uuid() + ".part");
-        copy.reset(::open(named.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        if (!copy) fail();
-        ::unlink(named.c_str());
-    }
+    Descriptor copy = file_without_name(folder);
     copy_content(file, copy.get(), most);
     return copy;
 }

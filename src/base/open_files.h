@@ -11,8 +11,10 @@ namespace base {
 // The file's bytes from where it stands, no more than `most`.
 std::string read_open_file(int file, std::size_t most);
 
-// A copy of all that an open file holds, which nobody else can reach: it has no name and goes with its
-// descriptor. It lies on the disk of `folder`. Fails when there is more than `most`.
+// A new file on the disk of `folder` that nobody else can reach: it has no name and goes with its descriptor.
+Descriptor file_without_name(const std::filesystem::path& folder);
+
+// The same with all that an open file holds. Fails when there is more than `most`.
 Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most);
 
 // Opens a folder below an open one without following any link on the way. With `make`, folders that are

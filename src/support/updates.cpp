@@ -1,12 +1,12 @@
 #include "support/updates.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/utsname.h>
 #include <tavrel_version.h>
 
 #include "base/failure.h"
 #include "base/numbers.h"
+#include "base/open_files.h"
 #include "base/text.h"
 #include "net/hosts.h"
 #include "net/http.h"
@@ -123,8 +123,7 @@ base::Descriptor Updates::fetch(const Update& update, const std::filesystem::pat
                                 const std::stop_token& stop) const {
     return base::or_say(not_fetched, [&] {
         if (!is_secure(update.address)) throw Failure{not_fetched};
-        base::Descriptor file{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
-        if (file.get() < 0) throw Failure{not_fetched};
+        base::Descriptor file = base::file_without_name(folder);
         const net::Response response = net::send({.url = update.address,
                                                   .headers = {{"Accept", "application/octet-stream"}},
                                                   .time = 1h,
