@@ -40,36 +40,42 @@ export function FileIcon({ name, folder }: { name: string; folder?: boolean }) {
   return <Icon aria-hidden />;
 }
 
+/** Whoever goes back to a backup finds places of files that were deleted since. */
+export const wasDeleted = () => t("This file was deleted", "Tento soubor byl smazán");
+
 interface Props {
   path: string;
   /** Shown in place of the icon. */
   picture?: string;
   size?: number;
   folder?: boolean;
+  /** It was deleted, and only its name is left. */
+  gone?: boolean;
   onOpen?: () => void;
   onShow?: () => void;
   onRemove?: () => void;
 }
 
-export function FileChip({ path, picture, size, folder, onOpen, onShow, onRemove }: Props) {
+export function FileChip({ path, picture, size, folder, gone, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
   const words = (
     <>
       {picture ? <img src={picture} alt="" /> : <FileIcon name={name} folder={folder} />}
       <span>{name}</span>
       {size !== undefined && <small>{formatBytes(size)}</small>}
+      {gone && <small>{wasDeleted()}</small>}
     </>
   );
   return (
     <span className={css.chip} title={path}>
-      {onOpen ? (
+      {onOpen && !gone ? (
         <button type="button" onClick={onOpen}>
           {words}
         </button>
       ) : (
         <span>{words}</span>
       )}
-      {onShow && (
+      {onShow && !gone && (
         <button
           type="button"
           aria-label={t("Show {0} in its folder", "Ukázat {0} ve složce", name)}

@@ -1,11 +1,13 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import type { StoredFile } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
 import { Dialog } from "../../parts/Dialog";
 import { FileChip, fileName } from "../../parts/FileChip";
 import { Markdown } from "../../parts/Markdown";
 import { Picture } from "../../parts/Picture";
 import { report } from "../../parts/Toast";
+import { isThere } from "../../parts/WholePath";
 import css from "./chat.module.css";
 import { isPicture, previewOf } from "./files";
 
@@ -24,24 +26,31 @@ function Mentioned({ name, text }: StoredFile) {
   );
 }
 
+const show = (path: string) => void call("reveal_attachment", { path }).catch(report);
+
+/** Opens in its program, if it is still there. */
+function Stored({ name, path, kind }: StoredFile & { path: string }) {
+  const { value: gone } = useAnswer(async () => !(await isThere(path)), [path]);
+  return (
+    <FileChip
+      path={name || path}
+      folder={kind === "folder"}
+      gone={gone}
+      onOpen={() => void call("open_local", { path }).catch(report)}
+      onShow={() => show(path)}
+    />
+  );
+}
+
 /** Files that went with a message: pictures are shown, the others open in their program. */
 export function Files({ files }: { files: readonly StoredFile[] }) {
   if (files.length === 0) return null;
   return (
     <div className={css.files}>
       {files.map((file, index) => {
-        const { name, path, kind } = file;
+        const { name, path } = file;
         if (!path) return <Mentioned key={index} {...file} />;
-        const show = () => void call("reveal_attachment", { path }).catch(report);
-        const chip = (
-          <FileChip
-            key={path}
-            path={name || path}
-            folder={kind === "folder"}
-            onOpen={() => void call("open_local", { path }).catch(report)}
-            onShow={show}
-          />
-        );
+        const chip = <Stored key={path} {...file} path={path} />;
         return isPicture(path) ? (
           <Picture
             key={path}
@@ -49,7 +58,7 @@ export function Files({ files }: { files: readonly StoredFile[] }) {
             name={fileName(name || path)}
             load={() => previewOf(path, true)}
             loadWhole={() => previewOf(path)}
-            onShow={show}
+            onShow={() => show(path)}
             instead={chip}
           />
         ) : (

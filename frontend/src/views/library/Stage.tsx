@@ -2,7 +2,9 @@ import { Pause, Play } from "lucide-react";
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { releasing } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
+import { wasDeleted } from "../../parts/FileChip";
 import { Problem } from "../../parts/Page";
+import { isThere } from "../../parts/WholePath";
 import { t } from "../../texts";
 import { type Draft, type Kind, secondsOf } from "./draft";
 import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } from "./media";
@@ -99,6 +101,11 @@ interface Props {
 
 const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
+function Unreadable({ path }: { path: string }) {
+  const { value: there } = useAnswer(() => isThere(path), [path]);
+  return there !== undefined && <Problem problem={there ? "Cannot read selected media" : wasDeleted()} />;
+}
+
 /** The large picture: what stays in view is chosen by dragging it, and videos play in it. */
 export function Stage({ kind, draft, change, pieces, current, onCurrent, from, to, playing, onPlaying }: Props) {
   const piece = pieces[current]!;
@@ -162,7 +169,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
     >
       <img hidden src={smallPicture(piece.id)} alt="" onError={() => setUnreadable(piece.id)} />
       {unreadable === piece.id ? (
-        <Problem problem="Cannot read selected media" />
+        <Unreadable path={piece.path} />
       ) : (kind === "video" || kind === "cover") && piece.type === "video" ? (
         <>
           {draft.whole && <img className={css.blurred} src={smallPicture(piece.id)} alt="" />}

@@ -132,6 +132,15 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
     >
       {preview.problem !== undefined && <Problem problem={preview.problem} onRetry={preview.reload} />}
       {preview.value && <p>{contents(preview.value)}</p>}
+      {preview.value && (
+        <p>
+          {t(
+            "Files of what you deleted since then don't come back",
+            "Soubory toho, co jste od té doby smazali, se nevrátí",
+          )}
+          .
+        </p>
+      )}
       {!preview.value && !preview.problem && (
         <Working small label={t("Checking the backup…", "Kontroluje se záloha…")} />
       )}
