@@ -389,3 +389,25 @@ test("a file that is gone is named at once, and the message waits for it", async
   await page.getByRole("article").getByText("What is in it?").waitFor();
   expect(faults).toEqual([]);
 });
+
+test("a request that was kept as a template is there wherever one writes, until it is removed", async () => {
+  await open(sample(3));
+  const templates = () => page.getByRole("button", { name: "Request templates" }).press("Enter");
+  const choose = (name: string) => page.getByRole("menuitem", { name }).press("Enter");
+  const reception = page.getByRole("textbox", { name: "Your question" });
+  await reception.fill("Write an offer for two");
+  await templates();
+  await choose("Keep what is written as a template");
+  await page.getByText("Kept.").waitFor();
+  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await templates();
+  await choose("Write an offer for two");
+  const field = page.getByRole("textbox", { name: "Write to Ada" });
+  await expect.poll(() => field.inputValue()).toBe("Write an offer for two");
+  await templates();
+  await choose("Remove this template");
+  await page.getByText("Template removed").waitFor();
+  await templates();
+  expect(await page.getByRole("menuitem").count()).toBe(1);
+  expect(faults).toEqual([]);
+});

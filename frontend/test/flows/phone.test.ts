@@ -74,7 +74,13 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("button", { name: /^Ben / }).tap();
   await tap("Let it start");
   await phone.setViewportSize(upright);
-  await tap("Stop");
+  // What an agent does is seen and stopped from its row, too.
+  await tap("Back");
+  await tap("What Ben is doing");
+  await tap("Stop: Count the cups");
+  await phone.getByText("Nothing is being done now.").waitFor();
+  await phone.keyboard.press("Escape");
+  await phone.getByRole("button", { name: /^Ben / }).tap();
   await phone.getByText("You stopped this answer.").waitFor();
 
   // What is written while nobody answers stays, and so does what was read.
