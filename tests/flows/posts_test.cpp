@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "base/time.h"
 #include "flows/story.h"
 #include "standins/redirects.h"
@@ -51,6 +53,25 @@ class Posts : public Story {
         }));
     }
 
+    // A disk that breaks takes some records with it; what a copy gives back is of another day.
+    void damage_and_repair() {
+        EXPECT_EQ(tavrel->end(), 0);
+        const std::filesystem::path file = tavrel->folder() / "workspace.sqlite3";
+        {
+            std::fstream opened{file, std::ios::in | std::ios::out | std::ios::binary};
+            opened.seekp(static_cast<std::streamoff>(std::filesystem::file_size(file) / 3));
+            opened << std::string(std::filesystem::file_size(file) / 2, '\x5a');
+        }
+        open_tavrel();
+        ASSERT_TRUE(tavrel->call("startup_database_status")["error"].is_string());
+        tavrel->call("db_health", {{"action", "repair"}, {"salvage", true}});
+        tavrel->call("db_health", {{"action", "restart"}});
+        tavrel->shown("restart");
+        EXPECT_EQ(tavrel->end(), 0);
+        open_tavrel();
+        ASSERT_EQ(tavrel->call("startup_database_status")["error"], nullptr);
+    }
+
     std::atomic<bool> is_slow = true;
     standins::Service discord;
 };
@@ -95,4 +116,32 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     publish("tick");
     EXPECT_EQ(post("Tuesday")["status"], "sent");
     EXPECT_EQ(arrived("Tuesday"), 2u);
+}
+
+TEST_F(Posts, ThatWereOutBeforeARepairStayOutAndNoneGoesOutAgain) {
+    const std::string chat = chat_with("mia", {{"publishChannels", {channel}}});
+    Json week = Json::array();
+    std::vector<std::string> texts;
+    for (int i = 0; i < 10; ++i) {
+        texts.push_back("Bread " + std::to_string(i) + ' ' + std::string(1500, 'a'));
+        week.push_back({{"channel", "Shop"}, {"text", texts.back()}, {"at", "2099-01-05 10:00"}});
+    }
+    claude_does(says("Here it is.\n```tavrel-posts\n" + week.dump() + "\n```"));
+    end_of(write(chat, "mia", "Ten posts, please"));
+    for (const std::string& text : texts)
+        approve(text, {{"at", base::now_seconds() + 2}, {"exact", true}});
+    ask("backup");
+    wait_until([&] { return publish("tick"), post(texts.back())["status"] == "sent"; }, "all ten posts");
+
+    damage_and_repair();
+    publish("tick");
+    std::size_t from_copy = 0;
+    for (const std::string& text : texts) {
+        EXPECT_EQ(arrived(text), 1u) << text.substr(0, 7);
+        const Json found = post(text);
+        const bool asks = base::flag(found, "mayBeOut");  // whether it is there
+        EXPECT_TRUE(asks || base::is_text(found, "status", "sent")) << found;
+        from_copy += asks;
+    }
+    EXPECT_GT(from_copy, 0u) << "the damage has met none of them";
 }

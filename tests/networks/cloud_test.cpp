@@ -163,4 +163,11 @@ TEST_F(CloudFolders, AreChosenFromAllThatTheAccountHas) {
     EXPECT_NE(chosen["revision"], before["revision"]) << "runs that had another folder lose it";
 }
 
+TEST_F(CloudFolders, TellWhenTheSignInHasEnded) {
+    const Json drive = account("drive");
+    service.on("/drive/v3/files/root", {standins::Service::json({{"error", {{"code", 401}}}}, 401)});
+    EXPECT_THAT(failure_of([&] { cloud::list_folder(shop.profile, drive, {}, {}); }), HasSubstr("HTTP 401"));
+    EXPECT_EQ(setting("promotion-account:drive")["status"], "not-connected");
+}
+
 }  // namespace

@@ -27,9 +27,10 @@ class Browser : public NoDesktop {
   public:
     bool open(const std::string& target) override {
         address = target;
-        return true;
+        return is_there;
     }
     std::string address;
+    bool is_there = true;
 };
 
 class SigningIn : public Outside {
@@ -173,12 +174,37 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
     EXPECT_EQ(follow(session)["error"], "Authorization was declined");
     EXPECT_EQ(setting(drive)["status"], "not-connected");
 
+    // A browser that doesn't open leaves the sign-in that there is, and the way free for the next one.
+    Json signed_in = setting(drive);
+    signed_in["status"] = "authorized";
+    save(store::Table::settings, signed_in);
+    browser.is_there = false;
+    EXPECT_EQ(failure_of([&] { begin([&] { return sign_ins.connect(drive); }); }),
+              "Windows could not open the browser");
+    browser.is_there = true;
+    EXPECT_EQ(setting(drive), signed_in);
+
     session = begin([&] { return sign_ins.connect(drive); });
     EXPECT_EQ(sign_ins.cancel(std::string{session["id"]})["status"], "cancelled");
     session = begin([&] { return sign_ins.connect(drive); });
     EXPECT_EQ(visit("/oauth/callback?code=no&state=" + state()), 200);
     EXPECT_EQ(follow(session)["error"],
               "Authorization exchange failed (HTTP 401). Check app configuration and permissions.");
+}
+
+TEST_F(Outside, ASignInEndsWithTheLastChannelThatPostsThroughIt) {
+    const Json channel = channel_through("gmail");
+    Json other = channel;
+    other["id"] = "publish-channel:other";
+    save(store::Table::settings, other);
+    connected::leave_channel(*shop.lock(), channel);
+    EXPECT_EQ(setting("promotion-account:gmail")["status"], "authorized");
+    delete_record(*shop.lock(), store::Table::settings, "publish-channel:other");
+    connected::leave_channel(*shop.lock(), other);
+    EXPECT_EQ(setting("promotion-account:gmail")["status"], "authorized") << "the first one is still there";
+    delete_record(*shop.lock(), store::Table::settings, "publish-channel:gmail");
+    connected::leave_channel(*shop.lock(), channel);
+    EXPECT_FALSE(setting("promotion-account:gmail").contains("tokens"));
 }
 
 TEST_F(Outside, AccountsGoWithTheirProjectUnlessAChannelPostsThroughThem) {

@@ -108,6 +108,12 @@ TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
                                  "Friday: approved ", "Sunday: draft Mia has written this anew",
                                  "Tuesday, better: draft ", "one more: draft ", "Sunday: draft "));
 
+    // Nor does a post that the person has changed and moved since: it is the one that was given.
+    update_post(test.profile, {{"id", posts()[2]["id"]}, {"text", "Friday!"}, {"at", 4'102'444'800}});
+    answer("again", {item("x", "Friday", at("9"))});
+    EXPECT_THAT(posts(), SizeIs(7));
+    EXPECT_EQ(posts()[2]["status"], "approved");
+
     // What is out stays out, and its other version says so.
     Json monday = posts()[0];
     monday["status"] = "sent";
@@ -116,6 +122,18 @@ TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
     EXPECT_THAT(posts(), SizeIs(7));
     answer("4", {item("x", "Monday, better", at("5"))});
     EXPECT_EQ(posts().back()["error"], "An earlier version of this post is out already");
+}
+
+TEST_F(AnswerPosts, WithoutATimeAreToldApartByTheirWords) {
+    const auto answer = [&](const char* id, const char* text) {
+        end(task({item("x", text)}, {{"id", id}, {"conversationId", "chat"}}));
+    };
+    answer("1", "Fresh rye bread from seven o'clock on, as long as it lasts");
+    answer("2", "Our scones are back");
+    EXPECT_FALSE(posts()[0].contains("rewritten"));
+    answer("3", "Fresh rye bread from seven o'clock");
+    EXPECT_TRUE(posts()[0].contains("rewritten"));
+    EXPECT_FALSE(posts()[1].contains("rewritten"));
 }
 
 TEST_F(AnswerPosts, OfAStoryNeedNoWords) {

@@ -51,6 +51,11 @@ void Service::on(const std::string& path, std::vector<net::Answer> answers) {
     });
 }
 
+void Service::answer_first(First first) {
+    const std::lock_guard held{mutex_};
+    first_ = std::move(first);
+}
+
 std::vector<net::Incoming> Service::requests() const {
     const std::lock_guard held{mutex_};
     return requests_;
@@ -68,9 +73,11 @@ net::Answer Service::json(const Json& body, int status) {
 
 net::Answer Service::answer(const net::Incoming& request) {
     Play play;
+    First first;
     {
         const std::lock_guard held{mutex_};
         requests_.push_back(request);
+        first = first_;
         for (const auto& [path, told] : plays_) {
             if (!fits(path, request.path)) continue;
             play = told;
@@ -78,6 +85,8 @@ net::Answer Service::answer(const net::Incoming& request) {
         }
     }
     changed_.notify_all();
+    if (first)
+        if (auto answered = first(request)) return std::move(*answered);
     return play ? play(request) : net::answer("text/plain", "Not Found", 404);
 }
 

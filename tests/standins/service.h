@@ -30,6 +30,10 @@ class Service {
             std::vector<net::Answer> answers);  // one after the other, the last one again
     void on(const std::string& path, const Json& body) { on(path, {json(body)}); }
 
+    // Hears of each request before the plays do, and may answer it itself.
+    using First = std::function<std::optional<net::Answer>(const net::Incoming&)>;
+    void answer_first(First first);
+
     std::vector<net::Incoming> requests() const;
     net::Incoming wait_for_request(std::size_t number = 0);  // the first, the second …
 
@@ -42,6 +46,7 @@ class Service {
     std::condition_variable changed_;
     std::vector<std::pair<std::string, Play>> plays_;
     std::vector<net::Incoming> requests_;
+    First first_;
     net::Server server_;  // last: its threads use what stands above
 };
 

@@ -251,6 +251,8 @@ export interface Task {
   plansUpdated?: string[];
   /** Its answer asked for posts. */
   postsTaken?: boolean;
+  /** All of them are queued or out already, from an earlier answer. */
+  postsKnown?: boolean;
   todosUpdated?: string[];
   cardProposals?: string[];
   scheduleProposals?: string[];

@@ -208,10 +208,12 @@ void save_posts(Connection& db, const Json& task, std::vector<Json> posts) {
     store::Savepoint savepoint{db, "posts_of_answer"};
     const Record stored = load_record(db, Table::tasks, base::text(task, "id"));
     if (!stored || base::flag(*stored, done)) return;
+    const bool had_posts = !posts.empty();
+    settle_earlier_posts(db, task, posts);
     Json changed = *stored;
     changed[done] = true;
+    if (had_posts && posts.empty()) changed["postsKnown"] = true;  // all of them are there already
     save_record(db, Table::tasks, changed);
-    settle_earlier_posts(db, task, posts);
     try {
         for (const Json& post : posts)
             save_record(db, Table::attachments, post);

@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 #include <fmt/format.h>
+#include <set>
+
+#include "base/ids.h"
+#include "base/text.h"
 
 namespace publishing {
 
@@ -11,6 +15,13 @@ namespace {
 using store::Connection;
 using store::Record;
 using store::Table;
+
+constexpr const char* given = "given";
+
+std::string words_of(const Json& post) {
+    return base::sha256_hex(
+        base::write_json({base::text(post, "text"), base::text(post, "title"), base::text(post, "subject")}));
+}
 
 std::vector<Record> posts_of_chat(Connection& db, const Json& task) {
     const std::string_view chat = base::text(task, "conversationId");
@@ -33,12 +44,17 @@ bool is_unsent(const Json& post) {
 }
 
 // Without a time of its own a post goes out as soon as it is approved.
-bool is_for_same_time(const Json& one, const Json& other) {
-    const auto has_time = [](const Json& post) {
-        return base::member(post, "at") != base::member(post, "createdAt");
-    };
-    if (!has_time(one) && !has_time(other)) return true;
-    return base::member(one, "at") == base::member(other, "at");
+bool has_time(const Json& post) {
+    return base::member(post, "at") != base::member(post, "createdAt");
+}
+
+// The person may have moved or changed an earlier post: what counts is how the answer gave it, too.
+bool was_given_for(const Json& known, const Json& at) {
+    return base::member(known, "at") == at || base::member(base::member(known, given), "at") == at;
+}
+bool is_for_same_time(const Json& known, const Json& post) {
+    if (!has_time(post)) return !has_time(base::member(known, given).is_object() ? known[given] : known);
+    return was_given_for(known, post["at"]);
 }
 
 bool is_for_same_place(const Json& one, const Json& other) {
@@ -58,20 +74,35 @@ bool has_same_media(const Json& one, const Json& other) {
                               });
 }
 
-bool says_same(const Json& one, const Json& other) {
-    return base::text(one, "text") == base::text(other, "text") &&
-           base::text(one, "title") == base::text(other, "title") &&
-           base::text(one, "subject") == base::text(other, "subject");
+bool says_same(const Json& known, const Json& post) {
+    return words_of(known) == words_of(post) ||
+           base::member(base::member(known, given), "words") == words_of(post);
 }
 
-bool is_same(const Json& one, const Json& other) {
-    return is_for_same_place(one, other) && is_for_same_time(one, other) && says_same(one, other) &&
-           has_same_media(one, other);
+// Another version keeps most of the words; another post has its own.
+bool is_alike(const Json& one, const Json& other) {
+    const auto words = [](const Json& post) {
+        const std::vector<std::string_view> all = base::words(base::text(post, "text"));
+        return std::set<std::string_view>{all.begin(), all.end()};
+    };
+    const auto mine = words(one);
+    const auto theirs = words(other);
+    const auto common =
+        std::ranges::count_if(mine, [&](std::string_view word) { return theirs.contains(word); });
+    return 2 * static_cast<std::size_t>(common) >= std::min(mine.size(), theirs.size());
+}
+
+// Whoever wants a post once more, now that it is out, gets it.
+bool is_same(const Json& known, const Json& post) {
+    return is_for_same_place(known, post) && is_for_same_time(known, post) && says_same(known, post) &&
+           has_same_media(known, post) && (has_time(post) || !is_out(known));
 }
 
 // Also one that has only moved to another time, which would go out at both.
-bool is_version(const Json& one, const Json& other) {
-    return is_for_same_place(one, other) && (is_for_same_time(one, other) || says_same(one, other));
+bool is_version(const Json& known, const Json& post) {
+    if (!is_for_same_place(known, post)) return false;
+    if (says_same(known, post)) return true;
+    return is_for_same_time(known, post) && (has_time(post) || is_alike(known, post));
 }
 
 void take_back(Connection& db, const Json& post, std::string_view writer) {
@@ -84,6 +115,8 @@ void take_back(Connection& db, const Json& post, std::string_view writer) {
 }  // namespace
 
 void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& posts) {
+    for (Json& post : posts)
+        post[given] = {{"at", post["at"]}, {"createdAt", post["createdAt"]}, {"words", words_of(post)}};
     std::vector<Record> earlier = posts_of_chat(db, task);
     std::erase_if(earlier, [](const Record& post) { return !is_out(*post) && !is_unsent(*post); });
     std::erase_if(posts, [&](const Json& post) {

@@ -93,7 +93,14 @@ async function findByKey(
     const accept = async () => {
       if (before) await removeChannel(id);
       const { unconfirmed, ...kept } = asked;
-      return saveChannel({ ...kept, name: freeName(name, platform), ...before, credentials, enabled: true });
+      return saveChannel({
+        ...kept,
+        name: freeName(name, platform),
+        ...before,
+        credentials,
+        signedOut: undefined,
+        enabled: true,
+      });
     };
     return { platform, name, accept, refuse: () => removeChannel(id) };
   } catch (problem) {

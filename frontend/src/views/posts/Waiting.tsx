@@ -43,7 +43,7 @@ export function useWaiting(posts: readonly Post[]) {
     return isReady ? [{ post, channel }] : [];
   });
   const [next] = posts
-    .filter((post) => post.status === "approved" && channelOf(post)?.enabled)
+    .filter((post) => post.status === "approved" && channelOf(post)?.enabled && !channelOf(post)?.signedOut)
     .map((post) => timeOf(post, channelOf(post)))
     .sort((left, right) => left.getTime() - right.getTime());
   return {
@@ -107,6 +107,15 @@ export function WrittenPosts({ run }: { run: Task }) {
   const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
   const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);
   const { count, words, next, forAll, cards } = useWaiting(posts ?? none);
+  if (posts?.length === 0 && run.postsKnown)
+    return (
+      <section className={css.written}>
+        <header>
+          <span>{t("You have these posts already.", "Tyto příspěvky už máte.")}</span>
+          <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
+        </header>
+      </section>
+    );
   if (posts?.length === 0 && run.postsTaken && isWhole) return <Nowhere run={run} />;
   if (!posts?.length) return null;
   return (
