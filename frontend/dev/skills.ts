@@ -27,6 +27,7 @@ export const skillCommands: Record<string, Answer> = {
     agents: { folder: `${home}/.agents`, skills: [brand] },
   }),
   inspect_environment: () => ({ items: [] }),
+  personal_plugins: () => ["pdf@claude-plugins-official"],
   environment_action: ({ action, payload: { path } }) =>
     action === "preview-native"
       ? { name: "brand", digest: "2", files: [], reasons: [], canApply: true, blockedFiles: [] }

@@ -19,6 +19,7 @@ import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
 import { ProgramDialog } from "./ProgramDialog";
 import { Figures } from "./Figures";
+import { Routing } from "./Routing";
 import { SignIn } from "./SignIn";
 import { programName } from "./agentPrograms";
 import { check, isSignedOut, programs, serviceNames } from "./connecting";
@@ -158,6 +159,7 @@ export default function Accounts() {
               <Line key={one.id} account={one} onOpen={setOpen} />
             ))}
           </Card>
+          <Routing accounts={accounts} />
         </Page>
       )}
       {adding && (

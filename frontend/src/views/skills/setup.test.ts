@@ -26,7 +26,7 @@ test("an agent lacks what it was given where it works with another account, or t
   const given = [binding("1", claude)];
   expect(accountsWithout(given, { ...agent, accountId: "claude" }, [claude, codex])).toEqual([]);
   expect(accountsWithout(given, agent, [claude, codex])).toEqual([codex]);
-  const other = { ...claude, profile: "isolated" };
+  const other: Account = { ...claude, profile: "isolated" };
   expect(accountsWithout(given, { ...agent, accountId: "" }, [other, codex])).toEqual([other, codex]);
 });
 

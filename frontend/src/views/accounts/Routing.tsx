@@ -1,0 +1,86 @@
+import type { Account, Setting } from "../../bridge/records";
+import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { useAdvanced } from "../../frame/modes";
+import { Choices } from "../../parts/Choice";
+import { Card, Entry, Section } from "../../parts/Page";
+import { t } from "../../texts";
+import { ModelChoice } from "./ModelChoice";
+import type { Route } from "./models";
+
+type Mode = "balanced" | "economy" | "quality";
+
+/** By role "account:model"; what is done in chats has the role "planning". */
+interface RoutingRow extends Setting {
+  mode?: Mode;
+  roles?: Record<string, string>;
+}
+
+const readRoute = (text = ""): Route => {
+  const colon = text.indexOf(":");
+  return colon < 0 ? {} : { accountId: text.slice(0, colon), model: text.slice(colon + 1) };
+};
+
+const modes = (): { value: Mode; label: string; hint: string }[] => [
+  {
+    value: "balanced",
+    label: t("Whichever can do it", "Kdo to umí"),
+    hint: t("Your first choice, then the accounts in their order.", "Vaše první volba, pak účty podle pořadí."),
+  },
+  {
+    value: "economy",
+    label: t("Saves money", "Šetří"),
+    hint: t(
+      "Tries models on this computer before the others.",
+      "Modely v tomto počítači mají přednost před ostatními.",
+    ),
+  },
+  {
+    value: "quality",
+    label: t("Only your choice", "Jen vaše volba"),
+    hint: t("Never uses an account that you haven't chosen here.", "Nikdy nepoužije účet, který jste tu nevybrali."),
+  },
+];
+
+/** Which account works where the person leaves that to Tavrel. */
+export function Routing({ accounts }: { accounts: readonly Account[] }) {
+  const row = useWorkspace(({ settings }) => settings.find(({ id }) => id === "routing")) as RoutingRow | undefined;
+  const advanced = useAdvanced();
+  if (!advanced && !row) return null;
+  const { mode = "balanced", roles = {} } = row ?? {};
+  const save = (change: Partial<RoutingRow>) =>
+    saveRecord("settings", { mode, roles, ...row, id: "routing", ...change });
+  const choice = (role: string, title: string) => (
+    <Entry title={title}>
+      <ModelChoice
+        bare
+        accounts={accounts}
+        chosen={readRoute(roles[role])}
+        automatic={{ label: t("None", "Žádný") }}
+        onChange={({ accountId, model }) =>
+          save({ roles: { ...roles, [role]: accountId ? `${accountId}:${model}` : "" } })
+        }
+      />
+    </Entry>
+  );
+  return (
+    <Section
+      title={t("Automatic", "Automaticky")}
+      lead={t(
+        "Who works when neither you nor the agent names an account.",
+        "Kdo pracuje, když účet neurčíte vy ani agent.",
+      )}
+    >
+      <Choices
+        shape="cards"
+        label={t("Automatic", "Automaticky")}
+        value={modes().some(({ value }) => value === mode) ? mode : "balanced"}
+        options={modes()}
+        onChange={(mode) => save({ mode })}
+      />
+      <Card>
+        {choice("planning", t("First choice", "První volba"))}
+        {choice("fallback", t("If that one can't do it", "Když to ten první neumí"))}
+      </Card>
+    </Section>
+  );
+}
