@@ -72,7 +72,7 @@ const Habit habits[] = {
 const Names harmless_settings = {
     "$schema",     "permissions", "permission",          "model",       "small_model", "theme",
     "ui",          "keybinds",    "includeCoAuthoredBy", "attribution", "effortLevel", "language",
-    "outputStyle", "username"};
+    "outputStyle", "username",    "tools.exclude"};
 
 // What leads a program's messages elsewhere, or starts something with the programs that it starts.
 bool steers(std::string_view variable) {
@@ -192,13 +192,13 @@ class Search {
             return;
         }
         for (const auto& [name, value] : settings.items()) {
-            if (std::ranges::count(harmless_settings, name) == 0 && std::ranges::count(harmless, name) == 0)
-                add_values(path, name, value);
+            if (std::ranges::count(harmless, name) == 0) add_values(path, name, value);
         }
     }
 
     // One line for each value, a command with its arguments being one.
     void add_values(const fs::path& path, const std::string& name, const Json& value) {
+        if (std::ranges::count(harmless_settings, name) != 0) return;
         const auto is_plain = [](const Json& one) { return !one.is_structured(); };
         if (value.is_object()) {
             for (const auto& [inner, item] : value.items())

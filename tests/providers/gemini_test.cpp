@@ -42,9 +42,10 @@ class GeminiRuns : public Test {
     }
     Json call() const { return gemini.calls().front(); }
     std::string noted(const std::string& name) const {
+        std::string last;
         for (const Json& entry : gemini.calls())
-            if (base::text(entry, "noted").ends_with(name)) return std::string{base::text(entry, "text")};
-        return {};
+            if (base::text(entry, "noted").ends_with(name)) last = base::text(entry, "text");
+        return last;
     }
 
     TestProfile test;
@@ -146,6 +147,33 @@ print {"id":3,"result":{"stopReason":"end_turn"}})",
     for (const Json& entry : gemini.calls())
         if (entry.contains("input")) said.emplace_back(base::text(entry, "input"));
     EXPECT_THAT(said, Contains(HasSubstr(R"("modeId":"default")")));
+}
+
+TEST_F(GeminiRuns, WhatThePersonForbidsItIsForbiddenHereToo) {
+    const std::optional<std::string> home = platform::environment("HOME");
+    ::setenv("HOME", test.folder.path.c_str(), 1);
+    const auto put = [](const std::filesystem::path& file, const char* text) {
+        std::filesystem::create_directories(file.parent_path());
+        base::write_file(file, text);
+    };
+    put(test.folder.path / ".gemini/policies/mine.toml", R"([[rule]]
+toolName = "run_shell_command"
+commandPrefix = ["git push", "rm"]
+decision = "deny"
+priority = 100
+[[rule]]
+toolName = "write_file"
+decision = "allow"
+priority = 100)");
+    put(project / ".gemini/settings.json", R"({"tools":{"exclude":["google_web_search"]}})");
+    for (const char* const access : {"folder", "full"}) {
+        take_turn(file + "/file.jsonl", work(access));
+        EXPECT_THAT(noted("tavrel.toml"), AllOf(HasSubstr(R"(commandPrefix = ["git push","rm"])"),
+                                                HasSubstr(R"(["google_web_search"])"),
+                                                Not(HasSubstr(R"(toolName = "write_file")"))))
+            << access;
+    }
+    ::setenv("HOME", home.value_or("").c_str(), 1);
 }
 
 // It waits for somebody who signs in, and would wait for ever.

@@ -37,7 +37,9 @@ void start_elsewhere(platform::Program& start, const AgentRun& agent) {
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
-    base::or_say(not_prepared, [&] { base::write_file(rules, gemini_rules_below_full); });
+    base::or_say(not_prepared, [&] {
+        base::write_file(rules, std::string{gemini_rules_below_full} + forbidden_for_gemini(agent));
+    });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);

@@ -5,6 +5,8 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/toml.h"
+#include "platform/folders.h"
 #include "programs/self_running_paths.h"
 #include "providers/agent_process.h"
 #include "providers/gemini/gemini.h"
@@ -109,9 +111,9 @@ class RunHome {
         }
         base::or_say(no_tools, [&] {
             base::write_file(folder_ / "settings.json", base::write_json(settings));
-            if (!is_confined) return;
             base::make_private_folder(folder_ / "policies");
-            base::write_file(folder_ / "policies" / "tavrel.toml", rules(agent_));
+            base::write_file(folder_ / "policies" / "tavrel.toml",
+                             (is_confined ? rules(agent_) : "") + forbidden_for_gemini(agent_));
         });
     }
 
@@ -170,6 +172,36 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 }
 
 }  // namespace
+
+std::string forbidden_for_gemini(const AgentRun& agent) {
+    std::string text;
+    const auto add = [&](const Json& rule) {
+        text += "\n[[rule]]\n";
+        for (const auto& [name, value] : rule.items())
+            text += name + " = " + base::write_json(value) + "\n";  // TOML writes such values as JSON does
+    };
+    const auto read = [](const fs::path& file) -> std::string {
+        try {
+            return base::read_file(file, largest_settings);
+        } catch (const std::exception&) {
+            return {};  // the person has none
+        }
+    };
+    const fs::path own = platform::home_folder() / ".gemini";
+    for (const fs::path& file : base::entries_of(own / "policies")) {
+        if (file.extension() != ".toml") continue;
+        const Json policy = base::read_toml(read(file)).value_or(nullptr);
+        for (const Json& rule : base::array(policy, "rule"))
+            if (base::is_text(rule, "decision", "deny")) add(rule);
+    }
+    const fs::path project = base::text(agent.task(), store::task::work_folder);
+    for (const fs::path& folder : {own, project / ".gemini"}) {
+        const Json settings = base::read_json(read(folder / "settings.json")).value_or(nullptr);
+        const auto names = base::texts(base::member(settings, "tools"), "exclude");
+        if (!names.empty()) add({{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
+    }
+    return text;
+}
 
 bool talks_with_gemini(const AgentRun& agent) {
     return agent.rights == store::Rights::asks;

@@ -32,6 +32,9 @@ denyMessage = "Name the file by its full path."
 priority = 999
 )";
 
+// Rules for what the person and their project forbid Gemini CLI in its own files, which a run doesn't see.
+std::string forbidden_for_gemini(const AgentRun& agent);
+
 AgentEvent read_gemini_event(const Json& event, const Json& plan);
 
 // Whether there is a sign-in or a key, whose it is, and whether Google still takes it.
