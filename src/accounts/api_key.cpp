@@ -39,11 +39,11 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
     const Json row{{"id", row_id(id)}, {"key", sealed(key)}};
 
     const auto db = workspace.lock();
-    const store::Record stored = load_record(*db, Table::accounts, id);
+    const store::Record stored = load_needed(*db, Table::accounts, id);
     if (!stored) throw Failure{"Account not found"};
     save_record(*db, Table::settings, row);
     forget_observation(*db, *stored);  // the balance of an earlier key
-    delete_record(*db, Table::settings, limit_id(*stored));
+    delete_for_person(*db, Table::settings, limit_id(*stored));
     Json account = *stored;
     for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
         account[member] = nullptr;
@@ -53,7 +53,7 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
 }
 
 std::optional<std::string> load_api_key(store::Connection& db, std::string_view account) {
-    const store::Record row = load_record(db, Table::settings, row_id(account));
+    const store::Record row = load_needed(db, Table::settings, row_id(account));
     const std::string_view key = row ? base::text(*row, "key") : std::string_view{};
     if (key.empty()) return std::nullopt;
     if (!key.starts_with(sealed_mark)) return std::string{key};

@@ -20,7 +20,7 @@ struct Asked {
 };
 
 Asked read(store::Connection& db, const std::string& id) {
-    const store::Record account = load_record(db, Table::accounts, id);
+    const store::Record account = load_needed(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
     return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt};
 }
@@ -107,7 +107,7 @@ void note_expired_sign_in(store::Connection& db, std::string_view id) {
                                  ? "The service refused this key"
                                  : "Sign-in expired: renew the sign-in, then check the connection.";
     store::Savepoint savepoint{db, "sign_in_expired"};
-    save_record(db, Table::settings, observation);
+    save_anew(db, Table::settings, observation);
     save_record(db, Table::accounts, account);
     savepoint.release();
 }

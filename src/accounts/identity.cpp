@@ -64,7 +64,7 @@ void forget_previous_identity(store::Connection& db, const Json& account, std::s
     if (observation && !base::is_text(*observation, "identityGroup", group))
         base::or_say("Cannot invalidate previous identity reading", [&] { forget_observation(db, account); });
     base::or_say("Cannot invalidate previous identity limit",
-                 [&] { delete_record(db, Table::settings, limit_id(account)); });
+                 [&] { delete_for_person(db, Table::settings, limit_id(account)); });
 }
 
 // The connected account of the same method that has the identity. An account that has it already loses it

@@ -12,7 +12,7 @@ namespace {
 
 // What was told before the account was set up otherwise says nothing any more.
 Json load_current(store::Connection& db, const std::string& id, const Json& account) {
-    const store::Record row = store::load_if_readable(db, store::Table::settings, id);
+    const store::Record row = store::load_record(db, store::Table::settings, id);
     const bool is_current =
         row && configuration_of(base::member(*row, "configuration")) == configuration_of(account);
     return is_current ? *row : Json();

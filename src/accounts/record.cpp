@@ -71,7 +71,7 @@ Json read_account_observation(store::Connection& db, const Json& account) {
 }
 
 void forget_observation(store::Connection& db, const Json& account) {
-    delete_record(db, store::Table::settings, observation_id(account));
+    delete_for_person(db, store::Table::settings, observation_id(account));
 }
 
 bool read_logged_in_flag(const Json& status) {

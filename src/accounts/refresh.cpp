@@ -28,7 +28,7 @@ struct Known {
 };
 
 Known read(store::Connection& db, const std::string& id) {
-    const store::Record account = load_record(db, Table::accounts, id);
+    const store::Record account = load_needed(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
     const store::Record observation = load_record(db, Table::settings, observation_id(*account));
     return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt,
@@ -124,10 +124,10 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
     told.has_expired = reporter && reporter->finds_expiry && (told.has_expired || lacks_sign_in(told.answer));
 
     const auto db = workspace.lock();
-    const store::Record now = load_record(*db, Table::accounts, id);
+    const store::Record now = load_needed(*db, Table::accounts, id);
     if (!now || *now != known.account) throw Failure{"Account configuration changed during refresh; retry"};
     Json observation = observation_of(known, told);
-    save_record(*db, Table::settings, observation);
+    save_anew(*db, Table::settings, observation);
     Json account = build_connected_account(known.account, observation);
     if (account.is_null()) return observation;
 
@@ -198,7 +198,7 @@ void ask_in_next_round(store::Connection& db, std::string_view id) {
     if (!known) return;
     Json observation = *known;
     observation.erase("lastAttemptAt");
-    save_record(db, Table::settings, observation);
+    save_anew(db, Table::settings, observation);
 }
 
 void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {

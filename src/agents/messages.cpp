@@ -78,8 +78,8 @@ std::string inbox_of(Connection& db, const Json& agent, const runs::Route& route
     organization["title"] = base::localize_text(store::interface_language(db), "from-colleagues");
     store::save_organization(db, made, organization);
     store::index_conversation(db, made);
-    store::save_record(db, Table::settings,
-                       {{"id", row_id}, {"kind", "agent-inbox"}, {"agentId", id}, {"conversationId", made}});
+    store::save_anew(db, Table::settings,
+                     {{"id", row_id}, {"kind", "agent-inbox"}, {"agentId", id}, {"conversationId", made}});
     savepoint.release();
     return made;
 }
@@ -115,7 +115,7 @@ Means means_of(const Json& agent, const Record& asking) {
 
 runs::Request request_of(Connection& db, const Message& message, const Json& agent) {
     const Record asking =
-        message.answers.empty() ? nullptr : store::load_record(db, Table::tasks, message.answers);
+        message.answers.empty() ? nullptr : store::load_needed(db, Table::tasks, message.answers);
     const Means means = means_of(agent, asking);
     const runs::Route route = runs::route_account(db, "planning", means.account, means.model,
                                                   {store::rights_of_agent(agent), !message.files.empty()});
@@ -166,10 +166,10 @@ void send(store::Profile& profile, runs::Queue& queue, const Message& message, c
     {
         const auto db = profile.workspace.lock();
         check_crowd(*db);
-        agent = store::load_record(*db, Table::agents, message.to);
+        agent = store::load_needed(*db, Table::agents, message.to);
         if (!agent) throw Failure{"The agent no longer exists"};
         if (message.answers.empty()) {
-            const Record asking = store::load_record(*db, Table::agents, base::text(message.from, "agentId"));
+            const Record asking = store::load_needed(*db, Table::agents, base::text(message.from, "agentId"));
             by_rights = needs_the_person(*agent, asking ? *asking : Json());
         }
         runs::Request request = request_of(*db, message, *agent);

@@ -81,13 +81,13 @@ Asking read_asking(store::Profile& profile, runs::Queue& queue, Json& task) {
 }
 
 Json progress_of(store::Profile& profile, std::string_view task) {
-    const Record row = store::load_record(*profile.workspace.lock(), Table::settings, row_of(task));
+    const Record row = store::load_needed(*profile.workspace.lock(), Table::settings, row_of(task));
     return row ? *row : new_row(task);
 }
 
 // The person may have decided about the run's changes since it ended.
 void change_task(Connection& db, std::string_view id, const std::function<void(Json& task)>& change) {
-    const Record stored = store::load_record(db, Table::tasks, id);
+    const Record stored = store::load_needed(db, Table::tasks, id);
     if (!stored) return;
     Json task = *stored;
     change(task);
@@ -316,7 +316,7 @@ std::set<std::string> find_left(store::Profile& profile) {
     for (const std::string& row : store::find_ids(*db, Table::settings, {.id_prefix = row_prefix}))
         ids.insert(row.substr(row_prefix.size()));
     std::erase_if(ids, [&](const std::string& id) {
-        const Record task = store::load_if_readable(*db, Table::tasks, id);
+        const Record task = store::load_record(*db, Table::tasks, id);
         if (!store::has_record(*db, Table::tasks, id))
             store::delete_record(*db, Table::settings, row_of(id));  // it went with its chat
         return !task || std::ranges::count(store::ended_task_states, base::text(*task, "status")) == 0;
@@ -329,8 +329,8 @@ void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::stri
     Record row;
     {
         const auto db = profile.workspace.lock();
-        row = store::load_record(*db, Table::settings, row_of(id));
-        const Record stored = store::load_record(*db, Table::tasks, id);
+        row = store::load_needed(*db, Table::settings, row_of(id));
+        const Record stored = store::load_needed(*db, Table::tasks, id);
         if (row && base::flag(*row, "restored")) {
             base::remove_whole(agent_tools::request_folder(profile.folder, id));
             return store::delete_record(*db, Table::settings, row_of(id));

@@ -55,8 +55,8 @@ void record_start_time(store::Connection& db) {
     recent.push_back(entry);
     while (recent.size() > 10)
         recent.erase(recent.begin());
-    store::save_record(db, store::Table::settings,
-                       {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", std::move(recent)}});
+    store::save_anew(db, store::Table::settings,
+                     {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", std::move(recent)}});
 }
 
 }  // namespace app

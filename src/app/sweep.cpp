@@ -108,7 +108,7 @@ bool unknown_for_long(const Entry& entry) {
 bool copy_without_work(const Entry& entry) {
     if (half_removed(entry) || entry.name.ends_with(".part")) return true;
     const store::Record task =
-        store::load_record(entry.db, store::Table::tasks, health::record_of_folder(entry.path));
+        store::load_needed(entry.db, store::Table::tasks, health::record_of_folder(entry.path));
     if (!task) return unknown_for_long(entry);
     const bool was_begun = base::member(*task, "checkpoint").is_string();
     return !base::flag(*task, "changesUnknown") && !base::flag(*task, "pendingMerge", was_begun);

@@ -84,7 +84,7 @@ void forget_old_proposals(Connection& db) {
 }
 
 std::string keep(agents::EndedRun& run, const Json& request) {
-    const Record agent = store::load_record(run.db, Table::agents, run.agent());
+    const Record agent = store::load_needed(run.db, Table::agents, run.agent());
     if (!agent) throw Failure{"The agent no longer exists"};
     const Json proposal = proposal_from(run, *agent, request);
     check_schedule(run.db, schedule_from(proposal));
@@ -96,7 +96,7 @@ std::string keep(agents::EndedRun& run, const Json& request) {
 Json load_open(Connection& db, const Json& payload) {
     const std::string_view id = base::text(payload, "id");
     if (!id.starts_with(prefix)) throw Failure{"Unknown suggestion"};
-    const Record proposal = store::load_record(db, Table::settings, id);
+    const Record proposal = store::load_needed(db, Table::settings, id);
     if (!proposal) throw Failure{"The suggestion no longer exists"};
     if (!base::is_text(*proposal, "status", "pending")) throw Failure{"This suggestion was already answered"};
     return *proposal;

@@ -91,7 +91,7 @@ Json Runner::start_now(std::string_view id) {
     const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
     {
         const auto db = profile_.workspace.lock();
-        const Record schedule = is_schedule_id(id) ? store::load_record(*db, Table::settings, id) : nullptr;
+        const Record schedule = is_schedule_id(id) ? store::load_needed(*db, Table::settings, id) : nullptr;
         if (!schedule) throw Failure{"Schedule not found"};
         start = note_start(*db, runs, *schedule, moment_at(base::now_seconds()), Occasion::wish);
     }

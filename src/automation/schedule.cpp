@@ -51,7 +51,7 @@ void check_times(const Json& schedule) {
 }
 
 void check_who(store::Connection& db, const Json& schedule) {
-    const Record agent = store::load_record(db, Table::agents, base::text(schedule, "agentId"));
+    const Record agent = store::load_needed(db, Table::agents, base::text(schedule, "agentId"));
     if (!agent) throw Failure{"Choose an existing agent"};
     check_account(db, account_of(schedule, *agent));
 }
@@ -108,7 +108,7 @@ std::string account_of(const Json& schedule, const Json& agent) {
 void check_account(store::Connection& db, const std::string& account) {
     require(!account.empty() && account != "auto",
             "Choose an account for this schedule or set the agent's preferred account");
-    require(store::load_record(db, Table::accounts, account) != nullptr, "Choose an existing account");
+    require(store::has_record(db, Table::accounts, account), "Choose an existing account");
 }
 
 void check_schedule(store::Connection& db, const Json& schedule) {
@@ -127,7 +127,7 @@ Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed) {
     const std::string id{base::text(schedule, "id")};
     require(is_schedule_id(id) && id.size() <= longest_id, "Invalid schedule");
     news::complete_addresses(schedule);
-    const Record stored = store::load_record(db, Table::settings, id);
+    const Record stored = store::load_needed(db, Table::settings, id);
     if (!only_switches_off(schedule, stored)) check_schedule(db, schedule);
     require(is_confirmed, "Confirm the schedule, including whether its runs start without asking");
 
@@ -150,7 +150,7 @@ Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed) {
 void delete_schedule(store::Connection& db, const std::string& id) {
     require(is_schedule_id(id), "Invalid schedule");
     store::Savepoint savepoint{db, "delete_schedule"};
-    store::delete_record(db, Table::settings, id);
+    store::delete_for_person(db, Table::settings, id);
     news::delete_copies(db, id);
     savepoint.release();
 }

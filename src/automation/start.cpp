@@ -35,13 +35,13 @@ constexpr std::size_t most_prompt = 16'000;  // bytes
 constexpr const char* no_agent = "The schedule's agent no longer exists";
 
 Record load_schedule(Connection& db, const Json& schedule) {
-    return store::load_record(db, Table::settings, base::text(schedule, "id"));
+    return store::load_needed(db, Table::settings, base::text(schedule, "id"));
 }
 
 LastTasks last_task_of(Connection& db, const Json& schedule) {
     LastTasks tasks;
     const std::string id{base::text(schedule, "lastTaskId")};
-    const Record task = store::load_if_readable(db, Table::tasks, id);
+    const Record task = store::load_record(db, Table::tasks, id);
     const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
     if (status == "queued" || status == "running" || status == "waiting-approval") tasks.open.insert(id);
     if (status == "interrupted") tasks.interrupted.insert(id);
@@ -199,13 +199,13 @@ void settle_approval(runs::Request& request, const Json& schedule, const Record&
 runs::Request request_of(Connection& db, const Start& start, const Record& stored, const Findings& findings) {
     const Json& schedule = start.schedule;
     const std::string agent_id{base::text(*start.agent, "id")};
-    const Record agent = store::load_record(db, Table::agents, agent_id);
+    const Record agent = store::load_needed(db, Table::agents, agent_id);
     if (!agent) throw Failure{no_agent};
     const std::string account_id = account_of(schedule, *agent);
     if (account_id != account_of(schedule, *start.agent) ||
         store::first_project(*agent) != store::first_project(*start.agent))
         throw Failure{"The schedule's agent assignment changed while preparing; try again"};
-    const Record account = store::load_record(db, Table::accounts, account_id);
+    const Record account = store::load_needed(db, Table::accounts, account_id);
     if (!account) throw Failure{"Choose an existing account"};
 
     runs::Request request{
@@ -274,7 +274,7 @@ std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, c
         Start start{.schedule = schedule,
                     .moment = moment,
                     .occasion = occasion,
-                    .agent = store::load_record(db, Table::agents, base::text(schedule, "agentId")),
+                    .agent = store::load_needed(db, Table::agents, base::text(schedule, "agentId")),
                     .is_retry = is_retry};
         if (!start.agent) throw Failure{no_agent};
         const std::string account = account_of(schedule, *start.agent);

@@ -39,14 +39,14 @@ Json plain_step(const Json& step) {
 // Where an agent leaves its account open, each of its runs takes a connected one.
 bool has_account(Connection& db, const Json& agent) {
     const std::string_view own = base::text(agent, "accountId");
-    if (!own.empty() && own != "auto") return store::load_record(db, Table::accounts, own) != nullptr;
+    if (!own.empty() && own != "auto") return store::has_record(db, Table::accounts, own);
     return std::ranges::any_of(store::load_records(db, Table::accounts), [](const Record& account) {
         return base::is_text(*account, "status", "connected");
     });
 }
 
 void check_agent_step(Connection& db, const Json& step, std::size_t number) {
-    const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+    const Record agent = store::load_needed(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("Step {}: choose an agent", number)};
     if (!has_account(db, *agent)) {
         throw Failure{fmt::format("Step {}: the agent {} has no connected account", number,
@@ -99,11 +99,11 @@ std::string rights_id(std::string_view workflow) {
 
 // Those of agents that have no step any more stay: a run that is under way goes on as it began.
 void accept_rights(Connection& db, const Json& workflow) {
-    const Record before = store::load_if_readable(db, Table::settings, rights_id(base::text(workflow, "id")));
+    const Record before = store::load_record(db, Table::settings, rights_id(base::text(workflow, "id")));
     Json rights = before ? base::member(*before, "agents") : Json::object();
     for (const Json& step : workflow["steps"]) {
         if (is_approval(step)) continue;
-        const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+        const Record agent = store::load_needed(db, Table::agents, base::text(step, "agentId"));
         rights[std::string{base::text(step, "agentId")}] = rights_of(*agent);
     }
     store::save_record(db, Table::settings,
@@ -162,7 +162,7 @@ Json save_workflow(Connection& db, Json workflow, bool is_confirmed) {
     if (starts_alone && !is_confirmed)
         throw Failure{"Confirm that the workflow starts by itself at its time"};
 
-    const Record stored = store::load_record(db, Table::settings, id);
+    const Record stored = store::load_needed(db, Table::settings, id);
     const std::int64_t now = base::now_seconds();
     const auto question = question_of(workflow);
     Json record = {{"id", id},
@@ -190,7 +190,7 @@ bool may_take_step(Connection& db, std::string_view workflow, const Json& agent)
 }
 
 Record load_workflow(Connection& db, std::string_view id) {
-    Record workflow = store::load_record(db, Table::settings, id);
+    Record workflow = store::load_needed(db, Table::settings, id);
     if (!workflow || !base::is_text(*workflow, "kind", "workflow")) throw Failure{"Workflow not found"};
     return workflow;
 }
@@ -200,9 +200,9 @@ Json delete_workflow(Connection& db, const std::string& id) {
     if (is_at_work(db, id)) throw Failure{"Stop the running workflow first"};
     store::Savepoint savepoint{db, "delete_workflow"};
     for (const Record& run : runs_of_workflow(db, id))
-        store::delete_record(db, Table::settings, base::text(*run, "id"));
-    store::delete_record(db, Table::settings, rights_id(id));
-    store::delete_record(db, Table::settings, id);
+        store::delete_for_person(db, Table::settings, base::text(*run, "id"));
+    store::delete_for_person(db, Table::settings, rights_id(id));
+    store::delete_for_person(db, Table::settings, id);
     savepoint.release();
     return *workflow;
 }

@@ -48,7 +48,7 @@ runs::Approval approval_of(const Json& run) {
 
 runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const std::size_t number = place_of(run) + 1;
-    const Record agent = store::load_record(db, Table::agents, base::text(step, "agentId"));
+    const Record agent = store::load_needed(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("The agent of step {} no longer exists", number)};
     const std::string_view own = base::text(*agent, "accountId");
     const Json& result = last_result(run);
@@ -180,7 +180,7 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
 }
 
 Json load_run(Connection& db, std::string_view id) {
-    const Record run = store::load_record(db, Table::settings, id);
+    const Record run = store::load_needed(db, Table::settings, id);
     if (!run || !base::is_text(*run, "kind", "workflow-run")) throw Failure{"Workflow run not found"};
     return *run;
 }
@@ -419,7 +419,7 @@ void bring_back_waiting_workflows(Connection& db) {
     for (const Record& stored :
          store::find_records(db, Table::settings, {.kind = "workflow-run", .statuses = {"interrupted"}})) {
         const std::vector<std::string> tasks = base::texts(*stored, "taskIds");
-        const Record last = tasks.empty() ? nullptr : store::load_if_readable(db, Table::tasks, tasks.back());
+        const Record last = tasks.empty() ? nullptr : store::load_record(db, Table::tasks, tasks.back());
         if (!last || !base::is_text(*last, "status", "waiting-approval")) continue;
         Json run = *stored;
         run["status"] = "running";

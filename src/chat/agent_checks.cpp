@@ -33,7 +33,7 @@ bool is_short_text(const Json& value, std::size_t most_bytes) {
 }
 
 bool exists(Connection& db, Table table, const Json& id) {
-    return id.is_string() && store::load_record(db, table, id.get_ref<const std::string&>()) != nullptr;
+    return id.is_string() && store::has_record(db, table, id.get_ref<const std::string&>());
 }
 
 // Those of skills/library.cpp, which this room does not know.

@@ -44,7 +44,7 @@ Json delete_records(store::Connection& db, const std::string& id) {
     const store::Record session = store::load_record(db, Table::settings, providers::session_row(id));
     store::Savepoint savepoint{db, "delete_chat"};
     const std::vector<std::string> tasks = store::delete_conversation(db, id);
-    store::delete_record(db, Table::settings, providers::session_row(id));
+    store::delete_for_person(db, Table::settings, providers::session_row(id));
     savepoint.release();
     return {{"id", id}, {"tasks", tasks}, {"session", session ? *session : Json()}};
 }
@@ -67,7 +67,7 @@ void clear_away_noted(const store::Profile& profile, const std::string& row) {
         if (!note) return;
         for (const Json& chat : base::array(*note, "chats"))
             clear_away(profile, chat);
-        store::delete_record(*profile.workspace.lock(), Table::settings, row);
+        store::delete_for_person(*profile.workspace.lock(), Table::settings, row);
     } catch (const Failure&) {
         // The next start does it.
     }
@@ -120,7 +120,7 @@ base::Background::Work clear_away_left(const store::Profile& profile) {
 
 void hide_run(store::Connection& db, std::string_view id) {
     static constexpr std::string_view ended[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
-    const store::Record stored = store::load_record(db, Table::tasks, id);
+    const store::Record stored = store::load_needed(db, Table::tasks, id);
     if (!stored) throw Failure{"Run not found"};
     if (std::ranges::count(ended, base::text(*stored, "status")) == 0)
         throw Failure{"Only a stopped or failed run can be hidden"};

@@ -40,7 +40,7 @@ bool is_single_folder(std::string_view name) {
 }  // namespace
 
 fs::path files_root(Connection& db) {
-    const Record setting = store::load_record(db, Table::settings, "files-root");
+    const Record setting = store::load_needed(db, Table::settings, "files-root");
     const std::string_view chosen = setting ? base::text(*setting, "path") : std::string_view{};
     if (!chosen.empty()) return chosen;
     if (const auto folder = folders::folder_for_trials()) return *folder / "Tavrel";
@@ -66,7 +66,7 @@ std::string folder_name(std::string_view name) {
 
 std::map<std::string, std::string> name_folders(Connection& db, const std::vector<Record>& projects) {
     constexpr const char* id = "files-folders";
-    const Record stored = store::load_record(db, Table::settings, id);
+    const Record stored = store::load_needed(db, Table::settings, id);
     std::map<std::string, std::string> names;
     std::set<std::string> taken = {base::lower(other_files)};
     if (const Json& map = stored ? base::member(*stored, "map") : Json(); map.is_object()) {
@@ -92,7 +92,7 @@ std::map<std::string, std::string> name_folders(Connection& db, const std::vecto
 }
 
 fs::path project_folder(Connection& db, std::string_view project) {
-    const Record stored = store::load_record(db, Table::projects, project);
+    const Record stored = store::load_needed(db, Table::projects, project);
     if (!stored) throw Failure{"Project not found"};
     return files_root(db) / name_folders(db, {stored}).at(std::string{project});
 }

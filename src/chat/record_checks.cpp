@@ -52,7 +52,7 @@ Json checked_setting(Connection& db, Json row) {
 Json checked_note(Connection& db, Json note) {
     if (!is_text_up_to(base::text(note, "text"), 40'000)) throw Failure{"A note needs 1–40000 characters"};
     const std::string_view project = base::text(note, "projectId");
-    if (!project.empty() && !store::load_record(db, Table::projects, project))
+    if (!project.empty() && !store::has_record(db, Table::projects, project))
         throw Failure{"Choose an existing project for this note"};
     if (base::flag(note, "generated") && base::array(note, "sources").empty())
         throw Failure{"Generated memory requires source references"};

@@ -76,7 +76,7 @@ void add_approved_data(runs::Preparation& preparation) {
 
 void check_approved_data(store::Connection& db, const Json& task) {
     for (const Json& binding : base::array(task, member)) {
-        const Record snapshot = store::load_record(db, Table::settings, base::text(binding, "id"));
+        const Record snapshot = store::load_needed(db, Table::settings, base::text(binding, "id"));
         if (!snapshot) throw Failure{"Connection snapshot unavailable"};
         const Record connection = load_active_service_connection(db, base::text(binding, "connectionId"));
         if (!base::flag(*snapshot, "enabled") ||

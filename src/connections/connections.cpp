@@ -21,7 +21,7 @@ using store::Record;
 using store::Table;
 
 Json load(Connection& db, std::string_view id, std::string_view kind, const char* missing) {
-    const Record row = store::load_record(db, Table::settings, id);
+    const Record row = store::load_needed(db, Table::settings, id);
     if (!row || !base::is_text(*row, "kind", kind)) throw Failure{missing};
     return *row;
 }
@@ -75,7 +75,7 @@ Json check(store::Workspace& workspace, const GitHub& github, const Json& payloa
     const Json before = load_active(workspace, id);
     const bool is_same_person = is_identity(github, before);
     const auto db = workspace.lock();
-    const Record row = store::load_record(*db, Table::settings, id);
+    const Record row = store::load_needed(*db, Table::settings, id);
     if (!row) throw Failure{"Connection not found"};
     if (digest_of_connection(*row) != digest_of_connection(before))
         throw Failure{"Connection changed while checking"};
@@ -157,12 +157,12 @@ Json disable_data(Connection& db, const Json& payload) {
 }
 
 Record load_active_service_connection(Connection& db, std::string_view id) {
-    const Record connection = store::load_record(db, Table::settings, id);
+    const Record connection = store::load_needed(db, Table::settings, id);
     if (!connection || !base::is_text(*connection, "kind", "service-connection"))
         throw Failure{"Connection not found"};
     if (!base::flag(*connection, "enabled") || !base::is_text(*connection, "status", "connected"))
         throw Failure{"Connection is disconnected; explicitly review and reconnect"};
-    const Record account = store::load_record(db, Table::accounts, base::text(*connection, "accountId"));
+    const Record account = store::load_needed(db, Table::accounts, base::text(*connection, "accountId"));
     if (!account) throw Failure{"AI account not found"};
     if (accounts::configuration_of(*account) != base::member(*connection, "identity"))
         throw Failure{"AI account profile changed; review this connection again"};

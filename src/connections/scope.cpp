@@ -12,7 +12,7 @@ using store::Table;
 Scope check_connection_scope(store::Connection& db, const Json& payload) {
     const auto account_id = base::optional_text(payload, "accountId");
     if (!account_id) throw Failure{"Choose an AI account"};
-    const store::Record account = store::load_record(db, Table::accounts, *account_id);
+    const store::Record account = store::load_needed(db, Table::accounts, *account_id);
     if (!account) throw Failure{"Account not found"};
     const std::string_view method = base::text(*account, "method");
     if (method != "claude-code" && method != "codex") throw Failure{"Choose a Codex or Claude account"};
@@ -20,12 +20,12 @@ Scope check_connection_scope(store::Connection& db, const Json& payload) {
     const auto agent = base::optional_text(payload, "agentId");
     if (!agent) throw Failure{"Choose an agent"};
     const std::string lowered = base::lower(*agent);
-    if (lowered == "zozeva" || lowered == "ovrela" || !store::load_record(db, Table::agents, *agent))
+    if (lowered == "zozeva" || lowered == "ovrela" || !store::has_record(db, Table::agents, *agent))
         throw Failure{"Choose an existing supported agent"};
 
     const std::string project{base::text(payload, "projectId")};
     if (project.empty()) throw Failure{"Choose a specific project"};
-    if (!store::load_record(db, Table::projects, project)) throw Failure{"Project not found"};
+    if (!store::has_record(db, Table::projects, project)) throw Failure{"Project not found"};
     return {*agent, account, project};
 }
 

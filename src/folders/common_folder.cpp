@@ -92,7 +92,7 @@ std::optional<fs::path> folder_for_trials() {
 }
 
 Json common_folder_status(Connection& db, const fs::path& profile_folder) {
-    const store::Record selected = store::load_record(db, Table::settings, setting_id);
+    const store::Record selected = store::load_needed(db, Table::settings, setting_id);
     const std::string_view folder = selected ? base::text(*selected, "path") : std::string_view{};
     std::error_code error;
     return {{"selected", selected ? *selected : Json()},
@@ -104,7 +104,7 @@ Json common_folder_status(Connection& db, const fs::path& profile_folder) {
 
 Json preview_common_folder(Connection& db, const fs::path& profile_folder, std::string_view folder) {
     const fs::path candidate = check_folder_candidate(folder, profile_folder);
-    const store::Record previous = store::load_record(db, Table::settings, setting_id);
+    const store::Record previous = store::load_needed(db, Table::settings, setting_id);
     std::error_code error;
     Json preview = {{"path", candidate.string()},
                     {"exists", fs::exists(candidate, error)},
@@ -127,7 +127,7 @@ Json apply_common_folder(Connection& db, const fs::path& profile_folder, std::st
 }
 
 std::optional<std::string> common_folder(Connection& db, const fs::path& profile_folder) {
-    if (const store::Record setting = store::load_record(db, Table::settings, setting_id)) {
+    if (const store::Record setting = store::load_needed(db, Table::settings, setting_id)) {
         const std::string_view chosen = base::text(*setting, "path");
         if (!chosen.empty()) return std::string{chosen};
     }

@@ -27,7 +27,7 @@ bool has_own_folder(const Json& project) {
 
 // The folders that the user lets agents look into are never worked in.
 bool is_read_only_source(Connection& db, const fs::path& folder) {
-    const Record sources = store::load_record(db, Table::settings, "agent-folders");
+    const Record sources = store::load_needed(db, Table::settings, "agent-folders");
     const std::string_view base = sources ? base::text(*sources, "base") : std::string_view{};
     return !base.empty() && base::is_inside(folder, base);
 }
@@ -48,7 +48,7 @@ bool is_taken(Connection& db, std::string_view project, const std::string& name)
 fs::path folder_below(Connection& db, std::string_view common, std::string_view project,
                       const fs::path& profile_folder) {
     const fs::path base = approved_folder(common, profile_folder);
-    const Record stored = store::load_record(db, Table::projects, project);
+    const Record stored = store::load_needed(db, Table::projects, project);
     const std::string name = store::saved_work_slug(stored ? *stored : Json{{"id", project}});
     if (!project.empty() && is_taken(db, project, name))
         throw Failure{
@@ -77,9 +77,9 @@ Json folder_setting(Connection& db, std::string_view project) {
     const auto setting = [&](const Json& record, const char* member, const char* source) {
         return Json{{"path", record[member]}, {"source", source}, {"projectId", project}};
     };
-    const Record stored = store::load_record(db, Table::projects, project);
+    const Record stored = store::load_needed(db, Table::projects, project);
     if (stored && has_own_folder(*stored)) return setting(*stored, "folder", "project");
-    const Record common = store::load_record(db, Table::settings, "workspace-folder");
+    const Record common = store::load_needed(db, Table::settings, "workspace-folder");
     if (common && base::member(*common, "path").is_string()) return setting(*common, "path", "shared");
     return nullptr;
 }

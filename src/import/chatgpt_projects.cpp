@@ -111,7 +111,7 @@ Json file_chatgpt_project(store::Workspace& workspace, std::string_view chatgpt_
     const std::string id = project_id(chatgpt_id);
     const auto db = workspace.lock();
     store::Savepoint savepoint{*db, "chatgpt_project"};
-    if (!load_record(*db, Table::projects, id))
+    if (!has_record(*db, Table::projects, id))
         save_record(*db, Table::projects,
                     {{"id", id},
                      {"name", title},

@@ -160,7 +160,7 @@ std::string digest_of_texts(const Json& project) {
 // True for a new project. One that the person has written anew since it came keeps their words.
 bool save_project(Connection& db, const Json& project) {
     const std::string id = project_id(trimmed(project, "uuid"));
-    const Record known = load_record(db, Table::projects, id);
+    const Record known = load_needed(db, Table::projects, id);
     Json record = known ? *known : Json{{"id", id}, {"folder", ""}, {"icon", ""}, {"url", ""}};
     const std::string_view as_it_came = base::text(base::member(record, "source"), "texts");
     if (!as_it_came.empty() && as_it_came != digest_of_texts(record)) return false;
@@ -175,16 +175,16 @@ bool save_project(Connection& db, const Json& project) {
 
 // What the person has done with it since it came stays: where it was moved, that it was confirmed.
 void save_document(Connection& db, Json document, const std::string& project) {
-    const Record known = load_record(db, Table::attachments, document["id"].get<std::string>());
+    const Record known = load_needed(db, Table::attachments, document["id"].get<std::string>());
     if (known && base::member(*known, "passages") == document["passages"]) return;
     const std::string place{known ? base::text(*known, "projectId") : project};
-    const bool is_there = place.empty() || load_record(db, Table::projects, place);
+    const bool is_there = place.empty() || has_record(db, Table::projects, place);
     knowledge::save_document(db, std::move(document), is_there ? place : project);
 }
 
 // One that the person has corrected stays so, too.
 void save_note(Connection& db, const std::string& id, const std::string& text, const std::string& project) {
-    if (const Record known = load_record(db, Table::memory, id)) {
+    if (const Record known = load_needed(db, Table::memory, id)) {
         const std::string_view own = base::text(*known, "text");
         if (own == text || own != base::text(*known, "importedText", own)) return;
     }
@@ -217,7 +217,7 @@ Json preview_export_parts(store::Workspace& workspace, const fs::path& path) {
              {"documents", base::array(project, "docs").size()},
              {"instructions", !trimmed(project, "prompt_template").empty()},
              {"memory", of_projects.contains(trimmed(project, "uuid"))},
-             {"exists", load_record(*db, Table::projects, project_id(trimmed(project, "uuid"))) != nullptr}});
+             {"exists", has_record(*db, Table::projects, project_id(trimmed(project, "uuid")))}});
     }
     return {{"projects", std::move(projects)},
             {"globalMemories", general.size()},

@@ -116,7 +116,7 @@ std::string Jobs::begin(const Source& source, const std::string& account) {
     Job job;
     {
         const auto db = profile_.workspace.lock();
-        const store::Record found = load_record(*db, Table::accounts, account);
+        const store::Record found = load_needed(*db, Table::accounts, account);
         if (!found) throw Failure{"Choose a source account"};
         origin.account_provider = base::text(*found, "provider");
         if (source.provider != own_exports && origin.account_provider != account_provider(source.provider))
@@ -211,7 +211,7 @@ Json Jobs::finish(const std::string& id, const std::string& project) {
     const Job job = find(id);
     if (!job) throw Failure{"Import is not ready; analyze it again"};
     const auto ready_record = [&](store::Connection& db) {
-        const store::Record record = load_record(db, Table::import_jobs, id);
+        const store::Record record = load_needed(db, Table::import_jobs, id);
         if (!record) throw Failure{"Unknown import"};
         if (!base::is_text(*record, "status", "ready")) throw Failure{not_ready};
         return Json(*record);
@@ -219,7 +219,7 @@ Json Jobs::finish(const std::string& id, const std::string& project) {
     {
         const auto db = profile_.workspace.lock();
         ready_record(*db);
-        if (!project.empty() && !load_record(*db, Table::projects, project))
+        if (!project.empty() && !has_record(*db, Table::projects, project))
             throw Failure{"Destination project does not exist"};
         store::keep_local_state(*db);
     }

@@ -18,7 +18,7 @@ using store::Record;
 using store::Table;
 
 Record load_document(Connection& db, std::string_view id) {
-    Record document = store::load_record(db, Table::attachments, id);
+    Record document = store::load_needed(db, Table::attachments, id);
     if (!document || !base::is_text(*document, "kind", "document")) throw Failure{"Document not found"};
     return document;
 }
@@ -48,7 +48,7 @@ Json read_document(const std::filesystem::path& file) {
 }
 
 Json save_document(Connection& db, Json document, std::string_view project) {
-    if (!project.empty() && !store::load_record(db, Table::projects, project))
+    if (!project.empty() && !store::has_record(db, Table::projects, project))
         throw Failure{"Unknown project"};
     document["scope"] = project.empty() ? "shared" : "project";
     document["projectId"] = project;
@@ -87,7 +87,7 @@ Json preview_document(Connection& db, std::string_view id) {
 
 void delete_document(Connection& db, std::string_view id) {
     load_document(db, id);
-    store::delete_record(db, Table::attachments, id);
+    store::delete_for_person(db, Table::attachments, id);
 }
 
 }  // namespace knowledge

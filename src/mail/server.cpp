@@ -19,7 +19,7 @@ constexpr std::size_t longest_text = 60'000;  // characters
 
 Mailbox load_mailbox(const std::filesystem::path& workspace, std::string_view channel) {
     store::Connection db{workspace, store::Connection::read_only};
-    const store::Record row = store::load_record(db, store::Table::settings, channel);
+    const store::Record row = store::load_needed(db, store::Table::settings, channel);
     if (!row || !base::is_text(*row, "platform", "email")) throw Failure{"Mailbox channel not found"};
     return read_mailbox(base::member(*row, "credentials"));
 }

@@ -80,13 +80,13 @@ Json accept_card_proposal(Connection& db, std::string_view id, const Json& chang
     }
     store::Savepoint savepoint{db, "card_proposal"};
     Json saved = save_project_card(db, project, {{section, next}});
-    store::delete_record(db, Table::settings, id);
+    store::delete_for_person(db, Table::settings, id);
     savepoint.release();
     return saved;
 }
 
 void dismiss_card_proposal(Connection& db, std::string_view id) {
-    if (load_proposal(db, id)) store::delete_record(db, Table::settings, id);
+    if (load_proposal(db, id)) store::delete_for_person(db, Table::settings, id);
 }
 
 }  // namespace memory

@@ -27,7 +27,7 @@ struct Switch {
 };
 
 Json load(Connection& db, const char* id) {
-    const store::Record row = store::load_record(db, Table::settings, id);
+    const store::Record row = store::load_needed(db, Table::settings, id);
     return row ? *row : Json();
 }
 

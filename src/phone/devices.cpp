@@ -22,7 +22,7 @@ void save_paired_devices(store::Connection& db, const Json& devices) {
 
 // An array; damaged ones read as none.
 Json load_paired_devices(store::Connection& db) {
-    const store::Record row = store::load_record(db, store::Table::settings, row_id);
+    const store::Record row = store::load_needed(db, store::Table::settings, row_id);
     return row ? base::array(*row, "devices") : Json::array();
 }
 

@@ -40,7 +40,7 @@ net::Answer picture_of(Computer& computer, store::Table table, const std::string
     store::Record record;
     {
         const auto db = computer.profile.workspace.lock();
-        record = store::load_if_readable(*db, table, id);
+        record = store::load_record(*db, table, id);
     }
     auto found = record ? read_data_url_image(base::text(*record, member)) : std::nullopt;
     return found ? std::move(*found) : decline(missing, 404);

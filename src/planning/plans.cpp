@@ -135,7 +135,7 @@ Json all_plans(Connection& db) {
 
 Json save_plan(Connection& db, std::string_view agent, std::string_view given_title,
                std::string_view given_text, std::string_view by) {
-    if (agent.empty() || !store::load_record(db, Table::agents, agent))
+    if (agent.empty() || !store::has_record(db, Table::agents, agent))
         throw Failure{"The agent no longer exists"};
     const std::string title = checked_title(given_title);
     const std::string_view text = base::first_characters(given_text, longest_text);
@@ -166,7 +166,7 @@ void rename_plan(Connection& db, std::string_view agent, std::string_view id, st
 void delete_plan(Connection& db, std::string_view agent, std::string_view id) {
     if (!id.starts_with(id_prefix)) throw Failure{"Unknown plan"};
     if (!load_own(db, agent, id)) return;
-    base::or_say("Cannot delete the plan", [&] { store::delete_record(db, Table::settings, id); });
+    base::or_say("Cannot delete the plan", [&] { store::delete_for_person(db, Table::settings, id); });
 }
 
 Json restore_plan(Connection& db, std::string_view agent, std::string_view id, const Json& version) {

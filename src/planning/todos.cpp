@@ -35,7 +35,7 @@ const Json& items_of(const Record& row) {
 }
 
 std::vector<Json> editable_todos(Connection& db) {
-    const Record row = store::load_record(db, Table::settings, row_id);
+    const Record row = store::load_needed(db, Table::settings, row_id);
     const Json& items = items_of(row);
     return {items.begin(), items.end()};
 }
@@ -70,12 +70,12 @@ void apply(Connection& db, Json& todo, const Json& changes) {
     if (const auto note = given("note")) todo["note"] = base::typed_text(*note, 4000, true);
     if (const auto due = given("due")) todo["due"] = checked_day(*due);
     if (const auto owner = given("owner")) {
-        if (!owner->empty() && *owner != "user" && !store::load_record(db, Table::agents, *owner))
+        if (!owner->empty() && *owner != "user" && !store::has_record(db, Table::agents, *owner))
             throw Failure{"Choose yourself, an agent or anyone"};
         todo["owner"] = *owner;
     }
     if (const auto project = given("projectId")) {
-        if (!project->empty() && !store::load_record(db, Table::projects, *project))
+        if (!project->empty() && !store::has_record(db, Table::projects, *project))
             throw Failure{"Choose an existing project"};
         todo["projectId"] = *project;
     }

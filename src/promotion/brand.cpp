@@ -24,7 +24,7 @@ Record load_brand(store::Connection& db, std::string_view project) {
 }
 
 void check_logo(store::Connection& db, std::string_view project, std::string_view picture) {
-    if (!is_project_picture(store::load_record(db, Table::attachments, picture), project))
+    if (!is_project_picture(store::load_needed(db, Table::attachments, picture), project))
         throw Failure{"The logo must be a picture from this project's library"};
 }
 

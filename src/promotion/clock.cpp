@@ -36,7 +36,7 @@ int minutes_from_utc_here() {
 
 void set_minutes_from_utc(store::Connection& db, std::int64_t minutes) {
     if (!is_possible(minutes) || set_minutes(db) == minutes) return;
-    store::save_record(db, store::Table::settings, {{"id", row}, {"utcOffsetMinutes", minutes}});
+    store::save_anew(db, store::Table::settings, {{"id", row}, {"utcOffsetMinutes", minutes}});
 }
 
 std::int64_t seconds_at(store::Connection& db, std::chrono::local_seconds time) {

@@ -114,7 +114,7 @@ bool is_used(Connection& db, std::string_view id, const fs::path& file) {
 }
 
 Record load_copy(Connection& db, std::string_view id) {
-    Record copy = load_record(db, Table::attachments, id);
+    Record copy = load_needed(db, Table::attachments, id);
     if (!is_copy(copy)) throw Failure{"Media not found"};
     return copy;
 }
@@ -273,7 +273,7 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
             throw Failure{
                 "This copy is used by a post or active task; keep it until those references are removed"};
         }
-        base::or_say("Cannot remove media record", [&] { delete_record(*db, Table::attachments, id); });
+        base::or_say("Cannot remove media record", [&] { delete_for_person(*db, Table::attachments, id); });
         // A full disk has no room even for this change, before the file makes some.
         if (is_full(profile.folder)) ::unlink(file.c_str());
         write.release();
@@ -294,7 +294,7 @@ void forget_media_of(Connection& db, std::string_view project) {
     for (const Record& record : media_records(db)) {
         if (!base::is_text(*record, "projectId", project)) continue;
         if (is_copy(record) && shown.contains(fs::path{base::text(*record, "path")}.filename())) continue;
-        delete_record(db, Table::attachments, base::text(*record, "id"));
+        delete_for_person(db, Table::attachments, base::text(*record, "id"));
     }
 }
 

@@ -73,7 +73,7 @@ Json MediaHost::start(const Json& request) {
 void MediaHost::cancel(const std::string& id) {
     {
         const auto db = profile_.workspace.lock();
-        if (!is_job(load_record(*db, Table::attachments, id))) throw Failure{"Media job not found"};
+        if (!is_job(load_needed(*db, Table::attachments, id))) throw Failure{"Media job not found"};
         update_media_job(*db, id, {{"cancelRequested", true}});
     }
     profile_.active.stop(id, cancelled);
@@ -109,12 +109,12 @@ void MediaHost::look() {
 void MediaHost::announce(Connection& db) {
     const Record host = load_record(db, Table::attachments, host_id);
     if (host && base::is_text(*host, "nonce", nonce_)) return;
-    save_record(db, Table::attachments,
-                {{"id", host_id},
-                 {"kind", "promotion-media-host"},
-                 {"ownerPid", ::getpid()},
-                 {"nonce", nonce_},
-                 {"createdAt", base::now_seconds()}});
+    save_anew(db, Table::attachments,
+              {{"id", host_id},
+               {"kind", "promotion-media-host"},
+               {"ownerPid", ::getpid()},
+               {"nonce", nonce_},
+               {"createdAt", base::now_seconds()}});
 }
 
 void MediaHost::sort_out(Connection& db, const Json& job) {

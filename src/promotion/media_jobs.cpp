@@ -95,7 +95,7 @@ Json create_media_job(Connection& db, Json request) {
 
 Json load_media_job(Connection& db, std::string_view id) {
     const auto load = [&] {
-        const Record job = load_record(db, Table::attachments, id);
+        const Record job = load_needed(db, Table::attachments, id);
         if (!is_job(job)) throw Failure{"Media job not found"};
         return *job;
     };
@@ -126,7 +126,7 @@ Json list_media_jobs(Connection& db, const char* member, std::string_view id) {
 }
 
 Json run_outputs(Connection& db, std::string_view run) {
-    const Record task = load_record(db, Table::tasks, run);
+    const Record task = load_needed(db, Table::tasks, run);
     if (!task) throw Failure{"Media run is unavailable"};
     std::vector<Json> finished;
     for (const Record& job : find_jobs(db, {.statuses = {"ready"}})) {
@@ -176,11 +176,11 @@ Json update_media_job(Connection& db, std::string_view id, const Json& changes) 
 
 bool media_job_should_stop(Connection& db, std::string_view id) {
     try {
-        const Record job = load_record(db, Table::attachments, id);
+        const Record job = load_needed(db, Table::attachments, id);
         if (!job || base::flag(*job, "cancelRequested")) return true;
         const auto run = base::optional_text(*job, "runId");
         if (!run) return false;
-        const Record task = load_record(db, Table::tasks, *run);
+        const Record task = load_needed(db, Table::tasks, *run);
         return !task || !is_usable(db, *task, *job);
     } catch (const Failure&) {
         return true;  // nobody can tell whether it still may

@@ -48,7 +48,7 @@ std::vector<Source> read_sources(Connection& db, const fs::path& profile, const 
     if (ids.empty() || ids.size() > most_sources) throw Failure{"Choose 1–12 source files"};
     std::vector<Source> sources;
     for (const Json& id : ids) {
-        const Record copy = load_record(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
+        const Record copy = load_needed(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
         if (!is_copy(copy) || base::member(*copy, "projectId") != job["projectId"])
             throw Failure{"Media belongs to another project or was removed"};
         sources.push_back({*copy, check_media_asset_path(profile, *copy), ""});
@@ -90,7 +90,7 @@ std::optional<MediaRequest::Logo> read_logo(Connection& db, const fs::path& prof
     if (!id) return std::nullopt;
     check_logo(db, project, *id);
     MediaRequest::Logo logo{.file =
-                                check_media_asset_path(profile, *load_record(db, Table::attachments, *id))};
+                                check_media_asset_path(profile, *load_needed(db, Table::attachments, *id))};
     logo.position = base::text(wish, "position", logo.position);
     if (const auto size = whole_number(wish, "size"))
         logo.size = static_cast<unsigned>(std::min<std::int64_t>(*size, 100));

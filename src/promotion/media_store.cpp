@@ -113,7 +113,7 @@ std::vector<std::string> run_projects(const Json& task) {
 
 bool project_media_access_enabled(Connection& db, std::string_view project) {
     try {
-        const Record row = store::load_record(db, Table::settings, "promotion-media:" + std::string{project});
+        const Record row = store::load_needed(db, Table::settings, "promotion-media:" + std::string{project});
         return !row || base::flag(*row, "enabled", true);
     } catch (const Failure&) {
         return false;  // perhaps they may not

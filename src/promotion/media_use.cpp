@@ -32,13 +32,13 @@ Record load_named(Connection& db, const Json& id) {
 // Null when it has none. The chat in which it was written may be gone.
 Json project_of_post(Connection& db, const Json& post, std::string_view run) {
     if (base::member(post, "projectId").is_string()) return post["projectId"];
-    const Record task = load_record(db, Table::tasks, run);
+    const Record task = load_needed(db, Table::tasks, run);
     if (!task) throw Failure{"Post project is unavailable"};
     return base::member(*task, "projectId");
 }
 
 void check_agent(Connection& db, std::string_view id, const Json& project) {
-    const Record agent = load_record(db, Table::agents, id);
+    const Record agent = load_needed(db, Table::agents, id);
     if (!agent || !store::does_promotion(db, *agent)) throw Failure{"Choose a promotion agent"};
     const Json& projects = base::array(*agent, "projects");
     if (std::ranges::count(projects, project) == 0)
@@ -48,7 +48,7 @@ void check_agent(Connection& db, std::string_view id, const Json& project) {
 }  // namespace
 
 fs::path path_of_copy(const store::Profile& profile, std::string_view id) {
-    const Record copy = load_record(*profile.workspace.lock(), Table::attachments, id);
+    const Record copy = load_needed(*profile.workspace.lock(), Table::attachments, id);
     if (!is_copy(copy)) throw Failure{"Media not found"};
     return check_media_asset_path(profile.folder, *copy);
 }
@@ -87,7 +87,7 @@ Json set_media_access(Connection& db, const std::string& project, bool is_enable
 
 Json collect_revision_sources(const store::Profile& profile, std::string_view copy, std::string_view agent) {
     const auto db = profile.workspace.lock();
-    const Record revised = load_record(*db, Table::attachments, copy);
+    const Record revised = load_needed(*db, Table::attachments, copy);
     if (!is_copy(revised)) throw Failure{"Media not found"};
     const Json& project = base::member(*revised, "projectId");
     check_agent(*db, agent, project);

@@ -16,7 +16,7 @@ std::vector<Record> references_of(Connection& db, std::string_view project) {
 }
 
 void forget_reference(Connection& db, std::string_view id) {
-    const Record reference = store::load_record(db, Table::settings, id);
+    const Record reference = store::load_needed(db, Table::settings, id);
     if (!reference || !base::is_text(*reference, "kind", "promo-reference"))
         throw Failure{"Record not found"};
     store::delete_record(db, Table::settings, id);

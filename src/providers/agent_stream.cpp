@@ -279,7 +279,7 @@ class AgentStream {
     void save_limit(const Json& told) {
         try {
             const auto db = run_.profile().workspace.lock();
-            store::save_record(*db, store::Table::settings, accounts::limit_record(agent_.account, told));
+            store::save_anew(*db, store::Table::settings, accounts::limit_record(agent_.account, told));
         } catch (const Failure&) {
             // The next event tells it again.
         }

@@ -19,8 +19,8 @@ void BrowserUse::begin() const {
     const std::string id = "browser-used:" + std::string{base::text(run_.task(), "conversationId")};
     try {
         const auto db = run_.profile().workspace.lock();
-        store::save_record(*db, store::Table::settings,
-                           {{"id", id}, {"kind", "browser-used"}, {"at", base::now_seconds()}});
+        store::save_anew(*db, store::Table::settings,
+                         {{"id", id}, {"kind", "browser-used"}, {"at", base::now_seconds()}});
     } catch (const Failure&) {
         // The chat's next run does without it until it asks.
     }

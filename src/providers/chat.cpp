@@ -226,8 +226,8 @@ void note_limit(const Run& run, const Json& account, const net::Response& respon
     try {
         const Json told{{"status", "rejected"},
                         {"resetsAt", base::now_seconds() + std::clamp<std::int64_t>(*seconds, 0, month)}};
-        store::save_record(*run.profile().workspace.lock(), store::Table::settings,
-                           accounts::limit_record(account, told));
+        store::save_anew(*run.profile().workspace.lock(), store::Table::settings,
+                         accounts::limit_record(account, told));
     } catch (const Failure&) {
         // The next answer tells it again.
     }

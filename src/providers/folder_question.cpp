@@ -32,7 +32,7 @@ class Answers {
         const auto db = workspace_.lock();
         std::set<std::string> all = allowed(*db);
         all.insert(asked_.begin(), asked_.end());
-        store::save_record(
+        store::save_anew(
             *db, store::Table::settings,
             {{"id", id_}, {"kind", "repository-programs"}, {"folder", folder_}, {"allowed", all}});
     }

@@ -100,7 +100,7 @@ void forget_session(store::Profile& profile, std::string_view conversation) {
             store::load_record(*db, store::Table::settings, session_row(conversation));
         if (!stored) return;
         row = *stored;
-        store::delete_record(*db, store::Table::settings, session_row(conversation));
+        store::delete_for_person(*db, store::Table::settings, session_row(conversation));
     } catch (const Failure&) {
         return;  // it stays as it was, with its files
     }

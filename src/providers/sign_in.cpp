@@ -141,7 +141,7 @@ accounts::BusyAccounts::Permit SignIns::try_take(const std::string& account) {
 
 Json SignIns::load_account(const std::string& account) {
     const store::Record found =
-        store::load_record(*profile_.workspace.lock(), store::Table::accounts, account);
+        store::load_needed(*profile_.workspace.lock(), store::Table::accounts, account);
     if (!found) throw Failure{"Account not found"};
     return *found;
 }

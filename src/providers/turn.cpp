@@ -26,7 +26,7 @@ constexpr Road roads[] = {
 
 Json load_account(const Run& run) {
     const auto db = run.profile().workspace.lock();
-    const auto account = store::load_record(*db, store::Table::accounts, base::text(run.task(), "accountId"));
+    const auto account = store::load_needed(*db, store::Table::accounts, base::text(run.task(), "accountId"));
     if (!account) throw Failure{"Account removed"};
     return *account;
 }

@@ -46,9 +46,8 @@ void take_left(store::Profile& profile, Queue& queue, const std::string& row) {
     Json task;
     {
         const auto db = profile.workspace.lock();
-        const store::Record note = store::load_if_readable(*db, Table::settings, row);
-        const store::Record stored =
-            store::load_if_readable(*db, Table::tasks, row.substr(next_part_rows.size()));
+        const store::Record note = store::load_record(*db, Table::settings, row);
+        const store::Record stored = store::load_record(*db, Table::tasks, row.substr(next_part_rows.size()));
         if (!note || !stored || base::flag(*note, "restored"))
             return store::delete_record(*db, Table::settings, row);
         task = *stored;

@@ -20,7 +20,7 @@ std::span<const ApprovalCheck> checks_of_others;
 void check_account(store::Connection& db, const Json& task) {
     const auto id = base::optional_text(task, "accountId");
     if (!id) throw Failure{"Invalid account"};
-    const store::Record account = store::load_record(db, store::Table::accounts, *id);
+    const store::Record account = store::load_needed(db, store::Table::accounts, *id);
     if (!account) throw Failure{"Account removed"};
     const Json& approved = base::member(task, store::task::account);
     for (const char* const name : accounts::connection_members) {

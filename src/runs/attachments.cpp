@@ -137,11 +137,11 @@ void give_media(const store::Profile& profile, Json& task, const Paths& files) {
 // Takes the outcome into the stored task, unless somebody has decided about it meanwhile.
 void save_outcome(store::Connection& db, Json& task) {
     const std::string_view id = base::text(task, "id");
-    const store::Record stored = store::load_record(db, store::Table::tasks, id);
+    const store::Record stored = store::load_needed(db, store::Table::tasks, id);
     if (!stored) throw Failure{"The attachment request was removed"};
     if (!base::is_text(*stored, "status", "preparing-attachments"))
         throw Failure{"The attachment request is no longer active"};
-    const store::Record approval = store::load_record(db, store::Table::approvals, id);
+    const store::Record approval = store::load_needed(db, store::Table::approvals, id);
     if (!approval) throw Failure{"Attachment approval is unavailable"};
 
     Json decided = *approval;

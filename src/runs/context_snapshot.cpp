@@ -52,7 +52,7 @@ std::string unfinished_part(store::Connection& db, std::string_view conversation
         store::find_ids(db, store::Table::tasks, {.conversation = conversation});
     for (const std::string& id : tasks | std::views::reverse) {
         if (std::ranges::any_of(messages, [&](const Json& one) { return task_of(one) == id; })) break;
-        const store::Record run = store::load_if_readable(db, store::Table::tasks, id);
+        const store::Record run = store::load_record(db, store::Table::tasks, id);
         const bool is_part =
             run && (base::flag(*run, store::task::continued) || base::flag(*run, store::task::for_task));
         if (!is_part || base::flag(*run, "hidden")) continue;
@@ -76,7 +76,7 @@ Json with_unfinished_answers(store::Connection& db, Json conversation) {
                    !base::flag(base::member(other, "metadata"), "tavrelNote");
         });
         const store::Record run =
-            has_answer ? nullptr : store::load_if_readable(db, store::Table::tasks, task.get<std::string>());
+            has_answer ? nullptr : store::load_record(db, store::Table::tasks, task.get<std::string>());
         const bool is_shown = run && !base::flag(*run, "hidden");
         if (std::string text = is_shown ? unfinished_answer(*run) : ""; !text.empty())
             all.push_back({{"role", "assistant"}, {"text", std::move(text)}});

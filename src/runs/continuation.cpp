@@ -122,7 +122,7 @@ Json parts_before_next(const Json& task, const FollowUp& wish) {
 }
 
 FindTask stored_in(store::Connection& db) {
-    return [&db](std::string_view id) { return store::load_if_readable(db, store::Table::tasks, id); };
+    return [&db](std::string_view id) { return store::load_record(db, store::Table::tasks, id); };
 }
 
 std::optional<Request> next_request(const Json& task) {

@@ -89,7 +89,7 @@ Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, boo
     Json task;
     {
         const auto db = profile.workspace.lock();
-        const Record stored = store::load_record(*db, Table::tasks, task_id);
+        const Record stored = store::load_needed(*db, Table::tasks, task_id);
         if (!stored) throw Failure{"Task not found"};
         task = *stored;
         if (!base::is_text(task, "status", "waiting-approval"))
@@ -119,7 +119,7 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
     Json task;
     {
         const auto db = profile.workspace.lock();
-        const Record stored = store::load_record(*db, Table::tasks, *id);
+        const Record stored = store::load_needed(*db, Table::tasks, *id);
         if (!stored) throw Failure{"The request was removed"};
         task = *stored;
         const bool waits = base::is_text(task, "status", "waiting-approval");
@@ -138,7 +138,7 @@ void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std
     {
         const auto db = profile.workspace.lock();
         if (profile.active.stop(run_key(task_id), std::string{reason})) return;
-        const Record task = store::load_record(*db, Table::tasks, task_id);
+        const Record task = store::load_needed(*db, Table::tasks, task_id);
         const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
         if (status != "preparing-attachments" && status != "queued") {
             throw Failure{"This task is not running or queued"};

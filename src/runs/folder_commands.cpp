@@ -20,7 +20,7 @@ namespace {
 
 Json load_task(store::Profile& profile, const std::string& id) {
     auto db = profile.workspace.lock();
-    const auto record = store::load_record(*db, store::Table::tasks, id);
+    const auto record = store::load_needed(*db, store::Table::tasks, id);
     if (!record) throw Failure{"Task not found"};
     return *record;
 }
@@ -28,7 +28,7 @@ Json load_task(store::Profile& profile, const std::string& id) {
 // Only these members: the record may have changed while git was at work.
 Json change_task(store::Profile& profile, const std::string& id, const Json& changes) {
     auto db = profile.workspace.lock();
-    const auto record = store::load_record(*db, store::Table::tasks, id);
+    const auto record = store::load_needed(*db, store::Table::tasks, id);
     if (!record) throw Failure{"Task not found"};
     Json task = *record;
     task.merge_patch(changes);

@@ -29,7 +29,7 @@ using store::Table;
 // Reads the files that the earlier run changed, so before the workspace is locked for the new one.
 std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& id) {
     if (id.empty()) return std::nullopt;
-    const Record task = store::load_record(*profile.workspace.lock(), Table::tasks, id);
+    const Record task = store::load_needed(*profile.workspace.lock(), Table::tasks, id);
     if (!task || !base::trim(base::text(*task, "handoff")).empty()) return Earlier{task, {}};
     return Earlier{task, progress_text(*task, changed_files(profile.folder, *task))};
 }
@@ -38,13 +38,13 @@ void remember_language(Connection& db, const std::string& language) {
     if (!base::is_language(language)) return;
     const Record row = store::load_record(db, Table::settings, "ui-language");
     if (row && base::is_text(*row, "language", language)) return;
-    store::save_record(db, Table::settings,
-                       {{"id", "ui-language"}, {"kind", "ui-language"}, {"language", language}});
+    store::save_anew(db, Table::settings,
+                     {{"id", "ui-language"}, {"kind", "ui-language"}, {"language", language}});
 }
 
 // Lists show the agents in the order in which they were last written to.
 void move_agent_to_front(Connection& db, const std::string& agent) {
-    if (agent.empty() || !store::load_record(db, Table::agents, agent)) return;
+    if (agent.empty() || !store::has_record(db, Table::agents, agent)) return;
     const Record row = store::load_record(db, Table::settings, "agent-order");
     Json order = row ? *row : Json{{"id", "agent-order"}};
     std::vector<std::string> ids = base::texts(order, "ids");
@@ -52,7 +52,7 @@ void move_agent_to_front(Connection& db, const std::string& agent) {
     std::erase(ids, agent);
     ids.insert(ids.begin(), agent);
     order["ids"] = ids;
-    store::save_record(db, Table::settings, order);
+    store::save_anew(db, Table::settings, order);
 }
 
 // A row that cannot be read keeps no request from being sent.
@@ -167,7 +167,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "create_run"};
         note_for_next_time(*db, run);
-        if (const Record earlier = store::load_record(*db, Table::tasks, run.again))
+        if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
             try_again(profile.folder, *earlier, request);
         task = steer(*db, request);
         if (task.is_null()) {

@@ -60,7 +60,7 @@ void check_route(const Request& request, const Route& route) {
 
 Record load_agent(Connection& db, const std::string& id) {
     static const Record none = std::make_shared<const Json>();
-    const Record agent = id.empty() ? nullptr : store::load_record(db, Table::agents, id);
+    const Record agent = id.empty() ? nullptr : store::load_needed(db, Table::agents, id);
     return agent ? agent : none;
 }
 
@@ -79,7 +79,7 @@ Route find_route(Connection& db, const Request& request) {
 void check_dependencies(Connection& db, const Request& request) {
     if (request.depends_on.size() > 10) throw Failure{"Too many task dependencies"};
     for (const std::string& id : request.depends_on)
-        if (!store::load_record(db, Table::tasks, id)) throw Failure{"Unknown dependency"};
+        if (!store::has_record(db, Table::tasks, id)) throw Failure{"Unknown dependency"};
 }
 
 Json load_conversation(Connection& db, const Request& request) {
@@ -119,7 +119,7 @@ Json earlier_messages(const Preparation& preparation) {
 }
 
 Json interface_language(Connection& db) {
-    const Record language = store::load_if_readable(db, Table::settings, "ui-language");
+    const Record language = store::load_record(db, Table::settings, "ui-language");
     return language ? base::member(*language, "language") : Json();
 }
 

@@ -88,7 +88,7 @@ void add_working_folder(Preparation& preparation) {
 }
 
 void add_project_sources(Preparation& preparation) {
-    const Record folders = store::load_record(preparation.db, Table::settings, "agent-folders");
+    const Record folders = store::load_needed(preparation.db, Table::settings, "agent-folders");
     if (!folders || !base::member(*folders, "base").is_string()) return;
     preparation.task[store::task::sources] = {{"base", base::member(*folders, "base")},
                                               {"allowed", base::member(*folders, "allowed")}};

@@ -106,7 +106,7 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     Dependencies outcome = Dependencies::done;
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
-            store::load_if_readable(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
+            store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
         const std::string_view status = needed ? base::text(*needed, "status") : std::string_view{};
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
             return Dependencies::failed;
@@ -129,7 +129,7 @@ Json block(Connection& db, Json task) {
 
 // What a person has approved is sent as they saw it. Other tasks get the answers that they waited for.
 void bring_up_to_date(Connection& db, Json& task) {
-    const Record approval = store::load_record(db, Table::approvals, base::text(task, "id"));
+    const Record approval = store::load_needed(db, Table::approvals, base::text(task, "id"));
     if (!approval || !base::is_text(*approval, "permission", "agent-setting")) return;
     try {
         renew_context(db, task);
@@ -190,7 +190,7 @@ void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass)
     std::vector<Json> running;
     std::vector<Json> yielding;
     for (const std::string& id : active.keys(run_key(""))) {
-        const Record task = store::load_if_readable(db, Table::tasks, id);
+        const Record task = store::load_record(db, Table::tasks, id);
         if (!task || !base::is_text(*task, "status", "running")) continue;
         (store::purpose_of(*task).gives_way ? yielding : running).push_back(*task);
     }

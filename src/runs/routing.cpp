@@ -88,7 +88,7 @@ std::string default_model(const Json& account) {
 // them: whoever asks is told what it lacks.
 std::vector<Route> best_routes(store::Connection& db, std::string_view role, std::string_view model,
                                const accounts::Wanted& wanted) {
-    const Record routing = store::load_if_readable(db, Table::settings, "routing");
+    const Record routing = store::load_record(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
     std::vector<Route> best;
     auto highest = accounts::Fit::none;
@@ -133,7 +133,7 @@ std::string economy_model(const Json& account) {
 Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
                     std::string_view model, const accounts::Wanted& wanted) {
     if (wish != "auto") {
-        const Record account = store::load_record(db, Table::accounts, wish);
+        const Record account = store::load_needed(db, Table::accounts, wish);
         if (!account) throw Failure{"Choose an account"};
         if (!model_fits_method(base::text(*account, "method"), model)) throw Failure{wrong_provider};
         return {account, std::string{model}, "Explicit account selected by user"};

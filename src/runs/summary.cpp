@@ -45,7 +45,7 @@ std::int64_t covered_by(const Record& note) {
 }
 
 bool is_enabled(Connection& db) {
-    const Record wish = store::load_if_readable(db, Table::settings, "conversation-summaries");
+    const Record wish = store::load_record(db, Table::settings, "conversation-summaries");
     return !wish || base::flag(*wish, "enabled", true);
 }
 

@@ -57,7 +57,7 @@ Json keep_session(store::Connection& db, const Json& task) {
                 {"lastTaskId", base::member(task, "id")},
                 {"at", base::now_seconds()},
                 {"turns", goes_on ? turns.get<std::int64_t>() + 1 : 1}});
-    store::save_record(db, Table::settings, row);
+    store::save_anew(db, Table::settings, row);
     const bool is_other = before && base::member(*before, "sessionId") != base::member(row, "sessionId");
     return is_other ? *before : Json{};
 }

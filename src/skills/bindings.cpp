@@ -29,8 +29,8 @@ struct Package {
 };
 
 bool exist(Connection& db, const Place& place) {
-    return store::load_record(db, Table::agents, place.agent) &&
-           (place.project.empty() || store::load_record(db, Table::projects, place.project));
+    return store::has_record(db, Table::agents, place.agent) &&
+           (place.project.empty() || store::has_record(db, Table::projects, place.project));
 }
 
 void check_room(Connection& db, std::string_view account, std::string_view id, const Place& place) {
@@ -73,7 +73,7 @@ Json save(Connection& db, const Json& account, const Package& package, const Pla
 Record stored_package(Connection& db, const Json& request) {
     const auto id = base::optional_text(request, "sourceBindingId");
     if (!id) throw Failure{"Choose a reviewed native package"};
-    const Record source = store::load_record(db, Table::settings, *id);
+    const Record source = store::load_needed(db, Table::settings, *id);
     if (!source || !base::is_text(*source, "kind", "environment-binding") ||
         !base::is_text(*source, "mode", mode) ||
         base::member(*source, "accountId") != base::member(request, "sourceAccountId"))

@@ -58,7 +58,7 @@ void check_skill(const Json& skill) {
 
 // What was asked for once is not done twice, and its id not used for anything else.
 std::optional<Json> earlier_result(Connection& db, const std::string& id, const std::string& digest) {
-    const Record done = store::load_record(db, Table::settings, id);
+    const Record done = store::load_needed(db, Table::settings, id);
     if (!done) return std::nullopt;
     if (!base::is_text(*done, "digest", digest))
         throw Failure{"This pack operation belongs to a different request"};
@@ -66,7 +66,7 @@ std::optional<Json> earlier_result(Connection& db, const std::string& id, const 
 }
 
 void add_agent(Connection& db, const Json& agent, std::string_view id) {
-    if (!base::is_text(agent, "id", id) || store::load_record(db, Table::agents, id))
+    if (!base::is_text(agent, "id", id) || store::has_record(db, Table::agents, id))
         throw Failure{"The new agent identity is already used; refresh the view"};
     chat::save_checked_record(db, {{"kind", "agents"}, {"value", agent}});
 }
@@ -87,7 +87,7 @@ std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_vie
             !ids.insert(id).second)
             throw Failure{"Invalid pack skill assignment"};
         if (!names.emplace(base::text(skill, "name")).second) continue;
-        if (store::load_record(db, Table::settings, id))
+        if (store::has_record(db, Table::settings, id))
             throw Failure{"The pack skill identity is already used"};
         Json row = {{"agentName", agent_name}, {"at", base::now_seconds()}};
         for (const char* const name :
@@ -120,7 +120,7 @@ Json apply_role_pack(Connection& db, const Json& request) {
     std::optional<store::Savepoint> all;
     base::or_say("Cannot start the pack save", [&] { all.emplace(db, "role_pack"); });
     if (const Json& agent = base::member(request, "agent"); !agent.is_null()) add_agent(db, agent, agent_id);
-    const Record agent = store::load_record(db, Table::agents, agent_id);
+    const Record agent = store::load_needed(db, Table::agents, agent_id);
     if (!agent) throw Failure{"The agent no longer exists"};
     const std::string name{base::text(*agent, "name", "Agent")};
     const std::vector<Json> added = new_skills(db, skills, agent_id, name);

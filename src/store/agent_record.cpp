@@ -25,7 +25,7 @@ bool does_promotion(Connection& db, const Json& agent) {
     if (said.is_boolean()) return said.get<bool>();
     return std::ranges::any_of(base::array(agent, "publishChannels"), [&](const Json& channel) {
         return !channel.is_string() ||
-               !is_mailbox(load_if_readable(db, Table::settings, channel.get<std::string>()));
+               !is_mailbox(load_record(db, Table::settings, channel.get<std::string>()));
     });
 }
 

@@ -53,7 +53,7 @@ void remove_agent(Connection& db, std::string_view id) {
         const bool was_junior = take_out(agent, "juniors", id);
         return clear(agent, "advisorId", id) || was_junior;
     });
-    delete_record(db, Table::agents, id);
+    delete_for_person(db, Table::agents, id);
 }
 
 void remove_project(Connection& db, std::string_view id) {
@@ -64,7 +64,7 @@ void remove_project(Connection& db, std::string_view id) {
                Blob{seal_payload(organization)});
     }
     change_agents(db, [&](Json& agent) { return take_out(agent, "projects", id); });
-    delete_record(db, Table::projects, id);
+    delete_for_person(db, Table::projects, id);
 }
 
 void remove_account(Connection& db, std::string_view id) {
@@ -75,11 +75,11 @@ void remove_account(Connection& db, std::string_view id) {
         return was_its_own || was_fallback;
     });
     forget_account_in_settings(db, id);
-    delete_record(db, Table::accounts, id);
+    delete_for_person(db, Table::accounts, id);
 }
 
 void remove_note(Connection& db, std::string_view id) {
-    delete_record(db, Table::memory, id);
+    delete_for_person(db, Table::memory, id);
 }
 
 // Each under its account's id, until nobody needs it.
@@ -150,14 +150,14 @@ std::set<std::string> delete_teams(Connection& db, std::string_view conversation
             for (std::string& gone : delete_conversation(db, own))
                 deleted.insert(std::move(gone));
         }
-        delete_record(db, Table::settings, id);
+        delete_for_person(db, Table::settings, id);
     }
     return deleted;
 }
 
 // The first message to an imported chat is answered in a new one, which stays with all that was done there.
 bool belongs_to_another(Connection& db, std::string_view task, std::string_view conversation) {
-    const Record run = load_if_readable(db, Table::tasks, task);
+    const Record run = load_record(db, Table::tasks, task);
     const std::string_view own = run ? base::text(*run, "conversationId") : std::string_view{};
     return own != conversation && conversation_exists(db, own);
 }
@@ -202,8 +202,8 @@ fs::path delete_with_references(Connection& db, std::string_view name, std::stri
     if (kind == std::end(kinds)) throw Failure{"Only agents and projects can be deleted"};
 
     Savepoint savepoint{db, "delete_with_references"};
+    if (!has_record(db, kind->table, id)) throw Failure{"Record not found"};
     const Record record = load_record(db, kind->table, id);
-    if (!record) throw Failure{"Record not found"};
     if (kind->held_by) {
         Choice pending{.statuses = holding_task_states};
         pending.*kind->held_by = id;
@@ -212,7 +212,7 @@ fs::path delete_with_references(Connection& db, std::string_view name, std::stri
     }
     kind->remove(db, id);
     std::optional<SignIn> sign_in;
-    if (kind->table == Table::accounts && !base::is_text(*record, "profile", "default"))
+    if (kind->table == Table::accounts && !(record && base::is_text(*record, "profile", "default")))
         sign_in.emplace(db.file().parent_path(), id);
     savepoint.release();
     return sign_in ? sign_in->leave_aside() : fs::path{};
@@ -245,7 +245,7 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     forget_conversation_text(db, id);
     for (const std::string& task : tasks) {
         for (const Table table : {Table::tasks, Table::approvals, Table::agent_runs})
-            delete_record(db, table, task);
+            delete_for_person(db, table, task);
     }
     savepoint.release();
     db.payloads.forget("conversations", id);

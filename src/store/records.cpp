@@ -57,7 +57,7 @@ std::string checked_id(const Json& record) {
 }
 
 Json with_work_slug(Connection& db, Json project, std::string_view id) {
-    const Record stored = load_record(db, Table::projects, id);
+    const Record stored = load_needed(db, Table::projects, id);
     project["workSlug"] = stored ? saved_work_slug(*stored) : new_work_slug(project, id);
     return project;
 }
@@ -89,17 +89,17 @@ const char* name_of(Table table) {
 
 Record load_record(Connection& db, Table table, std::string_view id) {
     Rows rows = db.query(select(table, " WHERE id=?1"), id);
-    return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;
+    return rows.next() ? open_or_leave_out(db, table, id, rows.text(1)) : nullptr;
 }
 
 Record load_row(Connection& db, Table table, std::int64_t row) {
     Rows rows = db.query(select(table, " WHERE rowid=?1"), row);
-    return rows.next() ? db.payloads.open(name_of(table), rows.text(0), rows.text(1)) : nullptr;
+    return rows.next() ? open_or_leave_out(db, table, rows.text_copy(0), rows.text(1)) : nullptr;
 }
 
-Record load_if_readable(Connection& db, Table table, std::string_view id) {
+Record load_needed(Connection& db, Table table, std::string_view id) {
     Rows rows = db.query(select(table, " WHERE id=?1"), id);
-    return rows.next() ? open_or_leave_out(db, table, id, rows.text(1)) : nullptr;
+    return rows.next() ? db.payloads.open(name_of(table), id, rows.text(1)) : nullptr;
 }
 
 Record load_if_sound(Connection& db, Table table, std::string_view id) {
@@ -128,7 +128,17 @@ void save_record(Connection& db, Table table, const Json& record) {
     }
 }
 
+void save_anew(Connection& db, Table table, const Json& record) {
+    forget_unreadable(db, table, checked_id(record));
+    save_record(db, table, record);
+}
+
 void delete_record(Connection& db, Table table, std::string_view id) {
+    refuse_unreadable(db, table, id);
+    delete_for_person(db, table, id);
+}
+
+void delete_for_person(Connection& db, Table table, std::string_view id) {
     const std::string name = name_of(table);
     Savepoint savepoint{db, "entity_delete"};
     {

@@ -29,21 +29,26 @@ enum class Table {
 inline constexpr int table_count = 15;
 const char* name_of(Table table);
 
-// Null when there is none; fails when it cannot be opened.
-Record load_record(Connection& db, Table table, std::string_view id);
+// What cannot be opened is left out and noted (store/unreadable.h): it stops nobody who only reads.
+Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
 Record load_row(Connection& db, Table table, std::int64_t row);
-
-// Whatever gives several records leaves out those that cannot be opened (store/unreadable.h).
 std::vector<Record> load_records(Connection& db, Table table);  // all, oldest row first
 
-// For whoever goes on without a record that cannot be opened: null for that, too.
-Record load_if_readable(Connection& db, Table table, std::string_view id);
+// Fails when the record cannot be opened. For whoever changes it or needs exactly this one, and wherever
+// "there is none" would open, send, repeat or remove something, or lead to another folder.
+Record load_needed(Connection& db, Table table, std::string_view id);
+
 Record load_if_sound(Connection& db, Table table, std::string_view id);  // the file itself may be damaged
 bool has_record(Connection& db, Table table, std::string_view id);
 
-// Writes the record under its `id`; a record that exists keeps its place.
+// Writes the record under its `id`; a record that exists keeps its place. Neither touches what cannot be
+// opened.
 void save_record(Connection& db, Table table, const Json& record);
 void delete_record(Connection& db, Table table, std::string_view id);
+
+// These do: for what the app finds out anew by itself, and for what the person deletes.
+void save_anew(Connection& db, Table table, const Json& record);
+void delete_for_person(Connection& db, Table table, std::string_view id);
 
 // Which records to open. Rows are chosen by what the record index knows, without opening a payload; what is
 // left empty does not matter. Oldest row first.

@@ -108,7 +108,7 @@ Json checked_setting(Connection& db, Json row) {
     }
     for (const SettingsRow& entry : all) {
         if (entry.checked && fits(entry, row))
-            entry.checked(row, load_record(db, Table::settings, base::text(row, "id")));
+            entry.checked(row, load_needed(db, Table::settings, base::text(row, "id")));
     }
     return row;
 }
@@ -153,7 +153,7 @@ void keep_todays_settings(Connection* today, Connection& copy) {
         if (const Record row = today ? load_if_sound(*today, Table::settings, entry.id) : nullptr) {
             save_record(copy, Table::settings, *row);
         } else {
-            delete_record(copy, Table::settings, entry.id);
+            delete_for_person(copy, Table::settings, entry.id);
         }
     }
 }
@@ -173,7 +173,7 @@ bool is_written_unasked(std::string_view id) {
 void forget_account_in_settings(Connection& db, std::string_view account) {
     for (const SettingsRow& entry : all) {
         if (entry.without_account == WithoutAccount::goes) {
-            delete_record(db, Table::settings, std::string{entry.id}.append(account));
+            delete_for_person(db, Table::settings, std::string{entry.id}.append(account));
         } else if (entry.without_account == WithoutAccount::has_none) {
             for (const Record& record :
                  find_records(db, Table::settings, {.kind = entry.kind, .account = account})) {

@@ -52,7 +52,7 @@ void drop_placeholder_accounts(Connection& db) {
     constexpr const char* done = "placeholder-accounts-dropped";
     if (has_record(db, Table::settings, done)) return;
     for (const char* const id : {"zozeva-local", "ollama-local"}) {
-        const Record account = load_if_readable(db, Table::accounts, id);
+        const Record account = load_record(db, Table::accounts, id);
         if (!account || base::is_text(*account, "status", "connected") || is_account_used(db, id)) continue;
         delete_record(db, Table::accounts, id);
     }

@@ -103,7 +103,7 @@ void trim_old_runs(Workspace& workspace, const std::stop_token& stop) {
         const Record before = load_record(*db, Table::settings, progress_row);
         Json row = before ? *before : Json{{"id", progress_row}};
         row[name_of(table)] = progress.settled;
-        save_record(*db, Table::settings, row);
+        save_anew(*db, Table::settings, row);
     }
 }
 

@@ -37,7 +37,7 @@ std::size_t count_unreadable(Connection& db) {
 
 void refuse_unreadable(Connection& db, Table table, std::string_view id) {
     if (!db.derived<Unreadable>().records.contains({table, std::string{id}})) return;
-    load_record(db, table, id);
+    load_needed(db, table, id);
     forget_unreadable(db, table, id);
 }
 

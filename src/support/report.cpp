@@ -80,7 +80,7 @@ std::string backups(const std::filesystem::path& profile, std::int64_t now) {
 }
 
 std::optional<std::string> start_times(Connection& db) {
-    const Record row = store::load_if_readable(db, Table::settings, "startup-times");
+    const Record row = store::load_record(db, Table::settings, "startup-times");
     if (!row || base::array(*row, "recent").empty()) return std::nullopt;
     std::vector<std::string> times;
     for (const Json& start : base::array(*row, "recent")) {

@@ -89,7 +89,7 @@ void take_links(Connection& db, Json& board, const Json& request, const char* me
 
 Record load_board(Connection& db, std::string_view id) {
     const std::string row = id.starts_with(board_ids) ? std::string{id} : std::string{board_ids}.append(id);
-    Record board = store::load_record(db, Table::settings, row);
+    Record board = store::load_needed(db, Table::settings, row);
     if (!board) throw Failure{"This board no longer exists"};
     return board;
 }
@@ -199,7 +199,7 @@ std::vector<std::string> delete_card(Connection& db, std::string_view id, std::s
 
 std::vector<std::string> delete_board(Connection& db, std::string_view id) {
     const Record board = load_board(db, id);
-    store::delete_record(db, Table::settings, base::text(*board, "id"));
+    store::delete_for_person(db, Table::settings, base::text(*board, "id"));
     return pictures_of(base::array(*board, "cards"), [](const Json&) { return true; });
 }
 

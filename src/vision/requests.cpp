@@ -177,7 +177,7 @@ void tell(Connection& db, const Json& task, const Json& row) {
 
 void carry_out_all(store::Profile& profile, Json row, const std::stop_token& stop) {
     const std::string id{base::text(row, "id").substr(requests_rows.size())};
-    const Record task = store::load_if_readable(*profile.workspace.lock(), Table::tasks, id);
+    const Record task = store::load_record(*profile.workspace.lock(), Table::tasks, id);
     while (task && !row["requests"].empty() && base::integer(row, "lostPictures") < most_lost_pictures) {
         if (stop.stop_requested()) return;
         take_next(profile, *task, row, stop);
@@ -200,7 +200,7 @@ void take_down_left(store::Profile& profile) {
         const std::string name = folder.filename();
         if (!name.starts_with(beginning)) continue;
         const Record task =
-            store::load_if_readable(*profile.workspace.lock(), Table::tasks, name.substr(beginning.size()));
+            store::load_record(*profile.workspace.lock(), Table::tasks, name.substr(beginning.size()));
         if (task && std::ranges::count(store::ended_task_states, base::text(*task, "status")) > 0)
             take_down(profile, *task);
     }

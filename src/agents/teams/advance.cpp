@@ -22,11 +22,7 @@ using store::Table;
 std::vector<Record> tasks_of(Connection& db, const Json& run) {
     std::vector<Record> tasks;
     for (const std::string& id : base::texts(run, "taskIds")) {
-        try {
-            if (Record task = store::load_record(db, Table::tasks, id)) tasks.push_back(std::move(task));
-        } catch (const Failure&) {
-            // The others still tell what they have changed.
-        }
+        if (Record task = store::load_record(db, Table::tasks, id)) tasks.push_back(std::move(task));
     }
     return tasks;
 }
@@ -75,7 +71,7 @@ void advance(runs::Finished& finished) {
     if (!id || base::is_text(task, "status", "interrupted")) return;
     const std::string plugins = plugin_list();
     const auto db = finished.profile.workspace.lock();
-    const Record stored = store::load_record(*db, Table::settings, *id);
+    const Record stored = store::load_needed(*db, Table::settings, *id);
     if (!stored) throw Failure{"Team workflow missing"};
     if (!base::is_text(*stored, "status", "running") ||
         base::member(*stored, "activeTaskId") != base::member(task, "id"))

@@ -29,7 +29,7 @@ bool can_take_part(const Json& account) {
 }
 
 Json account_of(store::Connection& db, const Json& agent, const Json& lead, std::string_view name) {
-    const Record own = store::load_record(db, Table::accounts, base::text(agent, "accountId"));
+    const Record own = store::load_needed(db, Table::accounts, base::text(agent, "accountId"));
     if (!own && lead.is_null()) {
         throw Failure{fmt::format(
             "{} nemá v nastavení vybraný účet. Nastav mu účet a model, pak tým spusť znovu.", name)};
@@ -84,7 +84,7 @@ Json capabilities(store::Connection& db, const Json& agent, const Json& account,
 
 // The accounts with which a member may go on when its own is used up.
 Json backups_of(store::Connection& db, const Json& agent, const Json& account, const Json& lead) {
-    const bool has_own = store::load_record(db, Table::accounts, base::text(agent, "accountId")) != nullptr;
+    const bool has_own = store::has_record(db, Table::accounts, base::text(agent, "accountId"));
     Json backups = Json::array();
     for (const std::string& id :
          base::texts(has_own ? agent : base::member(lead, "agent"), "fallbackAccounts")) {
@@ -130,7 +130,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
     const std::string lowered = base::lower(id);
     if (lowered == "zozeva" || lowered == "ovrela")
         throw Failure{"Zozeva and OVRELA are outside this team workflow"};
-    const Record agent = store::load_record(db_, Table::agents, id);
+    const Record agent = store::load_needed(db_, Table::agents, id);
     if (!agent) throw Failure{"Choose an existing agent"};
     const std::string_view name = base::text(*agent, "name", id);
     const Json account = account_of(db_, *agent, lead, name);

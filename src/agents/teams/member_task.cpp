@@ -144,7 +144,7 @@ runs::Request request_for(Connection& db, const Json& run, const Turn& turn) {
 
 void queue_turn(Connection& db, const std::filesystem::path& profile, Json& run, Turn turn) {
     const Record agent =
-        store::load_record(db, Table::agents, base::text(base::member(turn.member, "agent"), "id"));
+        store::load_needed(db, Table::agents, base::text(base::member(turn.member, "agent"), "id"));
     if (!agent) throw Failure{"The agent no longer exists"};
     turn.member = narrowed(std::move(turn.member), *agent);
     const Json task = runs::prepare(db, profile, request_for(db, run, turn));

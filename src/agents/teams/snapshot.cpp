@@ -30,7 +30,7 @@ std::string read_objective(const Json& request) {
 
 std::string read_project(store::Connection& db, const Json& request) {
     const std::string project{base::text(request, "projectId")};
-    if (!project.empty() && !store::load_record(db, store::Table::projects, project))
+    if (!project.empty() && !store::has_record(db, store::Table::projects, project))
         throw Failure{"Choose an existing project"};
     return project;
 }

@@ -125,7 +125,7 @@ void tell_page(store::Profile& profile, const Json& run) {
 Record find_run(Connection& db, const Json& request) {
     const auto id = base::optional_text(request, "id");
     if (!id) throw Failure{"Choose a team run"};
-    Record run = store::load_record(db, Table::settings, *id);
+    Record run = store::load_needed(db, Table::settings, *id);
     if (!run || !base::is_text(*run, "kind", kind)) throw Failure{"Team run not found"};
     if (!base::is_text(*run, "status", "running")) throw Failure{"Team is no longer running"};
     return run;

@@ -59,7 +59,7 @@ Json localize_preset(Connection& db, const Json& payload) {
     const std::string_view prompt = base::text(payload, "prompt");
     if (!automation::is_schedule_id(id)) throw Failure{"Invalid schedule"};
     if (base::trim(prompt).empty() || base::count_characters(prompt) > 600) throw Failure{"Invalid prompt"};
-    const store::Record stored = store::load_record(db, Table::settings, id);
+    const store::Record stored = store::load_needed(db, Table::settings, id);
     if (!stored) throw Failure{"Schedule not found"};
     if (!automation::is_ready_made(base::text(*stored, "prompt"))) return false;
     Json schedule = *stored;

@@ -172,7 +172,7 @@ Json set_downloads(store::Connection& db, const Json& payload) {
     path = path.substr(0, path.find_last_not_of('"') + 1);
     if (path.empty()) {
         base::or_say("Local database operation failed; data was not reset",
-                     [&] { store::delete_record(db, Table::settings, "browser-downloads"); });
+                     [&] { store::delete_for_person(db, Table::settings, "browser-downloads"); });
         return downloads(db);
     }
     const std::filesystem::path folder{path};

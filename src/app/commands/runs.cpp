@@ -78,7 +78,7 @@ Json generated_image(Services& services, const Arguments& arguments) {
     store::Record task;
     {
         const auto db = services.workspace->lock();
-        task = store::load_record(*db, store::Table::tasks, arguments.text("id"));
+        task = store::load_needed(*db, store::Table::tasks, arguments.text("id"));
     }
     if (!task) throw Failure{"Task not found"};
     return providers::load_generated_image(services.profile.folder, *task, arguments.whole_number("index"));

@@ -34,7 +34,7 @@ Json read_item(const Json& account, const Json& payload, bool confirmed) {
 
 Json inspect_environment(Services& services, const Arguments& arguments) {
     const store::Record account =
-        store::load_record(*services.workspace->lock(), store::Table::accounts, arguments.text("accountId"));
+        store::load_needed(*services.workspace->lock(), store::Table::accounts, arguments.text("accountId"));
     if (!account) throw Failure{"Account not found"};
     return environments::list_profile(base::text(*account, "method"), arguments.text("directory"),
                                       arguments.yes_no("confirmed"));
@@ -90,7 +90,7 @@ Json use_text(store::Connection& db, const Json& payload) {
 // The page keeps bindings without their texts.
 Json read_binding(store::Connection& db, const Json& payload) {
     const std::string id = needed_text(payload, "id", "Choose a binding");
-    const store::Record binding = store::load_record(db, store::Table::settings, id);
+    const store::Record binding = store::load_needed(db, store::Table::settings, id);
     if (!binding || !id.starts_with(environments::binding_prefix)) throw Failure{"Binding not found"};
     return *binding;
 }

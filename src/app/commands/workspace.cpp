@@ -62,7 +62,7 @@ std::string id_of(const Json& payload) {
 // `trimmed`: without what only some of its pages show.
 Json task(Services& services, const Json& payload) {
     const store::Record record =
-        store::load_record(*services.workspace->lock(), Table::tasks, id_of(payload));
+        store::load_needed(*services.workspace->lock(), Table::tasks, id_of(payload));
     if (!record) throw Failure{"Unknown run"};
     return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
 }
@@ -133,7 +133,7 @@ Json delete_entity(Services& services, const Json& payload) {
 }
 
 Json delete_memory(Connection& db, const Json& payload) {
-    base::or_say("Cannot delete note", [&] { store::delete_record(db, Table::memory, id_of(payload)); });
+    base::or_say("Cannot delete note", [&] { store::delete_for_person(db, Table::memory, id_of(payload)); });
     return true;
 }
 
@@ -379,7 +379,7 @@ Json cloud_folders(Services&, const Json&) {
 
 Json agent_folders(Services& services, const Json& payload) {
     const store::Record chosen =
-        store::load_record(*services.workspace->lock(), Table::settings, "agent-folders");
+        store::load_needed(*services.workspace->lock(), Table::settings, "agent-folders");
     return folders::list_source_folders(chosen ? *chosen : Json(), text_of(payload, "base"));
 }
 

@@ -151,7 +151,7 @@ Json disconnect(Connection& db, const Json& payload) {
 }  // namespace
 
 Json act(store::Workspace& workspace, const std::string& action, const Json& payload) {
-    const store::Record link = store::load_record(*workspace.lock(), Table::settings, link_id);
+    const store::Record link = store::load_needed(*workspace.lock(), Table::settings, link_id);
     if (action == "disconnect") return disconnect(*workspace.lock(), payload);
     if (is_linked(link)) return act_on_shared(*link, action, payload);
     return act_on_own(*workspace.lock(), action, payload);

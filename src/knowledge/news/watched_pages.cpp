@@ -45,15 +45,14 @@ std::string difference(std::string_view before, std::string_view now) {
 // What the person knows, as far as they were told. Who refuses the task has read there what changed.
 Json known_pages(store::Connection& db, const store::Record& copies) {
     if (!copies) return nullptr;
-    const store::Record told =
-        store::load_if_readable(db, store::Table::tasks, base::text(*copies, "toldBy"));
+    const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
     const bool is_told =
         !told || base::is_text(*told, "status", "completed") || base::is_text(*told, "status", "rejected");
     return base::member(*copies, is_told ? "pages" : "toldBefore");
 }
 
 store::Record load_copies(store::Connection& db, std::string_view schedule) {
-    return store::load_if_readable(db, store::Table::settings, copies_id(schedule));
+    return store::load_record(db, store::Table::settings, copies_id(schedule));
 }
 
 std::string first_look(const WatchedPage& page) {
@@ -125,11 +124,11 @@ void save_copies(store::Connection& db, std::string_view schedule, const std::ve
                    {"changes", std::move(changes)},  // each page's last one, and the task that tells of it
                    {"at", now}};
     if (!task.empty()) record.update({{"toldBy", task}, {"toldBefore", known}});
-    store::save_record(db, store::Table::settings, record);
+    store::save_anew(db, store::Table::settings, record);
 }
 
 void delete_copies(store::Connection& db, std::string_view schedule) {
-    store::delete_record(db, store::Table::settings, copies_id(schedule));
+    store::delete_for_person(db, store::Table::settings, copies_id(schedule));
 }
 
 }  // namespace news

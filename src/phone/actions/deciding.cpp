@@ -25,7 +25,7 @@ Json decide_post(Computer& computer, const Request& request) {
     const bool approve = base::flag(request.body, "approve");
     const std::string_view id = base::text(request.body, "postId");
     const store::Record post =
-        store::load_record(*computer.profile.workspace.lock(), store::Table::attachments, id);
+        store::load_needed(*computer.profile.workspace.lock(), store::Table::attachments, id);
     if (!post || !base::is_text(*post, "kind", "post") || !base::is_text(*post, "status", "draft"))
         throw Failure{"This post is no longer waiting"};
     if (approve) check_shown(post_to_approve(*post), base::text(request.body, "shown"));

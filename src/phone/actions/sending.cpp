@@ -51,7 +51,7 @@ std::string text_of(const Json& wish, bool has_files) {
 }
 
 Record find_agent(Connection& db, const Json& wish) {
-    Record agent = store::load_record(db, Table::agents, base::text(wish, "agentId"));
+    Record agent = store::load_needed(db, Table::agents, base::text(wish, "agentId"));
     if (!agent) throw Failure{"Agent nenalezen."};
     return agent;
 }
@@ -88,7 +88,7 @@ bool has_failed_before_it_began(const Json& task) {
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
     const std::string message = programs::is_uuid(request.name()) ? request.name() : "";
-    const Record sent = store::load_record(*profile.workspace.lock(), Table::tasks, message);
+    const Record sent = store::load_needed(*profile.workspace.lock(), Table::tasks, message);
     if (sent && !has_failed_before_it_began(*sent)) return shown_task(*sent);
     const std::string id{base::text(request.body, "agentId")};
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);

@@ -24,7 +24,7 @@ bool can_be_used(const Json& pairing) {
 }  // namespace
 
 Json pair_mobile_relay(Connection& db) {
-    const store::Record stored = store::load_record(db, Table::settings, row_id);
+    const store::Record stored = store::load_needed(db, Table::settings, row_id);
     if (stored && can_be_used(*stored)) return *stored;
     Json pairing{{"id", row_id},
                  {"pair", net::base64_for_addresses(base::random_bytes(18))},

@@ -36,7 +36,7 @@ constexpr std::size_t longest = 20'000;  // what is said at once
 
 Json project_name(Connection& db, const Json& organization) {
     const std::string_view id = base::text(organization, "projectId");
-    const Record project = id.empty() ? nullptr : store::load_if_readable(db, Table::projects, id);
+    const Record project = id.empty() ? nullptr : store::load_record(db, Table::projects, id);
     const auto name = project ? base::optional_text(*project, "name") : std::nullopt;
     return name ? Json(*name) : Json();
 }

@@ -60,7 +60,7 @@ Json chosen_for(Connection& db, std::string_view conversation) {
 Json checked_choice(Connection& db, const Json& wish) {
     const std::string_view model = base::text(wish, "model");
     const std::string_view effort = base::text(wish, "effort");
-    const Record account = store::load_record(db, Table::accounts, base::text(wish, "accountId"));
+    const Record account = store::load_needed(db, Table::accounts, base::text(wish, "accountId"));
     if (!account || !is_usable(*account)) throw Failure{"Vyberte připojený účet."};
     if (!has(accounts::list_account_models_for_phone(*account), model))
         throw Failure{"Tento model účet nenabízí."};
@@ -73,7 +73,7 @@ Json checked_choice(Connection& db, const Json& wish) {
 Json choices(Connection& db, const Request& request) {
     const std::string id = request.parameter("agent");
     const std::string conversation = request.parameter("conversation");
-    const Record agent = store::load_record(db, Table::agents, id);
+    const Record agent = store::load_needed(db, Table::agents, id);
     if (!agent) throw Failure{"Agent nenalezen."};
     Json accounts = Json::array();
     for (const Record& account : store::load_records(db, Table::accounts))

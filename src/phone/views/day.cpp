@@ -137,7 +137,7 @@ Json schedules_of_today(Connection& db) {
 }
 
 std::string name_of_person(Connection& db) {
-    const Record profile = store::load_if_readable(db, Table::settings, "profile");
+    const Record profile = store::load_record(db, Table::settings, "profile");
     const std::string_view name = profile ? base::text(*profile, "name") : std::string_view{};
     if (!base::trim(name).empty()) return std::string{name};
     const Json known = feeds::user_name();

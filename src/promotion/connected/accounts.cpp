@@ -92,7 +92,7 @@ Json channel_through(Connection& db, const Json& account) {
 }  // namespace
 
 Record load_account(Connection& db, std::string_view id, std::string_view service) {
-    Record account = load_record(db, Table::settings, id);
+    Record account = load_needed(db, Table::settings, id);
     const bool is_account =
         account && (base::is_text(*account, "kind", "promotion-account") || id.starts_with(account_prefix));
     if (!is_account || (!service.empty() && !base::is_text(*account, "service", service)))
@@ -109,7 +109,7 @@ void save_tokens(Connection& db, const Json& account, const Json& reply) {
     constexpr std::size_t longest = 16'383;
     if (!is_granted(find_service(base::text(account, "service")), reply))
         throw Failure{"The required service permission was not granted; authorize this connection again"};
-    const Record stored = load_record(db, Table::settings, base::text(account, "id"));
+    const Record stored = load_needed(db, Table::settings, base::text(account, "id"));
     if (!stored || base::member(*stored, "revision") != base::member(account, "revision"))
         throw Failure{"Connection changed during authorization; reconnect"};
     const std::string_view token = base::text(reply, "access_token");
@@ -205,7 +205,7 @@ void leave_project(Connection& db, std::string_view project) {
         if (used.contains(std::string{base::text(account, "id")}))
             save_record(db, Table::settings, account);
         else
-            delete_record(db, Table::settings, base::text(account, "id"));
+            delete_for_person(db, Table::settings, base::text(account, "id"));
     }
 }
 

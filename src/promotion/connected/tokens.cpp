@@ -125,7 +125,7 @@ std::string token_of_account(const promotion::Library& library, const Json& acco
     if (!id) throw Failure{"Missing connection"};
     const platform::FileLock held = lock_tokens(library.profile(), *id);
     const Record stored =
-        library.with([&](Connection& db) { return load_record(db, store::Table::settings, *id); });
+        library.with([&](Connection& db) { return load_needed(db, store::Table::settings, *id); });
     if (!stored || base::member(*stored, "revision") != base::member(account, "revision") ||
         !base::is_text(*stored, "status", "authorized"))
         throw Failure{"Reconnect this service account", publishing::sign_in_ended};

@@ -85,7 +85,7 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
     });
     if (const Record team = load_record(*db, Table::settings, base::text(task, "teamRunId"))) {
         for (const std::string& id : base::texts(*team, "taskIds"))
-            if (Record member = store::load_if_readable(*db, Table::tasks, id)) asking.team.push_back(member);
+            if (Record member = store::load_record(*db, Table::tasks, id)) asking.team.push_back(member);
     }
     return asking;
 }
@@ -240,7 +240,7 @@ std::vector<std::string> last_answers(Connection& db) {
     constexpr std::int64_t day = 86'400;
     store::Choice choice{.statuses = {"completed"}, .since = base::now_seconds() - 60 * day};
     const std::vector<std::string> all = find_ids(db, Table::tasks, choice);
-    const Record last = all.empty() ? nullptr : store::load_if_readable(db, Table::tasks, all.back());
+    const Record last = all.empty() ? nullptr : store::load_record(db, Table::tasks, all.back());
     if (!last) return all;
     choice.since = base::integer(*last, "createdAt") - day;
     return find_ids(db, Table::tasks, choice);
@@ -249,7 +249,7 @@ std::vector<std::string> last_answers(Connection& db) {
 // Earlier versions stored posts without the mark.
 Record load_left(Connection& db, const std::string& id) {
     const bool has_posts = !find_ids(db, Table::attachments, {.kind = "post", .task = id}).empty();
-    return has_posts ? nullptr : store::load_if_readable(db, Table::tasks, id);
+    return has_posts ? nullptr : store::load_record(db, Table::tasks, id);
 }
 
 }  // namespace

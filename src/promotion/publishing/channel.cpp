@@ -61,7 +61,7 @@ std::vector<Record> load_channels(Connection& db) {
 }
 
 Record load_channel(Connection& db, std::string_view id) {
-    Record channel = load_record(db, Table::settings, id);
+    Record channel = load_needed(db, Table::settings, id);
     if (!channel || !base::is_text(*channel, "kind", "publish-channel")) throw Failure{"Channel not found"};
     return channel;
 }
@@ -113,7 +113,7 @@ std::string fingerprint_of_keys(const Json& channel) {
 bool save_tokens(Connection& db, const Json& channel, const Json& tokens) {
     const auto id = base::optional_text(channel, "id");
     if (!id) throw Failure{"Channel not found"};
-    const Record stored = load_record(db, Table::settings, *id);
+    const Record stored = load_needed(db, Table::settings, *id);
     if (!stored) throw Failure{"Channel no longer exists"};
     const char* const place = platform_of(channel).tokens;
     if (!place || base::member(*stored, "platform") != channel["platform"] ||
@@ -139,7 +139,7 @@ std::vector<Record> social_channels(Connection& db, std::string_view project) {
 void remove_channel(Connection& db, std::string_view id) {
     if (!id.starts_with(channel_prefix)) throw Failure{"Invalid channel"};
     store::Savepoint savepoint{db, "remove_channel"};
-    delete_record(db, Table::settings, id);
+    delete_for_person(db, Table::settings, id);
     for (const Record& agent : load_records(db, Table::agents)) {
         const Json& given = base::array(*agent, "publishChannels");
         Json kept = Json::array();

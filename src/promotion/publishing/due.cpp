@@ -36,7 +36,7 @@ std::vector<Record> find_unknown(Connection& db, const SentPosts& sent) {
     std::vector<Record> unknown;
     for (const std::string& id : find_ids(db, Table::attachments, posts)) {
         if (sent.posts.contains(id)) continue;
-        if (Record post = store::load_if_readable(db, Table::attachments, id)) unknown.push_back(post);
+        if (Record post = store::load_record(db, Table::attachments, id)) unknown.push_back(post);
     }
     return unknown;
 }

@@ -20,7 +20,7 @@ constexpr int longest_side = 960;
 
 fs::path file_at(const store::Profile& profile, std::string_view place) {
     const std::size_t end = place.rfind('/');
-    const Record post = load_record(*profile.workspace.lock(), Table::attachments, place.substr(0, end));
+    const Record post = load_needed(*profile.workspace.lock(), Table::attachments, place.substr(0, end));
     if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
     const std::vector<std::string> media = base::texts(*post, "media");
     for (std::size_t number = 0; number < media.size(); ++number)

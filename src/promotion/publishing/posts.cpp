@@ -23,7 +23,7 @@ constexpr std::size_t longest_text = 5000;
 constexpr std::size_t longest_line = 300;
 
 Record load_post(Connection& db, std::string_view id) {
-    Record post = load_record(db, Table::attachments, id);
+    Record post = load_needed(db, Table::attachments, id);
     if (!post || !base::is_text(*post, "kind", "post")) throw Failure{"Post not found"};
     return post;
 }

@@ -113,7 +113,7 @@ void check_webhook(std::string_view address) {
 // The posts go through an account that the person has connected for this project, as it was then.
 void check_account(Connection& db, const Json& channel) {
     const Json& credentials = base::member(channel, "credentials");
-    const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
+    const Record account = load_needed(db, Table::settings, base::text(credentials, "connectionId"));
     if (!account || !base::is_text(*account, "kind", "promotion-account") ||
         base::member(*account, "service") != channel["platform"])
         throw Failure{"Service connection not found"};
@@ -146,7 +146,7 @@ void check_credentials(Connection& db, const Json& channel) {
 Json save_channel(Connection& db, Json channel) {
     const std::string_view id = base::text(channel, "id");
     if (!id.starts_with(channel_prefix) || id.size() > 119) throw Failure{"Invalid channel"};
-    const Record stored = load_record(db, Table::settings, id);
+    const Record stored = load_needed(db, Table::settings, id);
     check_password(channel, stored);
     restore_secrets(channel, stored);
     channel["kind"] = "publish-channel";

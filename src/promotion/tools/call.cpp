@@ -14,7 +14,7 @@ std::string Call::project() const {
 }
 
 store::Record Call::media(std::string_view id, const char* refusal) const {
-    store::Record record = store::load_record(db, store::Table::attachments, id);
+    store::Record record = store::load_needed(db, store::Table::attachments, id);
     if (!promotion::asset_granted_to_run(db, run, record)) throw Failure{refusal};
     return record;
 }

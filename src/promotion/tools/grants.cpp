@@ -81,7 +81,7 @@ std::vector<std::string> projects_of(Connection& db, std::string_view own, const
 Json with_names(Connection& db, const std::vector<std::string>& projects) {
     Json named = Json::array();
     for (const std::string& id : projects) {
-        const Record project = store::load_if_readable(db, Table::projects, id);
+        const Record project = store::load_record(db, Table::projects, id);
         named.push_back({{"id", id}, {"name", project ? base::text(*project, "name", id) : id}});
     }
     return named;

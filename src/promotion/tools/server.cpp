@@ -69,7 +69,7 @@ void serve(const fs::path& workspace, const std::string& task) {
     if (profile.empty()) throw Failure{"Missing workspace directory"};
     const auto db = open(workspace);
     const auto run = [&](Function function, const Json& arguments) {
-        const store::Record record = store::load_record(*db, store::Table::tasks, task);
+        const store::Record record = store::load_needed(*db, store::Table::tasks, task);
         if (!record || !base::is_text(*record, "status", "running") ||
             !base::flag(*record, "mediaPreparation"))
             throw Failure{"This media run is no longer active"};

@@ -128,7 +128,7 @@ namespace acp {
 store::Record lender_of(store::Profile& profile, const Json& account) {
     const std::string_view id = base::text(account, "homeAccount");
     if (id.empty()) return nullptr;
-    const store::Record owner = store::load_record(*profile.workspace.lock(), store::Table::accounts, id);
+    const store::Record owner = store::load_needed(*profile.workspace.lock(), store::Table::accounts, id);
     if (!owner) throw Failure{"The account chosen for the agent's sign-in no longer exists"};
     if (base::is_text(*owner, "profile", "default"))
         throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};

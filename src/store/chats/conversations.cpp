@@ -146,9 +146,9 @@ Json load_conversation(Connection& db, std::string_view id) {
 
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
                                 std::string_view agent) {
-    const Record chosen = load_record(db, Table::accounts, account);
+    const Record chosen = load_needed(db, Table::accounts, account);
     if (!chosen) throw Failure{"Account not found"};
-    if (!project.empty() && !load_record(db, Table::projects, project)) throw Failure{"Unknown project"};
+    if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
 
     const std::string id = base::new_uuid();
     const Json header{{"id", id},

@@ -63,7 +63,7 @@ Record load_organization(Connection& db, std::string_view conversation) {
 
 void save_organization(Connection& db, std::string_view conversation, const Json& organization) {
     const std::string_view project = base::text(organization, "projectId");
-    if (!project.empty() && !load_record(db, Table::projects, project)) throw Failure{"Unknown project"};
+    if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
     db.run(
         "INSERT INTO organization(conversation_id,payload) VALUES(?1,?2) "
         "ON CONFLICT(conversation_id) DO UPDATE SET payload=excluded.payload",
@@ -125,7 +125,7 @@ void set_project(Connection& db, std::string_view conversation, std::string_view
 void assign_conversations(Connection& db, const std::vector<std::string>& conversations,
                           std::string_view project) {
     if (conversations.size() > 1000) throw Failure{"Select at most 1000 conversations at once"};
-    if (!project.empty() && !load_record(db, Table::projects, project))
+    if (!project.empty() && !has_record(db, Table::projects, project))
         throw Failure{"Unknown destination project"};
 
     Savepoint savepoint{db, "assign_conversations"};

@@ -183,7 +183,7 @@ Json write_backup_policy(const BackupPolicy& policy) {
 Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
     const auto policy = [&] {
         const auto db = workspace.lock();
-        const store::Record stored = store::load_record(*db, store::Table::settings, "automatic-backups");
+        const store::Record stored = store::load_needed(*db, store::Table::settings, "automatic-backups");
         if (stored && stored->is_null()) throw Failure{invalid_policy};
         return read_backup_policy(stored ? *stored : Json());
     }();

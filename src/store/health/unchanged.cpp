@@ -36,7 +36,7 @@ std::string contents_of(store::Connection& db) {
 }  // namespace
 
 void note_contents(store::Connection& db) {
-    store::save_record(db, store::Table::settings, {{"id", note}, {"contents", contents_of(db)}});
+    store::save_anew(db, store::Table::settings, {{"id", note}, {"contents", contents_of(db)}});
 }
 
 bool is_unchanged_copy(store::Connection& db) {

@@ -121,7 +121,7 @@ Json finish_import(Connection& db, std::string_view job, std::string_view projec
 
 Json commit_import(Workspace& workspace, std::string_view job, std::string_view project,
                    const std::atomic<bool>& cancelled) {
-    if (!project.empty() && !load_record(*workspace.lock(), Table::projects, project))
+    if (!project.empty() && !has_record(*workspace.lock(), Table::projects, project))
         throw Failure{"Destination project does not exist"};
     const auto check_wish = [&] {
         if (cancelled) throw Failure{"Import cancelled; no history changes committed"};

@@ -85,9 +85,9 @@ Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) 
 
 void map_staged(Connection& db, std::string_view job, std::string_view conversation,
                 std::string_view project) {
-    if (!project.empty() && !load_record(db, Table::projects, project))
+    if (!project.empty() && !has_record(db, Table::projects, project))
         throw Failure{"Unknown destination project"};
-    const Record record = load_record(db, Table::import_jobs, job);
+    const Record record = load_needed(db, Table::import_jobs, job);
     if (!record) throw Failure{"Unknown import"};
     if (!base::is_text(*record, "status", "ready")) throw Failure{"Only a ready import can be mapped"};
 

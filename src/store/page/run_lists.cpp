@@ -160,7 +160,7 @@ class Teams {
     bool is_next(std::string_view team) {
         if (team.empty()) return true;
         if (!seen_.emplace(team).second) return false;
-        const Record run = load_if_readable(db_, Table::settings, team);
+        const Record run = load_record(db_, Table::settings, team);
         return !run || !base::is_text(*run, "status", "running");
     }
 

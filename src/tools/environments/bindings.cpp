@@ -25,15 +25,15 @@ constexpr std::size_t most_active = 12;
 constexpr std::size_t most_bytes = 65'536;
 
 void check_place(Connection& db, const Place& place) {
-    if (!store::load_record(db, Table::agents, place.agent)) throw Failure{"Choose an existing named agent"};
-    if (!place.project.empty() && !store::load_record(db, Table::projects, place.project))
+    if (!store::has_record(db, Table::agents, place.agent)) throw Failure{"Choose an existing named agent"};
+    if (!place.project.empty() && !store::has_record(db, Table::projects, place.project))
         throw Failure{"Choose an existing project"};
 }
 
 }  // namespace
 
 Json official_account(Connection& db, std::string_view id) {
-    const Record account = store::load_record(db, Table::accounts, id);
+    const Record account = store::load_needed(db, Table::accounts, id);
     if (!account) throw Failure{"Account not found"};
     if (!is_known(*account)) throw Failure{"Choose an official CLI account"};
     return *account;
@@ -105,7 +105,7 @@ Json bind_instructions(Connection& db, const Json& account, const Json& item, st
 }
 
 void disable_binding(Connection& db, std::string_view account, std::string_view id) {
-    const Record row = store::load_record(db, Table::settings, id);
+    const Record row = store::load_needed(db, Table::settings, id);
     if (!row) throw Failure{"Binding not found"};
     if (!id.starts_with(binding_prefix) || !base::is_text(*row, "accountId", account) ||
         !base::is_text(*row, "kind", kind))

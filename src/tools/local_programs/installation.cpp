@@ -92,7 +92,7 @@ void check_plan(const Json& plan, const Json& wish) {
 Json begin(store::Connection& db, const Entry& entry, const Json& wish, const std::string& program) {
     if (!store::find_ids(db, Table::settings, {.kind = kind, .statuses = {"running"}}).empty())
         throw Failure{"Another program installation is already running. Wait for it to finish."};
-    const store::Record stored = store::load_record(db, Table::settings, base::text(wish, "planId"));
+    const store::Record stored = store::load_needed(db, Table::settings, base::text(wish, "planId"));
     if (!stored) throw Failure{"Review a specific installation preview first"};
     check_plan(*stored, wish);
     if (!base::is_text(*stored, "winget", program))
