@@ -80,7 +80,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await tap("Stop: Count the cups");
   await phone.getByText("Nothing is being done now.").waitFor();
   await phone.keyboard.press("Escape");
-  await phone.getByRole("button", { name: /^Ben / }).tap();
+  await phone.getByRole("button", { name: /^Ben Count the cups/ }).tap();
   await phone.getByText("You stopped this answer.").waitFor();
 
   // What is written while nobody answers stays, and so does what was read.
