@@ -5,6 +5,7 @@
 #include "agents/requests.h"
 #include "app/services.h"
 #include "app/sweep.h"
+#include "base/time.h"
 #include "chat/housekeeping.h"
 #include "memory/document_index.h"
 #include "platform/seal.h"
@@ -71,12 +72,14 @@ void start_background_work(Services& services) {
     background.once(
         [&phone = services.phone](const std::stop_token& stop) { phone.start_phone_access_at_launch(stop); });
     background.once(publishing::answers_left(services.profile));
-    background.every(30s,
-                     [&publisher = services.publisher, is_start = true](const std::stop_token& stop) mutable {
-                         if (std::exchange(is_start, false))
-                             return;  // what waited while the app was closed may wait a little more
-                         publisher.send_due(promotion::minutes_from_utc_here(), stop);
-                     });
+    background.every(
+        30s, [&publisher = services.publisher, last = std::int64_t{}](const std::stop_token& stop) mutable {
+            // After a start or standby what has waited may wait a little more: the network has
+            // just come, and finds no names yet.
+            const std::int64_t now = base::now_seconds();
+            if (now - std::exchange(last, now) > 90) return;
+            publisher.send_due(promotion::minutes_from_utc_here(), stop);
+        });
     background.every(750ms, [&media = services.media](const std::stop_token&) { media.look(); });
 }
 

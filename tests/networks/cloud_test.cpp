@@ -39,6 +39,7 @@ class CloudFolders : public Outside {
                  {"files",
                   Json::array({{{"id", "photos"}, {"name", "Photos"}, {"mimeType", folder["mimeType"]}},
                                {{"id", "list"}, {"name", "prices.txt"}},
+                               {{"id", "phone"}, {"name", "IMG_1.HEIC"}, {"size", "5"}},
                                {{"id", "link"}, {"name", "a.jpg"}, {"shortcutDetails", {{"a", 1}}}},
                                {{"id", "bread"}, {"name", "bread.jpg"}, {"size", "5"}}})}});
 
@@ -88,6 +89,7 @@ TEST_F(CloudFolders, ShowPhotosAndFoldersAndTheWayToTheNextPage) {
     const Json drive = cloud::list_folder(shop.profile, connected_to("drive"), {}, {});
     EXPECT_THAT(names(drive), ElementsAre("Photos", "bread.jpg"));
     EXPECT_EQ(drive["cursor"], "more");
+    EXPECT_EQ(drive["phonePhotos"], 1) << "told, as they are left out";
     const Json onedrive = cloud::list_folder(shop.profile, connected_to("onedrive"), {}, {});
     EXPECT_THAT(names(onedrive), ElementsAre("bread.jpg"));
     EXPECT_EQ(onedrive["cursor"], "a+b");

@@ -114,6 +114,9 @@ TEST_F(Posts, OfEachKindGoOutOnceAndComeBackWithTheirAddress) {
                                            {"attached_media[1]", R"({"media_fbid":"17"})"},
                                            {"message", "Fresh bread @everyone"}}));
     EXPECT_EQ(body("/2/tweets")["media"]["media_ids"], (Json{"m1", "m2"}));
+    post(channel("x", four_keys), {"a.gif"});
+    EXPECT_THAT(service.requests(),
+                testing::Contains(testing::Field(&net::Incoming::body, HasSubstr("tweet_gif"))));
     EXPECT_EQ(request_for("/video/").header("content-range"), "bytes 0-2/3");
     EXPECT_THAT(request_for("/api/webhooks/1/top-secret").body,
                 HasSubstr(R"("allowed_mentions":{"parse":[]})"));

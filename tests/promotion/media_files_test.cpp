@@ -51,6 +51,9 @@ TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
     const fs::path path = check_media_asset_path(bakery.folder.path, copy);
     EXPECT_TRUE(base::read_file(path, 10'000).starts_with("\xFF\xD8\xFF"));
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/imports").empty());
+    EXPECT_EQ(promotion::store_chat_media_attachment(bakery.profile, "shop", "run", {photo}).at(0)["name"],
+              "Chléb.ráno.jpg")
+        << "given in a chat";
 }
 
 TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {

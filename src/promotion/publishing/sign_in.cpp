@@ -50,7 +50,8 @@ void mark_channel(Connection& db, const Json& channel, bool is_signed_out) {
 }  // namespace
 
 bool is_signed_out(Connection& db, const Json& channel) {
-    if (base::flag(channel, mark) || !base::member(channel, "unconfirmed").is_null()) return true;
+    const Json& unconfirmed = base::member(channel, "unconfirmed");  // the person hasn't said yes to it
+    if (base::flag(channel, mark) || unconfirmed == true || unconfirmed == "again") return true;
     if (!platform_of(channel).is_account) return false;
     const Json& credentials = base::member(channel, "credentials");
     const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
