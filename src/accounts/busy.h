@@ -3,7 +3,9 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
+#include <utility>
 
 #include "base/fair_mutex.h"
 
@@ -13,19 +15,55 @@ namespace accounts {
 // round.
 class BusyAccounts {
   public:
-    using Permit = std::unique_lock<base::FairMutex>;
-    Permit take(const std::string& account) { return Permit{mutex_of(account)}; }  // waits for its turn
-    Permit try_take(const std::string& account) { return Permit{mutex_of(account), std::try_to_lock}; }
+    // Holds an account while it lives.
+    class Permit {
+      public:
+        Permit() = default;
+        explicit operator bool() const { return held_.owns_lock(); }
+
+        // Somebody needs the account for good, so its holder ends what it does.
+        const std::stop_token& stop() const { return stop_; }
+
+      private:
+        friend BusyAccounts;
+        Permit(std::unique_lock<base::FairMutex> held, std::stop_token stop)
+            : held_(std::move(held)), stop_(std::move(stop)) {}
+        std::unique_lock<base::FairMutex> held_;
+        std::stop_token stop_;
+    };
+
+    Permit take(const std::string& account) {  // waits for its turn
+        const auto [turn, stop] = find(account);
+        return {std::unique_lock{turn}, stop};
+    }
+    Permit try_take(const std::string& account) {
+        const auto [turn, stop] = find(account);
+        return {std::unique_lock{turn, std::try_to_lock}, stop};
+    }
+    // Tells whoever holds the account, or waits for it, to stop, and takes it after them.
+    Permit take_over(const std::string& account) {
+        std::stop_source told;
+        {
+            const std::lock_guard held{mutex_};
+            told = std::exchange(accounts_[account].others, std::stop_source{});
+        }
+        told.request_stop();
+        return take(account);
+    }
 
   private:
-    base::FairMutex& mutex_of(const std::string& account) {
+    struct Account {
+        base::FairMutex turn;
+        std::stop_source others;  // those who came since somebody took it over
+    };
+    std::pair<base::FairMutex&, std::stop_token> find(const std::string& account) {
         const std::lock_guard held{mutex_};
-        auto& found = accounts_[account];
-        if (!found) found = std::make_unique<base::FairMutex>();
-        return *found;
+        Account& found = accounts_[account];
+        return {found.turn, found.others.get_token()};
     }
+
     std::mutex mutex_;
-    std::map<std::string, std::unique_ptr<base::FairMutex>> accounts_;
+    std::map<std::string, Account> accounts_;  // entries stay where they are, and for good
 };
 
 }  // namespace accounts

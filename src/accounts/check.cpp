@@ -14,6 +14,8 @@ using store::Table;
 
 namespace {
 
+constexpr const char* not_there = "Account not found";
+
 struct Asked {
     Json account;
     std::optional<std::string> key;
@@ -21,14 +23,14 @@ struct Asked {
 
 Asked read(store::Connection& db, const std::string& id) {
     const store::Record account = load_needed(db, Table::accounts, id);
-    if (!account) throw Failure{"Account not found"};
+    if (!account) throw Failure{not_there};
     return {*account, method_of(*account).key ? load_api_key(db, id) : std::nullopt};
 }
 
-Json discover(const Accounts& accounts, const Asked& asked) {
+Json discover(const Accounts& accounts, const Asked& asked, const std::stop_token& stop) {
     const auto way = accounts.ways.find(std::string{base::text(asked.account, "method")});
     if (way == accounts.ways.end()) throw Failure{"Unsupported account method"};
-    return way->second(asked.account, asked.key);
+    return way->second(asked.account, asked.key, stop);
 }
 
 void note_failure(Json& account, const char* sentence) {
@@ -69,10 +71,11 @@ Json check_account(store::Workspace& workspace, Accounts& accounts, const std::s
     Json answer;
     std::string failure;
     try {
-        answer = discover(accounts, asked);
+        answer = discover(accounts, asked, permit.stop());
     } catch (const Failure& told) {
         failure = told.what();
     }
+    if (permit.stop().stop_requested()) throw Failure{not_there};  // it is being removed
 
     const auto db = workspace.lock();
     Asked now = read(*db, id);

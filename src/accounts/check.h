@@ -15,8 +15,9 @@ namespace accounts {
 // Asks the account's program or service whether it can be used, as whom and with which models. Gives
 // `status`, `capabilities`, `diagnostics` and, where known, `models`, `modelEfforts`, `identityEmail` and
 // `identityGroup`; fails with the sentence that says why it cannot. The key is there for accounts that have
-// one saved.
-using Discover = std::function<Json(const Json& account, const std::optional<std::string>& key)>;
+// one saved. Ends early when it is told to.
+using Discover = std::function<Json(const Json& account, const std::optional<std::string>& key,
+                                    const std::stop_token& stop)>;
 
 // Asks what an account's program or service tells of it besides: plan, limits, balance, models. Asks no model
 // for it, and ends early when it is told to.
@@ -36,7 +37,7 @@ struct Accounts {
 };
 
 // Checks an account and notes the outcome on its record, which it returns. An account or key that is changed
-// meanwhile is left as the change made it.
+// meanwhile is left as the change made it, and who removes the account ends the check.
 Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id);
 
 // What a run has found out. The person sees it at the account and can sign in again.

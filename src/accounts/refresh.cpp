@@ -9,6 +9,7 @@
 #include "accounts/record.h"
 #include "accounts/services.h"
 #include "base/background.h"
+#include "base/either_stop.h"
 #include "base/failure.h"
 #include "base/time.h"
 #include "store/records.h"
@@ -140,18 +141,19 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
     return observation;
 }
 
-Names fetch_models(const Known& known) {
+Names fetch_models(const Known& known, const std::stop_token& stop) {
     const Method& method = method_of(known.account);
-    const Json models = method.service ? base::member(discover_service(known.account, known.key), "models")
-                        : known.key    ? list_gemini_models(*known.key)
-                                       : Json{};
+    const Json models = method.service
+                            ? base::member(discover_service(known.account, known.key, stop), "models")
+                        : known.key ? list_gemini_models(*known.key, stop)
+                                    : Json{};
     return models.is_array() ? models.get<Names>() : Names{};
 }
 
 // New models of a service are there without anybody asking for them.
-void refresh_models(store::Workspace& workspace, const std::string& id) {
+void refresh_models(store::Workspace& workspace, const std::string& id, const std::stop_token& stop) {
     const Known known = read(*workspace.lock(), id);
-    const Names fetched = fetch_models(known);
+    const Names fetched = fetch_models(known, stop);
     if (fetched.empty()) return;
 
     const auto db = workspace.lock();
@@ -172,17 +174,18 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
              const std::stop_token& stop) {
     const BusyAccounts::Permit permit = accounts.busy.try_take(id);
     if (!permit) return;
+    const base::EitherStop ending{permit.stop(), stop};
     const Known known = read(*workspace.lock(), id);
     if (!is_connected(known.account)) return;
     const Method& method = method_of(known.account);
     std::int64_t& models_at = accounts.models_asked[id];
     if (method.key && method.models && base::now_seconds() - models_at >= hour) {
         models_at = base::now_seconds();
-        refresh_models(workspace, id);
+        refresh_models(workspace, id, ending.token());
     }
     if (!method.service && find_reporter(accounts, known.account) &&
         seconds_since(known.observation, "lastAttemptAt") >= hour)
-        refresh_held(workspace, accounts, id, false, stop);
+        refresh_held(workspace, accounts, id, false, ending.token());
 }
 
 }  // namespace
@@ -190,7 +193,7 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
 Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id, bool force,
                      const std::stop_token& stop) {
     const BusyAccounts::Permit permit = accounts.busy.take(id);
-    return refresh_held(workspace, accounts, id, force, stop);
+    return refresh_held(workspace, accounts, id, force, base::EitherStop{permit.stop(), stop}.token());
 }
 
 void ask_in_next_round(store::Connection& db, std::string_view id) {

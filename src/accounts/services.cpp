@@ -18,11 +18,12 @@ bool is_unreadable(const HttpFailure& failure) {
 }
 
 net::Response ask(const net::Url& address, net::Headers headers, std::chrono::milliseconds time,
-                  const char* unreachable, const char* unreadable) {
+                  const std::stop_token& stop, const char* unreachable, const char* unreadable) {
     return ask_service({.url = address.text(),
                         .headers = std::move(headers),
                         .time = time,
-                        .most_bytes = longest_model_list},
+                        .most_bytes = longest_model_list,
+                        .stop = stop},
                        unreachable, unreadable);
 }
 
@@ -76,7 +77,7 @@ net::Headers provider_auth_headers(std::string_view provider, const std::string&
     return headers;
 }
 
-Json discover_service(const Json& account, const std::optional<std::string>& key,
+Json discover_service(const Json& account, const std::optional<std::string>& key, const std::stop_token& stop,
                       std::chrono::milliseconds time) {
     const net::Url service = validate_provider_endpoint_url(account);
     const auto address = net::read_url("models", service);
@@ -84,18 +85,19 @@ Json discover_service(const Json& account, const std::optional<std::string>& key
     const std::string_view provider = base::text(account, "provider");
     if (!key && provider != "local") throw Failure{"Enter the API key"};
 
-    const net::Response response = ask(*address, key ? provider_auth_headers(provider, *key) : net::Headers{},
-                                       time, "The service is unreachable", "Invalid answer from the service");
+    const net::Response response =
+        ask(*address, key ? provider_auth_headers(provider, *key) : net::Headers{}, time, stop,
+            "The service is unreachable", "Invalid answer from the service");
     Json answer = read_service_answer(response, provider);
     answer["identityGroup"] = api_key_identity_group(service.text(), key);
     return answer;
 }
 
-Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
+Json discover_ollama(const Json& account, const std::stop_token& stop) {
     const auto address = net::read_url("/api/tags", validate_local_endpoint(account));
     if (!address) throw Failure{"Invalid endpoint"};
-    const net::Response response =
-        ask(*address, {}, time, "Local Ollama is unavailable", "Invalid Ollama model response");
+    const net::Response response = ask(*address, {}, std::chrono::seconds{5}, stop,
+                                       "Local Ollama is unavailable", "Invalid Ollama model response");
     if (response.status >= 400) throw Failure{"Ollama rejected model discovery"};
     const auto body = base::read_json(response.body);
     if (!body) throw Failure{"Invalid Ollama model response"};
@@ -109,12 +111,13 @@ Json discover_ollama(const Json& account, std::chrono::milliseconds time) {
             {"diagnostics", "Ollama model discovery succeeded on loopback"}};
 }
 
-Json list_gemini_models(const std::string& key) {
+Json list_gemini_models(const std::string& key, const std::stop_token& stop) {
     constexpr std::size_t most = 200;
     const auto address = net::read_url("models", validate_provider_endpoint_url({{"provider", "gemini"}}));
     net::Response response;
     try {
-        response = ask(*address, provider_auth_headers("gemini", key), std::chrono::seconds{10}, "", "");
+        response =
+            ask(*address, provider_auth_headers("gemini", key), std::chrono::seconds{10}, stop, "", "");
     } catch (const Failure&) {
         return nullptr;
     }

@@ -24,12 +24,13 @@ bool refuses_key(const net::Response& response);
 Json observe_service(const Json& account, const std::optional<std::string>& key, const std::stop_token& stop);
 
 Json discover_service(const Json& account, const std::optional<std::string>& key,
+                      const std::stop_token& stop = {},
                       std::chrono::milliseconds time = std::chrono::seconds{10});
-Json discover_ollama(const Json& account, std::chrono::milliseconds time = std::chrono::seconds{5});
+Json discover_ollama(const Json& account, const std::stop_token& stop = {});
 Json discover_zozeva();
 
 // The Gemini models that a key of Google's AI Studio can use; null when the service does not tell. Fails when
 // Google refuses the key.
-Json list_gemini_models(const std::string& key);
+Json list_gemini_models(const std::string& key, const std::stop_token& stop = {});
 
 }  // namespace accounts

@@ -73,12 +73,13 @@ Services::Services(Session& session)
     set_life_of_a_run();
     browser::set_browsers(&browsers);
     accounts.ways = {
-        {"api",
-         [](const Json& account, const auto& key) { return accounts::discover_service(account, key); }},
-        {"ollama", [](const Json& account, const auto&) { return accounts::discover_ollama(account); }},
-        {"acp",
-         [this](const Json& account, const auto&) { return providers::discover_acp(profile, account); }},
-        {"zozeva", [](const Json&, const auto&) { return accounts::discover_zozeva(); }},
+        {"api", [](const Json& account, const auto& key,
+                   const auto& stop) { return accounts::discover_service(account, key, stop); }},
+        {"ollama", [](const Json& account, const auto&,
+                      const auto& stop) { return accounts::discover_ollama(account, stop); }},
+        {"acp", [this](const Json& account, const auto&,
+                       const auto& stop) { return providers::discover_acp(profile, account, stop); }},
+        {"zozeva", [](const auto&...) { return accounts::discover_zozeva(); }},
     };
     accounts.reporters["api"] = {accounts::observe_service};
     accounts.reporters["antigravity"] = {
@@ -86,11 +87,12 @@ Services::Services(Session& session)
             return providers::observe_antigravity(folder, stop);
         }};
     for (const providers::AgentProgram& program : providers::agent_programs()) {
-        accounts.ways.emplace(program.method.name,
-                              [folder = session.folder(), &program](const Json& account, const auto& key) {
-                                  return program.discover ? program.discover(folder, account, key)
-                                                          : providers::discover_sign_in(folder, account);
-                              });
+        accounts.ways.emplace(
+            program.method.name,
+            [folder = session.folder(), &program](const Json& account, const auto& key, const auto& stop) {
+                return program.discover ? program.discover(folder, account, key)
+                                        : providers::discover_sign_in(folder, account, stop);
+            });
         if (!program.observe) continue;
         accounts.reporters[program.method.name] = {
             [folder = session.folder(), &program](const Json& account, const auto&,

@@ -191,6 +191,10 @@ void Child::stop(std::chrono::milliseconds patience) {
 }
 
 std::future<int> start_detached(const Program& program) {
+    return start_detached(program, {});
+}
+
+std::future<int> start_detached(const Program& program, const std::stop_token& stop) {
     const base::Descriptor nothing{::open("/dev/null", O_RDWR | O_CLOEXEC)};
     std::map<int, int> descriptors = program.descriptors;
     for (const int standard : {0, 1, 2})
@@ -198,7 +202,14 @@ std::future<int> start_detached(const Program& program) {
     const pid_t id = spawn(resolved_arguments(program), descriptors, program);
     std::promise<int> promise;
     auto outcome = promise.get_future();
-    std::thread{[id, promise = std::move(promise)]() mutable {
+    std::thread{[id, stop, promise = std::move(promise)]() mutable {
+        {
+            // Its number stays its own until waitpid() takes it.
+            const std::stop_callback killing{stop, [id] { ::kill(id, SIGKILL); }};
+            siginfo_t ended;
+            while (::waitid(P_PID, static_cast<id_t>(id), &ended, WEXITED | WNOWAIT) < 0 && errno == EINTR)
+                continue;
+        }
         int status = 0;
         while (::waitpid(id, &status, 0) < 0 && errno == EINTR)
             continue;

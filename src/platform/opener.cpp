@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "platform/folders.h"
+#include "platform/spawn.h"
 
 namespace platform {
 
@@ -96,7 +97,7 @@ bool show_in_file_manager(const std::filesystem::path& item) {
     return open_with_desktop(path.parent_path().string());
 }
 
-std::future<int> open_in_terminal(const Program& program) {
+std::future<int> open_in_terminal(const Program& program, const std::stop_token& stop) {
     if (!environment("DISPLAY") && !environment("WAYLAND_DISPLAY")) throw Failure{"There is no display"};
     const Terminal* const terminal = find_terminal();
     if (!terminal) throw Failure{"No terminal program is installed"};
@@ -104,7 +105,7 @@ std::future<int> open_in_terminal(const Program& program) {
     window.arguments = {terminal->name};
     window.arguments.insert(window.arguments.end(), terminal->arguments.begin(), terminal->arguments.end());
     window.arguments.insert(window.arguments.end(), program.arguments.begin(), program.arguments.end());
-    return start_detached(window);
+    return start_detached(window, stop);
 }
 
 }  // namespace platform

@@ -17,6 +17,9 @@ pid_t spawn(const std::vector<std::string>& arguments, const std::map<int, int>&
 // The program's arguments with its full path in front.
 std::vector<std::string> resolved_arguments(const Program& program);
 
+// As start_detached() in child.h; a stop kills the program itself.
+std::future<int> start_detached(const Program& program, const std::stop_token& stop);
+
 int exit_code(int wait_status);  // death by signal n counts as 128 + n
 
 }  // namespace platform

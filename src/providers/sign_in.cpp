@@ -7,6 +7,8 @@
 #include <unistd.h>
 
 #include "accounts/record.h"
+#include "base/at_work.h"
+#include "base/either_stop.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "platform/opener.h"
@@ -89,12 +91,15 @@ class Stream {
 
 struct SignIns::Session {
     const std::string account;
-    const AgentProgram& agent;
+    const AgentProgram* agent = nullptr;  // set before the program starts
     std::stop_source stop;
+    accounts::BusyAccounts::Permit permit;
     std::mutex mutex;
     std::shared_ptr<platform::Child> program;  // until it has ended
     std::optional<Clock::time_point> code_sent;
-    Json status;
+    Json status = {
+        {"status", "starting"}, {"method", nullptr}, {"url", nullptr}, {"code", nullptr}, {"error", nullptr}};
+    bool is_over = false;
 
     Json now() {
         const std::lock_guard held{mutex};
@@ -118,11 +123,18 @@ struct SignIns::Session {
         status["error"] = reason;
         code_sent.reset();
     }
+    // Whoever hears of the end finds the account free.
     void end(const char* how, const Json& error = nullptr) {
         const std::lock_guard held{mutex};
         status["status"] = how;
         status["error"] = error;
         program = nullptr;
+        permit = {};
+        is_over = true;
+    }
+    bool has_ended() {
+        const std::lock_guard held{mutex};
+        return is_over;
     }
 };
 
@@ -149,50 +161,71 @@ Json SignIns::load_account(const std::string& account) {
 std::shared_ptr<SignIns::Session> SignIns::find(const std::string& account) {
     const std::lock_guard held{mutex_};
     const auto found = sessions_.find(account);
-    if (found == sessions_.end()) throw Failure{"No sign-in is running for this account"};
+    if (found == sessions_.end() || found->second->stop.stop_requested())
+        throw Failure{"No sign-in is running for this account"};
     return found->second;
 }
 
 void SignIns::go_on(std::function<void()> work) {
     const std::lock_guard held{mutex_};
     std::erase_if(running_, [](const auto& each) { return each.wait_for(0s) == std::future_status::ready; });
-    running_.push_back(std::async(std::launch::async, std::move(work)));
+    running_.push_back(std::async(std::launch::async, [work = std::move(work)] {
+        const base::AtWork entry{"a sign-in"};
+        work();
+    }));
+}
+
+// Gives the last one while it still ends.
+std::shared_ptr<SignIns::Session> SignIns::put_in_place_of_last(const std::shared_ptr<Session>& session) {
+    const std::lock_guard held{mutex_};
+    const std::shared_ptr<Session> last = std::exchange(sessions_[session->account], session);
+    if (!last || last->has_ended()) return nullptr;
+    last->stop.request_stop();
+    return last;
 }
 
 Json SignIns::start(const std::string& id) {
-    cancel(id);
-    auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
-    const Json account = load_account(id);
-    const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
-    if (!agent || agent->sign_in.empty()) throw Failure{"This account signs in through its own window"};
+    // Known before anything is prepared, so that a cancel finds it.
+    const auto session = std::make_shared<Session>(id);
+    const bool ends_another = put_in_place_of_last(session) != nullptr;
+    try {
+        session->permit = ends_another ? busy_.take(id) : try_take(id);
+        start_program(*session);
+    } catch (...) {
+        session->end("failed");
+        const std::lock_guard held{mutex_};
+        if (const auto found = sessions_.find(id); found != sessions_.end() && found->second == session)
+            sessions_.erase(found);
+        throw;
+    }
+    if (session->program)
+        go_on([this, session] { run(*session); });
+    else
+        session->end("cancelled");
+    return session->now();
+}
 
+void SignIns::start_program(Session& session) {
+    const Json account = load_account(session.account);
+    session.agent = find_agent_program(base::text(account, "method"));
+    if (!session.agent || session.agent->sign_in.empty())
+        throw Failure{"This account signs in through its own window"};
     platform::Program program = prepare_program(profile_, account);
-    append(program, agent->sign_in);
+    append(program, session.agent->sign_in);
     program.folder = profile_.folder;
     (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";  // no program: the page opens once
 
-    const auto session = std::make_shared<Session>(id, *agent);
-    session->program = base::or_say("The official sign-in could not start",
-                                    [&] { return std::make_shared<platform::Child>(program); });
-    session->status = {{"status", "starting"},
-                       {"method", agent->method.name},
-                       {"url", nullptr},
-                       {"code", nullptr},
-                       {"error", nullptr}};
-    {
-        const std::lock_guard held{mutex_};
-        sessions_[id] = session;
-    }
-    go_on([this, session, permit] {
-        const auto held = std::move(*permit);
-        run(*session);
-    });
-    return session->now();
+    const std::lock_guard held{session.mutex};
+    session.status["method"] = session.agent->method.name;
+    if (session.stop.stop_requested()) return;  // some programs begin by signing out
+    session.program = base::or_say("The official sign-in could not start",
+                                   [&] { return std::make_shared<platform::Child>(program); });
 }
 
 void SignIns::run(Session& session) {
     const std::shared_ptr<platform::Child> program = session.program;
-    const platform::StopDescriptor stop{session.stop.get_token()};
+    const base::EitherStop ending{session.stop.get_token(), session.permit.stop()};
+    const platform::StopDescriptor stop{ending.token()};
     const platform::Deadline longest{longest_sign_in};
     Stream output{program->output()};
     Stream errors{program->errors()};
@@ -249,7 +282,7 @@ void SignIns::forget_last_one(const std::string& id) {
 
 void SignIns::look_for_page(Session& session, const std::string& output) {
     const Json known = session.now();
-    if (known["code"].is_null() && session.agent.method.signin != "code") {
+    if (known["code"].is_null() && session.agent->method.signin != "code") {
         if (const auto code = find_device_code(output)) session.set("code", *code);
     }
     if (!known["url"].is_null()) return;
@@ -282,8 +315,8 @@ Json SignIns::send_code(const std::string& account, std::string_view pasted) {
     std::shared_ptr<platform::Child> program;
     {
         const std::lock_guard held{session->mutex};
-        if (session->agent.method.signin != "code" || session->status["status"] != "waiting" ||
-            !session->program)
+        if (session->status["status"] != "waiting" || !session->program ||
+            session->agent->method.signin != "code")
             throw Failure{"This sign-in is not waiting for an authorization code"};
         program = session->program;
         session->code_sent = Clock::now();
@@ -303,9 +336,7 @@ Json SignIns::send_code(const std::string& account, std::string_view pasted) {
 void SignIns::cancel(const std::string& account) {
     const std::lock_guard held{mutex_};
     const auto found = sessions_.find(account);
-    if (found == sessions_.end()) return;
-    found->second->stop.request_stop();
-    sessions_.erase(found);
+    if (found != sessions_.end()) found->second->stop.request_stop();
 }
 
 void SignIns::open_terminal(const std::string& id) {
@@ -333,7 +364,7 @@ void SignIns::open_terminal(const std::string& id) {
     }
     program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", asks_by_itself ? talk : steps});
     const auto closed = base::or_say("Cannot open official CLI sign-in", [&] {
-        return std::make_shared<std::future<int>>(platform::open_in_terminal(program));
+        return std::make_shared<std::future<int>>(platform::open_in_terminal(program, permit->stop()));
     });
     go_on([this, permit, closed] {
         const auto held = std::move(*permit);

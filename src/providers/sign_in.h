@@ -24,12 +24,12 @@ class SignIns {
     // Each gives the sign-in as it is then: {status, method, url, code, error}, and `browserError` when the
     // browser did not open. `status` goes from "starting" over "waiting" and "checking" to "done", "failed"
     // or "cancelled".
-    Json start(const std::string& account);  // ends an earlier one of the account first
+    Json start(const std::string& account);  // ends an earlier one of the account, and waits for that
     Json status(const std::string& account);
     Json open_page(const std::string& account);  // once more
     Json send_code(const std::string& account, std::string_view code);
 
-    void cancel(const std::string& account);
+    void cancel(const std::string& account);  // also one that is only being prepared
 
     // The same in a terminal window, where the person talks to the program. Returns as soon as it is open;
     // the account is busy until it is closed.
@@ -40,6 +40,8 @@ class SignIns {
     accounts::BusyAccounts::Permit try_take(const std::string& account);
     Json load_account(const std::string& account);
     std::shared_ptr<Session> find(const std::string& account);
+    std::shared_ptr<Session> put_in_place_of_last(const std::shared_ptr<Session>& session);
+    void start_program(Session& session);
     void run(Session& session);
     void forget_last_one(const std::string& account);
     void look_for_page(Session& session, const std::string& output);

@@ -11,11 +11,12 @@ namespace {
 
 using platform::Outcome;
 
-Outcome ask(platform::Program program, const std::vector<std::string>& question,
+Outcome ask(platform::Program program, const std::vector<std::string>& question, const std::stop_token& stop,
             std::chrono::milliseconds time) {
     program.arguments.insert(program.arguments.end(), question.begin(), question.end());
     const Outcome outcome = base::or_say("Cannot launch official CLI", [&] {
-        return platform::run_program(program, {}, {.time = time, .keep = platform::Limits::end});
+        return platform::run_program(program, {},
+                                     {.time = time, .keep = platform::Limits::end, .stop = stop});
     });
     if (outcome.ending == Outcome::timed_out) throw Failure{"CLI status timed out"};
     return outcome;
@@ -24,10 +25,10 @@ Outcome ask(platform::Program program, const std::vector<std::string>& question,
 }  // namespace
 
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
-                      std::chrono::milliseconds time) {
+                      const std::stop_token& stop, std::chrono::milliseconds time) {
     const AgentProgram* const program = find_agent_program(base::text(account, "method"));
     if (!program) throw Failure{"Unsupported account method"};
-    const Outcome outcome = ask(prepare_agent(profile_folder, account), program->status, time);
+    const Outcome outcome = ask(prepare_agent(profile_folder, account), program->status, stop, time);
     const Json status = base::read_json(outcome.output).value_or(Json{});
     const bool signed_in =
         outcome.status == 0 && (!program->tells_identity || accounts::read_logged_in_flag(status));

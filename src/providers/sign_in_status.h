@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <stop_token>
 
 #include "base/json.h"
 
@@ -9,6 +10,7 @@ namespace providers {
 
 // Asks the account's official program whether somebody is signed in, and who. See accounts::Discover.
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
+                      const std::stop_token& stop = {},
                       std::chrono::milliseconds time = std::chrono::seconds{15});
 
 }  // namespace providers

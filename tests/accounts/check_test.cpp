@@ -44,8 +44,8 @@ struct AccountCheck : testing::Test {
         standins::redirect(net::outside("mistral"), service.address());
     }
     void be_patient_for(std::chrono::milliseconds time) {
-        accounts.ways["api"] = [time](const Json& account, const auto& key) {
-            return discover_service(account, key, time);
+        accounts.ways["api"] = [time](const Json& account, const auto& key, const auto& stop) {
+            return discover_service(account, key, stop, time);
         };
     }
     void save(const Json& account) { save_record(*test.lock(), Table::accounts, account); }

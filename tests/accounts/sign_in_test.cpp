@@ -147,6 +147,34 @@ TEST_F(SignIn, CanBeTakenBack) {
     EXPECT_FALSE(std::filesystem::exists("/proc/" + claude.calls()[1]["spawned"].dump()));
 }
 
+TEST_F(SignIn, BeginsAnewAtOnce) {
+    claude.play("stubborn\nread all\nsleep 1000\n");
+    act("start");
+    act("start");  // waits for the end of the first one
+    act("cancel");
+    EXPECT_EQ(act("start")["status"], "starting");
+    EXPECT_EQ(act("status")["status"], "starting");
+}
+
+// The person has pressed "Remove", and nobody wants the rest any more.
+TEST_F(SignIn, EndsWhenItsAccountIsRemoved) {
+    const auto remove = [&](const char* account) {
+        app.call("workspace_call",
+                 {{"action", "deleteEntity"}, {"payload", {{"kind", "accounts"}, {"id", account}}}});
+    };
+    claude.play("read all\n");
+    act("start");
+    const int waiting = app.send("check_account", {{"id", "claude-code"}});
+    remove("claude-code");
+    EXPECT_EQ(app.answer(waiting)["error"], "Account not found");
+
+    codex.play("sleep 1000\n");
+    const int checking = app.send("check_account", {{"id", "codex"}});
+    wait_until([&] { return !codex.calls().empty(); }, "the check");
+    remove("codex");
+    EXPECT_EQ(app.answer(checking)["error"], "Account not found");
+}
+
 TEST(SignInWindow, TalksToTheProgramItself) {
     const TestFolder programs;
     AgentStandIn claude{programs.path / "my $(programs)", "claude"};

@@ -41,7 +41,7 @@ TEST_F(SignInStatus, FailsInTimeWithItsReason) {
     const Json account{{"id", "a"}, {"method", "codex"}};
     const auto reason = [&](std::chrono::milliseconds time) -> std::string {
         try {
-            return providers::discover_sign_in(home_, account, time).dump();
+            return providers::discover_sign_in(home_, account, {}, time).dump();
         } catch (const Failure& failure) {
             return failure.what();
         }

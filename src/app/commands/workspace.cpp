@@ -123,9 +123,9 @@ Json delete_entity(Services& services, const Json& payload) {
         services.browsers.close(id_of(payload));
         return true;
     }
-    accounts::BusyAccounts::Permit account;  // a check of the account ends first
+    accounts::BusyAccounts::Permit account;  // what goes on with the account ends first
     if (kind == "accounts")
-        account = services.accounts.busy.take(needed_text(payload, "id", "Missing account id"));
+        account = services.accounts.busy.take_over(needed_text(payload, "id", "Missing account id"));
     const std::filesystem::path left =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
     if (!left.empty()) base::remove_whole(left);  // a later start takes what stays now

@@ -19,11 +19,12 @@ constexpr std::size_t longest_line = 8 << 20;
 // Asks one thing and waits for its answer. Whatever else the agent says meanwhile is of no interest.
 class Check {
   public:
-    Check(const platform::Program& program, bool is_gemini)
+    Check(const platform::Program& program, bool is_gemini, const std::stop_token& stop)
         : is_gemini_(is_gemini),
           program_(program),
           errors_(program_.errors(), 0),
-          lines_(program_.output(), longest_line) {}
+          lines_(program_.output(), longest_line),
+          stop_(stop) {}
 
     Json ask(const Json& request) {
         if (!program_.write(base::write_json(request) + "\n")) throw Failure{"The agent stopped reading"};
@@ -33,7 +34,7 @@ class Check {
         const auto left = [&] {
             return std::chrono::milliseconds{std::min(opening.left(), deadline_.left())};
         };
-        while (lines_.next(line, left()) == platform::LineReader::line) {
+        while (lines_.next(line, left(), stop_) == platform::LineReader::line) {
             const auto message = base::read_json(line);
             if (!message || base::member(*message, "id") != request["id"] || message->contains("method"))
                 continue;
@@ -51,12 +52,13 @@ class Check {
     platform::Child program_;
     platform::OutputTail errors_;  // read, so that the agent never waits for it
     platform::LineReader lines_;
+    const std::stop_token stop_;
     platform::Deadline deadline_{longest_check};
 };
 
 }  // namespace
 
-Json discover_acp(store::Profile& profile, const Json& account) {
+Json discover_acp(store::Profile& profile, const Json& account, const std::stop_token& stop) {
     const accounts::AgentCommand command = accounts::agent_command(account);
     platform::Program program = acp::prepare(profile, account);
     program.arguments.insert(program.arguments.end(), command.arguments.begin(), command.arguments.end());
@@ -65,7 +67,7 @@ Json discover_acp(store::Profile& profile, const Json& account) {
     base::or_say("Cannot prepare the agent's folder", [&] { base::make_private_folder(program.folder); });
 
     const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(), [&] {
-        return std::make_unique<Check>(program, acp::starts_gemini(command.program));
+        return std::make_unique<Check>(program, acp::starts_gemini(command.program), stop);
     });
     const Json initialized = check->ask(acp::initialize_request());
     acp::check_version(initialized);

@@ -9,7 +9,7 @@ namespace providers {
 AgentProgram acp_program();
 
 // Starts the account's program and asks what it offers: as accounts::Discover.
-Json discover_acp(store::Profile& profile, const Json& account);
+Json discover_acp(store::Profile& profile, const Json& account, const std::stop_token& stop = {});
 
 // The program file of an account, if it is installed.
 std::optional<std::filesystem::path> find_acp_program(const Json& account);

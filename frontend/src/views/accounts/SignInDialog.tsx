@@ -15,7 +15,12 @@ import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
 
 const pause = 800;
 
-const giveUp = (id: string) => call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended
+// Calls run side by side, and a cancel that overtook its start would end nothing.
+const giveUp = async (id: string, started?: Promise<SignIn>) => {
+  const begun = await started?.catch(() => undefined);
+  if (begun && begun.status !== "cancelled")
+    await call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended
+};
 
 /** Signs an account in through its official program; the browser opens by itself. */
 export function SignInDialog({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
@@ -33,11 +38,13 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   };
   const { id } = account;
 
+  const started = useRef<Promise<SignIn>>(undefined);
   const checking = useRef<Promise<unknown>>(undefined);
   // Who leaves by another way has given up, too, unless they are in already: the account would stay busy.
   useEffect(() => {
     const leave = async () => {
-      await giveUp(id);
+      if (isClosed.current) return;
+      await giveUp(id, started.current);
       await checking.current?.catch(() => undefined);
       if (!isClosed.current) told.current(false);
     };
@@ -48,7 +55,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
     let gone = false;
     const follow = async (action: "start" | "status") => {
       try {
-        const next = await call("login_action", { action, id });
+        const answer = call("login_action", { action, id });
+        if (action === "start") started.current = answer;
+        const next = await answer;
         if (gone) return;
         setState(next);
         if (next.status === "done") {
@@ -80,8 +89,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
     };
   }, [id, turn]);
 
-  const cancel = async () => {
-    await giveUp(id);
+  const cancel = () => {
+    void giveUp(id, started.current);
     close(false);
   };
   const waiting = state.status === "waiting" && !problem;

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+
+namespace base {
+
+// For work that has two reasons to end, such as the end of the app and a person who no longer wants it.
+class EitherStop {
+  public:
+    EitherStop(const std::stop_token& one, const std::stop_token& other)
+        : one_{one, [this] { source_.request_stop(); }}, other_{other, [this] { source_.request_stop(); }} {}
+
+    std::stop_token token() const { return source_.get_token(); }
+
+  private:
+    std::stop_source source_;
+    std::stop_callback<std::function<void()>> one_, other_;
+};
+
+}  // namespace base
