@@ -28,9 +28,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
   };
   return (
     <Sheet title={agent.name} onClose={onClose}>
-      {running.length === 0 && (
-        <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>
-      )}
+      {running.length === 0 && <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>}
       <div className={css.list}>
         {running.map(({ id, conversationId, status, prompt, last }) => (
           <div key={id} className={css.withWork}>

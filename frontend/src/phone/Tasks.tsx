@@ -8,12 +8,11 @@ import { RowPlace } from "../parts/Row";
 import { report } from "../parts/Toast";
 import { formatDate, formatDay, t, useMinute } from "../texts";
 import { readTask, today } from "../texts/days";
-import { intervalInWords } from "../texts/intervals";
-import { explain } from "../texts/problems";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
 import css from "./phone.module.css";
-import { type Home, type Schedule, type Todo, agentOf, saveTodo, useHome } from "./talk/home";
+import { type Todo, saveTodo, useHome } from "./talk/home";
+import { type Happening, comingToday, failedToday } from "./today";
 
 const byDay = (left: Todo, right: Todo) =>
   Number(left.status === "done") - Number(right.status === "done") || (left.due || "9").localeCompare(right.due || "9");
@@ -64,57 +63,7 @@ function Change({ todo, onClose }: { todo: Todo; onClose: () => void }) {
   );
 }
 
-interface Coming {
-  id: string;
-  at?: Date;
-  title: string;
-  detail?: string;
-}
-
-/** "07:30" today; a watched page may have no time. */
-function momentOf(time: string): Date | undefined {
-  const [hours, minutes] = time.split(":").map(Number);
-  return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
-}
-
-const isToday = (at: number) => new Date(at * 1000).toDateString() === new Date().toDateString();
-
-/** "Every 30 minutes until 23:00" */
-function often({ everyMinutes, until }: Schedule): string {
-  const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), until ?? "");
-  return words.charAt(0).toUpperCase() + words.slice(1);
-}
-
-function startsOf(schedule: Schedule, agent: string | undefined): Coming[] {
-  const { id, name, times, watch, until } = schedule;
-  if (!watch) return times.map((time) => ({ id: id + time, at: momentOf(time), title: name, detail: agent }));
-  const end = momentOf(until ?? "");
-  if (end && end <= new Date()) return [];
-  return [{ id, title: name, detail: [often(schedule), agent].filter(Boolean).join(" · ") }];
-}
-
-/** What starts or goes out today without anybody pressing anything. */
-function comingToday(home: Home): Coming[] {
-  const starts = home.today.schedules
-    .filter(({ paused }) => !paused)
-    .flatMap((schedule) => startsOf(schedule, agentOf(home, schedule.agentId)?.name));
-  const posts = home.promotion.scheduled
-    .filter(({ at }) => isToday(at))
-    .map(({ id, at, text, channel }) => ({ id, at: new Date(at * 1000), title: text, detail: channel ?? undefined }));
-  return [...starts, ...posts].sort((left, right) => Number(left.at ?? 0) - Number(right.at ?? 0));
-}
-
-const failedToday = (home: Home): Coming[] =>
-  home.promotion.done
-    .filter(({ status, sentAt, at }) => status === "failed" && isToday(sentAt ?? at))
-    .map(({ id, at, text, channel, error }) => ({
-      id,
-      at: new Date(at * 1000),
-      title: text,
-      detail: [channel, error && explain(error)].filter(Boolean).join(" · "),
-    }));
-
-function Happenings({ title, all }: { title: string; all: Coming[] }) {
+function Happenings({ title, all }: { title: string; all: Happening[] }) {
   if (all.length === 0) return null;
   return (
     <section>

@@ -1,0 +1,38 @@
+// @vitest-environment happy-dom
+import { afterEach, expect, test, vi } from "vitest";
+import type { Home } from "./talk/home";
+import { comingToday, failedToday } from "./today";
+
+afterEach(() => vi.useRealTimers());
+
+const at = (hours: number, day = 8) => new Date(2027, 2, day, hours).getTime() / 1000;
+const home = {
+  agents: [{ id: "ann", name: "Ann" }],
+  today: {
+    schedules: [
+      { id: "news", agentId: "ann", name: "News", times: ["07:00", "15:00"], paused: false, watch: false },
+      { id: "prices", agentId: null, name: "Prices", times: ["08:00"], watch: true, everyMinutes: 30, until: "23:00" },
+      { id: "morning", agentId: null, name: "Mails", times: ["06:00"], watch: true, everyMinutes: 60, until: "09:00" },
+      { id: "off", agentId: "ann", name: "Off", times: ["09:00"], paused: true },
+    ],
+  },
+  promotion: {
+    scheduled: [{ id: "roses", text: "Roses", channel: "Shop", at: at(12) }],
+    done: [
+      { id: "a", status: "failed", text: "Tulips", channel: "Shop", at: at(9), error: "Sold out" },
+      { id: "b", status: "failed", text: "Old", channel: "Shop", at: at(9, 7), error: null },
+      { id: "c", status: "sent", text: "Sent", channel: "Shop", at: at(9), error: null },
+    ],
+  },
+} as unknown as Home;
+
+test("the phone tells what starts today, what looks again and again, and which posts failed", () => {
+  vi.useFakeTimers({ now: at(10) * 1000 });
+  expect(comingToday(home).map(({ at, title, detail }) => [at?.getHours(), title, detail])).toEqual([
+    [undefined, "Prices", "Every 30 minutes until 23:00"],
+    [7, "News", "Ann"],
+    [12, "Roses", "Shop"],
+    [15, "News", "Ann"],
+  ]);
+  expect(failedToday(home).map(({ title, detail }) => [title, detail])).toEqual([["Tulips", "Shop · Sold out"]]);
+});

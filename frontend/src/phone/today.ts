@@ -1,0 +1,54 @@
+import { t } from "../texts";
+import { intervalInWords } from "../texts/intervals";
+import { explain } from "../texts/problems";
+import { type Home, type Schedule, agentOf } from "./talk/home";
+
+export interface Happening {
+  id: string;
+  at?: Date;
+  title: string;
+  detail?: string;
+}
+
+/** "07:30" today; a watched page may have no time. */
+function momentOf(time: string): Date | undefined {
+  const [hours, minutes] = time.split(":").map(Number);
+  return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
+}
+
+const isToday = (at: number) => new Date(at * 1000).toDateString() === new Date().toDateString();
+
+/** "Every 30 minutes until 23:00" */
+function often({ everyMinutes, until }: Schedule): string {
+  const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), until ?? "");
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+function startsOf(schedule: Schedule, agent: string | undefined): Happening[] {
+  const { id, name, times, watch, until } = schedule;
+  if (!watch) return times.map((time) => ({ id: id + time, at: momentOf(time), title: name, detail: agent }));
+  const end = momentOf(until ?? "");
+  if (end && end <= new Date()) return [];
+  return [{ id, title: name, detail: [often(schedule), agent].filter(Boolean).join(" · ") }];
+}
+
+/** What starts or goes out today without anybody pressing anything. */
+export function comingToday(home: Home): Happening[] {
+  const starts = home.today.schedules
+    .filter(({ paused }) => !paused)
+    .flatMap((schedule) => startsOf(schedule, agentOf(home, schedule.agentId)?.name));
+  const posts = home.promotion.scheduled
+    .filter(({ at }) => isToday(at))
+    .map(({ id, at, text, channel }) => ({ id, at: new Date(at * 1000), title: text, detail: channel ?? undefined }));
+  return [...starts, ...posts].sort((left, right) => Number(left.at ?? 0) - Number(right.at ?? 0));
+}
+
+export const failedToday = (home: Home): Happening[] =>
+  home.promotion.done
+    .filter(({ status, sentAt, at }) => status === "failed" && isToday(sentAt ?? at))
+    .map(({ id, at, text, channel, error }) => ({
+      id,
+      at: new Date(at * 1000),
+      title: text,
+      detail: [channel, error && explain(error)].filter(Boolean).join(" · "),
+    }));
