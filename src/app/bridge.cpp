@@ -6,6 +6,7 @@
 #include "app/access.h"
 #include "app/command.h"
 #include "attachments/kinds.h"
+#include "base/at_work.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "browser/browsers.h"
@@ -118,6 +119,7 @@ void Bridge::call(std::string_view origin, std::string_view window, std::string_
     }
     Workers& workers = known->quick ? quick_ : others_;
     workers.run([this, known, arguments = std::move(arguments), reply = std::move(reply)] {
+        const base::AtWork entry{known->name};
         reply(answer(session_, *known, arguments));
     });
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdio>
 #include <fmt/core.h>
+#include <thread>
 #include <unistd.h>
 
 #include "app/about.h"
@@ -99,9 +100,16 @@ bool show_window(Setup setup, bool automation) {
     const bool is_page_served = window.run(page);
     second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
     // What is still at work then, ends with the process: the workspace takes no harm from that.
-    const bool is_idle = is_page_served && bridge.wait(patience_at_the_end);
-    if (desktop.is_restarting() && !is_idle) platform::start_anew(support::program_to_start());
-    if (!is_idle) ::_exit(0);
+    const auto end_now = [is_restarting = desktop.is_restarting()] {
+        if (is_restarting) platform::start_anew(support::program_to_start());
+        ::_exit(0);
+    };
+    if (!is_page_served || !bridge.wait(patience_at_the_end)) end_now();
+    std::thread{[end_now] {  // the same for what goes on by itself
+        std::this_thread::sleep_for(patience_at_the_end);
+        end_now();
+    }}
+        .detach();
     return desktop.is_restarting();
 }
 

@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 #include <iostream>
 #include <mutex>
+#include <thread>
 
 #include "app/access.h"
 #include "app/assets/assets.h"
@@ -15,7 +16,10 @@
 #include "app/second_start.h"
 #include "app/start.h"
 #include "app/web_host.h"
+#include "base/at_work.h"
+#include "base/background.h"
 #include "base/failure.h"
+#include "base/text.h"
 
 namespace {
 
@@ -106,6 +110,12 @@ void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& deskto
                 arguments.is_null() ? "{}" : base::write_json(arguments), reply);
 }
 
+// Who tries out the program reads why it doesn't end.
+void tell_what_lasts(const std::stop_token& ended) {
+    if (!base::wait(std::chrono::seconds{10}, ended)) return;
+    fmt::print(stderr, "Still waiting for: {}\n", base::join(base::AtWork::names(), ", "));
+}
+
 void run(std::optional<int> port) {
     std::optional<app::Setup> setup = app::set_up();
     if (!setup) return;
@@ -113,6 +123,7 @@ void run(std::optional<int> port) {
     const bool is_first = setup->lock.has_value();
     LineDesktop desktop;
     app::EventStreams streams;
+    std::jthread clock;  // ends after all that it watches
     app::Session session{std::move(*setup), desktop, [&](std::string_view name, const Json& payload) {
                              write({{"event", name}, {"payload", payload}});
                              streams.emit(name, payload);
@@ -130,6 +141,7 @@ void run(std::optional<int> port) {
         if (!line.empty()) take_line(line, bridge, desktop);
     }
     desktop.end();
+    clock = std::jthread{tell_what_lasts};
     bridge.wait();
 }
 

@@ -1,15 +1,28 @@
 #include "base/background.h"
 
 #include <condition_variable>
+#include <cstdlib>
+#include <cxxabi.h>
 #include <memory>
 #include <mutex>
 #include <utility>
+
+#include "base/at_work.h"
 
 namespace base {
 
 namespace {
 
+// Whoever waits for its end reads where it was begun: "app::start_background_work(…)::{lambda(…)#3}".
+std::string name_of(const Background::Work& work) {
+    int failed = 0;
+    const std::unique_ptr<char, void (*)(void*)> name{
+        abi::__cxa_demangle(work.target_type().name(), nullptr, nullptr, &failed), std::free};
+    return name ? name.get() : "background work";
+}
+
 void do_round(const Background::Work& work, const std::stop_token& stop) {
+    const AtWork entry{name_of(work)};
     try {
         work(stop);
     } catch (const std::exception&) {

@@ -8,9 +8,11 @@
 #include "programs/isolation.h"
 #include "providers/check_command.h"
 #include "restore_points/work_copies.h"
+#include "runs/queue.h"
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
+#include "store/task_states.h"
 
 namespace runs {
 
@@ -23,6 +25,7 @@ using restore_points::Changes;
 constexpr std::size_t most_listed = 4 << 20;
 constexpr std::size_t size_beside_path = 30;
 
+constexpr const char* are_unknown = "changesUnknown";
 constexpr const char* copy_is_doubtful = "copyIsDoubtful";
 
 bool has_restore_point(const Json& task) {
@@ -84,6 +87,36 @@ Changes list_left_changes(const fs::path& profile, const Json& task, const std::
     return changes;
 }
 
+bool has_ended(const Json& task) {
+    return std::ranges::count(store::ended_task_states, base::text(task, "status")) > 0;
+}
+
+void note_left_changes_of(store::Profile& profile, const std::string& id, const std::stop_token& stop) {
+    const store::Record task = store::load_record(*profile.workspace.lock(), store::Table::tasks, id);
+    if (!task || !base::flag(*task, are_unknown) || !has_ended(*task)) return;
+    Json told;
+    try {
+        told = describe(list_left_changes(profile.folder, *task, stop), *task);
+    } catch (const std::exception& failure) {
+        if (stop.stop_requested()) return;
+        if (base::flag(*task, copy_is_doubtful)) return;  // nobody may take it over unseen
+        told = explain(failure, *task);
+    }
+    Json changed;
+    {
+        const auto db = profile.workspace.lock();
+        const store::Record now = store::load_record(*db, store::Table::tasks, id);
+        if (!now) return;  // removed meanwhile
+        changed = *now;
+        changed.erase(are_unknown);
+        changed.erase(copy_is_doubtful);
+        changed.update(told);
+        store::save_record(*db, store::Table::tasks, changed);
+    }
+    remove_unchanged_copy(changed);
+    profile.events("quarn:task-progress", {{"id", id}, {"status", (*task)["status"]}});
+}
+
 }  // namespace
 
 Changes list_changes(const fs::path& profile, const Json& task, std::stop_token stop) {
@@ -96,21 +129,28 @@ Changes list_changes(const fs::path& profile, const Json& task, std::stop_token 
 
 void note_changes(providers::Run& run, bool has_answer) {
     Json& task = run.task();
-    task.erase("changesUnknown");
+    task.erase(are_unknown);
     if (!has_restore_point(task)) return;
     const fs::path& profile = run.profile().folder;
+    // Whoever has stopped the agent still wants to see what it changed.
+    const bool was_stopped = run.is_stopped() && run.stop_reason() != end_of_app;
+    const std::stop_token stop = was_stopped ? std::stop_token{} : run.stop();
     try {
-        Changes changes = list_changes(profile, task);
+        Changes changes = list_changes(profile, task, stop);
         const std::string command{base::trim(base::text(task, "testCommand"))};
         if (has_answer && !changes.files.empty() && !command.empty()) {
             run.emit({{"activity",
                        {{{"kind", "tool"}, {"text", "Checking: " + command}, {"at", base::now_seconds()}}}}});
             task["checks"] = check(run, command);
-            changes = list_changes(profile, task);
+            changes = list_changes(profile, task, stop);
         }
         task.update(describe(changes, task));
     } catch (const std::exception& failure) {
-        task.update(explain(failure, task));
+        if (!stop.stop_requested()) return task.update(explain(failure, task));
+        task[are_unknown] = true;
+        if (run.stop_reason() != end_of_app)
+            run.do_later(
+                [&profile = run.profile(), id = run.id()] { note_left_changes_of(profile, id, {}); });
     }
 }
 
@@ -126,10 +166,10 @@ void doubt_earlier_copies(store::Connection& db) {
     for (const store::Record& task :
          store::find_records(db, store::Table::tasks, {.statuses = {"interrupted"}})) {
         const bool was_killed = !task->contains("finishedAt");
-        const bool is_waiting = base::flag(*task, "changesUnknown") || base::flag(*task, "pendingMerge");
+        const bool is_waiting = base::flag(*task, are_unknown) || base::flag(*task, "pendingMerge");
         if (!was_killed || !is_waiting || !base::member(*task, store::task::work_copy).is_string()) continue;
         Json changed = *task;
-        changed.update({{"changesUnknown", true}, {"pendingMerge", false}, {copy_is_doubtful, true}});
+        changed.update({{are_unknown, true}, {"pendingMerge", false}, {copy_is_doubtful, true}});
         changed.erase("changes");
         changed.erase("diff");
         store::save_record(db, store::Table::tasks, changed);
@@ -139,33 +179,12 @@ void doubt_earlier_copies(store::Connection& db) {
     savepoint.release();
 }
 
-void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop) {
-    const std::vector<std::string> interrupted =
-        store::find_ids(*profile.workspace.lock(), store::Table::tasks, {.statuses = {"interrupted"}});
-    for (const std::string& id : interrupted) {
-        const store::Record task = store::load_record(*profile.workspace.lock(), store::Table::tasks, id);
-        if (!task || !base::flag(*task, "changesUnknown")) continue;
-        Json told;
-        try {
-            told = describe(list_left_changes(profile.folder, *task, stop), *task);
-        } catch (const std::exception& failure) {
-            if (stop.stop_requested()) return;
-            if (base::flag(*task, copy_is_doubtful)) continue;  // nobody may take it over unseen
-            told = explain(failure, *task);
-        }
-        Json changed;
-        {
-            const auto db = profile.workspace.lock();
-            const store::Record now = store::load_record(*db, store::Table::tasks, id);
-            if (!now) continue;  // removed meanwhile
-            changed = *now;
-            changed.erase("changesUnknown");
-            changed.erase(copy_is_doubtful);
-            changed.update(told);
-            store::save_record(*db, store::Table::tasks, changed);
-        }
-        remove_unchanged_copy(changed);
-        profile.events("quarn:task-progress", {{"id", id}, {"status", (*task)["status"]}});
+void note_left_changes(store::Profile& profile, const std::stop_token& stop) {
+    const std::vector<std::string> left =
+        store::find_ids(*profile.workspace.lock(), store::Table::tasks, {.is_undecided = true});
+    for (const std::string& id : left) {
+        if (stop.stop_requested()) return;
+        note_left_changes_of(profile, id, stop);
     }
 }
 

@@ -10,7 +10,8 @@ restore_points::Changes list_changes(const std::filesystem::path& profile, const
                                      std::stop_token stop = {});
 
 // Notes on the task what the run changed in its folder. When it did and has an answer, the task's own test
-// command runs, whose outcome is noted too.
+// command runs, whose outcome is noted too. A stop ends that, and the changes are listed after the run, or
+// after the app's next start.
 void note_changes(providers::Run& run, bool has_answer);
 
 // Once the task is saved: until the record says that nothing waits in the run's copy, the copy is all there
@@ -21,8 +22,8 @@ void remove_unchanged_copy(const Json& task);
 // half of it, in which the agent seemed to have deleted the rest. Their copies are looked at once more.
 void doubt_earlier_copies(store::Connection& db);
 
-// Notes the changes of runs that ended with the app. Fails as the store does; what is left then waits for the
-// next call.
-void note_interrupted_changes(store::Profile& profile, const std::stop_token& stop = {});
+// Notes the changes of runs that ended before they were listed. Fails as the store does; what is left then
+// waits for the next call.
+void note_left_changes(store::Profile& profile, const std::stop_token& stop = {});
 
 }  // namespace runs

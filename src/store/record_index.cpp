@@ -72,7 +72,7 @@ Known read_known(const AnyRecord& record) {
     for (const auto& [name, place] : time_members)
         known.*place = static_cast<std::int64_t>(record.seconds(name));
     known.is_hidden = is_hidden_run(record);
-    known.is_undecided = record.flag("pendingMerge");
+    known.is_undecided = record.flag("pendingMerge") || record.flag("changesUnknown");  // not listed yet
     known.has_changes = record.has_items("changes");
     return known;
 }

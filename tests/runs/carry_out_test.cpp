@@ -455,12 +455,22 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     task = run(work("v", "full"), {write("old\n")}, "completed");
     EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
 
+    // The app ended while they were listed.
+    const Turn as_the_app_ends = [&](providers::Run& run) {
+        test.profile.active.stop(run_key(run.id()), end_of_app);
+        return write("late\n")(run);
+    };
+    EXPECT_FALSE(run(work("late", "full"), {as_the_app_ends}, "completed").contains("changes"));
+    note_left_changes(test.profile);
+    EXPECT_EQ(load(Table::tasks, "late")["changes"].size(), 1);
+    base::write_file(folder / "a.txt", "old\n");
+
     // The app was killed while this one ran.
     Json killed = work("w", "full");
     killed.update({{"status", "interrupted"}, {"changesUnknown", true}});
     store::save_record(*test.lock(), Table::tasks, killed);
     base::write_file(folder / "b.txt", "half\n");
-    note_interrupted_changes(test.profile);
+    note_left_changes(test.profile);
     task = load(Table::tasks, "w");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"b.txt","status":"A"}])"));
     EXPECT_FALSE(task.contains("changesUnknown"));
@@ -500,7 +510,7 @@ TEST_F(CarriedOut, NobodyTakesOverWhatAnEarlierVersionLeftOfACopy) {
     base::write_file(leave("worked", listed) / "b.txt", "new\n");
     doubt_earlier_copies(*test.lock());
     EXPECT_FALSE(base::flag(load(Table::tasks, "listed"), "pendingMerge"));
-    note_interrupted_changes(test.profile);
+    note_left_changes(test.profile);
     for (const char* const id : {"half", "listed"}) {
         const Json task = load(Table::tasks, id);
         EXPECT_FALSE(task.contains("changes") || base::flag(task, "pendingMerge")) << task;
@@ -510,7 +520,7 @@ TEST_F(CarriedOut, NobodyTakesOverWhatAnEarlierVersionLeftOfACopy) {
 
     leave("today's", {{"changesUnknown", true}});
     doubt_earlier_copies(*test.lock());
-    note_interrupted_changes(test.profile);
+    note_left_changes(test.profile);
     EXPECT_TRUE(base::flag(load(Table::tasks, "today's"), "pendingMerge"));
     restore_points::finish_maintenance();
 }
