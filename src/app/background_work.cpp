@@ -60,9 +60,9 @@ void start_background_work(Services& services) {
     background.once([&schedules = services.schedules](const std::stop_token& stop) { schedules.run(stop); });
     background.once([&profile = services.profile](const std::stop_token& stop) {
         runs::save_kept_runs(profile);
-        runs::note_interrupted_changes(profile, stop);
+        runs::note_left_changes(profile, stop);
     });
-    background.once([&workspace = services.profile.workspace](const std::stop_token& stop) {
+    background.every(24h, [&workspace = services.profile.workspace](const std::stop_token& stop) {
         store::trim_old_runs(workspace, stop);
     });
     background.every(1min, [&engine = services.speech.engine](const std::stop_token&) { engine.rest(); });

@@ -101,13 +101,15 @@ void kill_children() {
 // What lost its parent becomes a child of this process, so each round reaches one generation further.
 void end_strays() {
     const sigset_t child_ended = set_of({SIGCHLD});
-    const std::int64_t give_up = now() + longest_dying;
+    const std::int64_t begin = now();
+    const std::int64_t give_up = begin + longest_dying;
     for (;;) {
         pid_t ended = 0;
         while ((ended = ::waitpid(-1, nullptr, WNOHANG)) > 0)
             continue;
         if (ended < 0 || now() > give_up) return;
-        kill_children();
+        // Most often the last one is ending already, and all processes of the computer are many.
+        if (now() - begin >= 10) kill_children();
         const timespec moment{0, 10'000'000};
         ::sigtimedwait(&child_ended, nullptr, &moment);
     }

@@ -81,6 +81,7 @@ struct Sealed {
     std::string source_hash;
     std::string source;
     std::vector<SealedMessage> messages;
+    std::size_t written = 0;
 };
 
 // The next staged conversations in the order of their ids, prepared on all processors.
@@ -139,26 +140,39 @@ class Writer {
     Writer(Workspace& workspace, std::string_view job, Preparation& result)
         : workspace_(workspace), job_(job), result_(result) {}
 
-    void write(Sealed& conversation, const std::function<void()>& check_wish) {
-        refuse_full_disk(workspace_, conversation.size());
-        ReadyConversation& ready = conversation.ready;
-        const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
-        auto next = conversation.messages.begin();
-        for (bool is_done = false; !is_done;) {
+    // Short ones share a step: each costs something of its own.
+    void write(const std::vector<std::unique_ptr<Sealed>>& conversations,
+               const std::function<void()>& check_wish) {
+        std::size_t size = 0;
+        for (const auto& conversation : conversations)
+            size += conversation->size();
+        refuse_full_disk(workspace_, size);
+        for (auto next = conversations.begin(); next != conversations.end();) {
             check_wish();
             ImportStep step{workspace_};
             const std::int64_t before = last_message_row(*step);
-            while (next != conversation.messages.end() && !step.is_long())
-                ready.new_messages += add(*step, place, *next++);
-            is_done = next == conversation.messages.end();
-            if (is_done) finish(*step, place, conversation);
+            while (next != conversations.end() && !step.is_long() && write_some(step, **next))
+                ++next;
             note_rows(before + 1, last_message_row(*step));
             step.commit();
         }
-        result_.conversations.push_back(std::move(ready));
+        for (const auto& conversation : conversations)
+            result_.conversations.push_back(std::move(conversation->ready));
     }
 
   private:
+    // False when the step ends before the conversation does.
+    bool write_some(const ImportStep& step, Sealed& conversation) {
+        ReadyConversation& ready = conversation.ready;
+        const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
+        for (std::size_t& written = conversation.written; written < conversation.messages.size(); ++written) {
+            if (step.is_long()) return false;
+            ready.new_messages += add(*step, place, conversation.messages[written]);
+        }
+        finish(*step, place, conversation);
+        return true;
+    }
+
     // True for a new message.
     bool add(Connection& db, const std::string& place, const SealedMessage& item) {
         db.run("INSERT OR IGNORE INTO messages(id,conversation_id,position,payload) VALUES(?1,?2,?3,?4)",
@@ -226,10 +240,9 @@ Preparation prepare_import(Workspace& workspace, std::string_view job,
     for (auto conversations = staged.next(); !conversations.empty();) {
         // The next ones are prepared while these are written.
         auto next = std::async(std::launch::async, [&] { return staged.next(); });
-        for (const auto& conversation : conversations) {
+        for (const auto& conversation : conversations)
             sort_out_known(reader, *conversation);
-            writer.write(*conversation, check_wish);
-        }
+        writer.write(conversations, check_wish);
         conversations = next.get();
     }
     return result;
