@@ -11,6 +11,7 @@
 
 #include "base/json.h"
 #include "platform/child.h"
+#include "platform/output_tail.h"
 
 // The real program without its window, in a home of its own. What the test redirects (standins/redirects.h)
 // is redirected there too. Whatever is waited for has to come within a minute; after that the test fails with
@@ -42,9 +43,9 @@ class Headless {
     Json event(const std::string& name);        // its payload
     Json shown(const std::string& on_desktop);  // "open", "reveal", "notify", "dialog" or "show"
 
-    int end();             // no more calls: the exit status
-    void kill();           // as the system would
-    std::string errors();  // what it said there; waits for its end
+    int end();                                        // no more calls: the exit status
+    void kill();                                      // as the system would
+    std::string errors() { return errors_->wait(); }  // what it said there; waits for its end
 
     std::filesystem::path home() const { return home_; }
     std::filesystem::path folder() const {
@@ -57,6 +58,7 @@ class Headless {
     bool owns_home_ = false;
     std::filesystem::path home_;
     std::optional<platform::Child> program_;
+    std::optional<platform::OutputTail> errors_;
     std::mutex mutex_;
     std::condition_variable arrived_;
     std::list<Json> lines_;

@@ -1,5 +1,6 @@
 #include <csignal>
 #include <gtest/gtest.h>
+#include <map>
 #include <sys/resource.h>
 
 #include "store/chats/search.h"
@@ -33,27 +34,35 @@ void expect_all_found(store::Connection& db) {
     }
 }
 
-// What this process has in files without a name.
-std::string unnamed_contents() {
-    std::string contents;
+// What this process has in files without a name, by its descriptor and what it was called.
+std::map<std::string, std::string> unnamed_files() {
+    std::map<std::string, std::string> files;
     for (const auto& entry : std::filesystem::directory_iterator{"/proc/self/fd"}) {
         std::error_code gone;
         const std::string target = std::filesystem::read_symlink(entry.path(), gone);
         if (target.starts_with('/') && target.ends_with(" (deleted)"))
-            contents += base::read_file(entry.path(), 1 << 30);
+            files[entry.path().filename().string() + " " + target] = base::read_file(entry.path(), 1 << 30);
     }
-    return contents;
+    return files;
 }
 
 TEST(TemporaryFiles, HoldTheWordIndexAndShowNoWord) {
+    const auto inherited = unnamed_files();  // whoever started the tests may have left them such files
     TestWorkspace workspace;
     const auto db = workspace.lock();
     index_much(*db);
     expect_all_found(*db);
-    const std::string contents = unnamed_contents();
-    EXPECT_GT(contents.size(), 1 << 20);
-    EXPECT_EQ(contents.find("word1"), std::string::npos);  // four letters alone stand in much noise by chance
-    EXPECT_EQ(contents.find("secret"), std::string::npos);
+    std::size_t size = 0;
+    for (const auto& [name, contents] : unnamed_files()) {
+        if (inherited.contains(name)) continue;
+        size += contents.size();
+        for (const char* const word : {"word1", "secret"}) {  // four letters stand in much noise by chance
+            const std::size_t place = contents.find(word);
+            EXPECT_EQ(place, std::string::npos)
+                << name << ": " << testing::PrintToString(contents.substr(place, 60));
+        }
+    }
+    EXPECT_GT(size, 1 << 20);
 }
 
 TEST(TemporaryFiles, AFullDiskRefusesNothing) {

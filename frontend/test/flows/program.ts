@@ -76,8 +76,12 @@ beforeAll(async () => {
 afterAll(async () => {
   await browser?.close();
   if (!child) return;
-  const gone = new Promise((resolve) => child.on("exit", resolve));
+  const gone = new Promise((resolve) => child.on("exit", () => resolve(true)));
   child.stdin!.end();
-  await gone;
+  const late = new Promise((resolve) => setTimeout(resolve, 30_000, false));
+  if (!(await Promise.race([gone, late]))) {
+    child.kill("SIGKILL");
+    throw new Error("The program doesn't end"); // it has said what it waits for
+  }
   rmSync(home, { recursive: true, force: true });
 });

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <csignal>
-#include <unistd.h>
+#include <gtest/gtest.h>
 
 #include "base/failure.h"
 #include "base/ids.h"
@@ -28,12 +28,16 @@ Headless::Headless(const Settings& settings) : owns_home_(settings.home.empty())
     environment.emplace("TAVREL_TEST_REDIRECTS", standins::redirects());
     program.environment = std::move(environment);
     program_.emplace(program);
+    errors_.emplace(program_->errors(), 64 << 10);
     reader_ = std::thread{[this] { read(); }};
 }
 
 Headless::~Headless() {
     program_->close_input();
-    if (!program_->wait_for(patience)) program_->stop();
+    if (!program_->wait_for(patience)) {
+        ADD_FAILURE() << "Tavrel doesn't end. " << errors_->text();
+        program_->stop();
+    }
     reader_.join();
     std::error_code ignored;
     if (owns_home_) std::filesystem::remove_all(home_, ignored);
@@ -59,7 +63,7 @@ Json Headless::next(const std::function<bool(const Json&)>& fits, const std::str
         found = std::find_if(lines_.begin(), lines_.end(), fits);
         return found != lines_.end() || ended_;
     });
-    if (found == lines_.end()) throw std::runtime_error{"there was no " + what};
+    if (found == lines_.end()) throw std::runtime_error{"there was no " + what + "; " + errors_->text()};
     Json line = std::move(*found);
     lines_.erase(found);
     return line;
@@ -106,13 +110,4 @@ int Headless::end() {
 void Headless::kill() {
     ::kill(program_->id(), SIGKILL);
     program_->wait();
-}
-
-std::string Headless::errors() {
-    std::string text;
-    char bytes[4096];
-    for (ssize_t count = 0; (count = ::read(program_->errors(), bytes, sizeof bytes)) > 0;) {
-        text.append(bytes, static_cast<std::size_t>(count));
-    }
-    return text;
 }
