@@ -62,9 +62,10 @@ std::string Engine::transcribe_dictation(Sound sound, std::string_view language,
 }
 
 std::string Engine::transcribe_patiently(Sound sound, std::string_view language,
-                                         const std::function<void(double done)>& progress) {
+                                         const std::function<void(double done)>& progress,
+                                         const std::stop_token& stop) {
     return write_down(long_work_, sound,
-                      {.language = supported_speech_language(language), .progress = progress});
+                      {.language = supported_speech_language(language), .progress = progress, .stop = stop});
 }
 
 std::string Engine::write_down(base::FairMutex& line, Sound sound, Wish wish) {

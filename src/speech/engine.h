@@ -33,7 +33,8 @@ class Engine {
 
     // The same for a long recording. `progress` gets the share that is done.
     std::string transcribe_patiently(Sound sound, std::string_view language,
-                                     const std::function<void(double done)>& progress);
+                                     const std::function<void(double done)>& progress,
+                                     const std::stop_token& stop = {});
 
     // Each word with its times, as captions need them; a word begins with its space. Fails at once when the
     // person has not downloaded the model.

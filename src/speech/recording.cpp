@@ -38,17 +38,29 @@ std::string name_of_text(const fs::path& recording, std::string_view language) {
 Json Recordings::transcribe(const std::string& recording, const std::string& language) {
     check_kind(recording);
     if (!speech_model_present(engine_.model())) throw Failure{"Download the speech model first"};
-    if (is_busy_.exchange(true))
-        throw Failure{"Another recording is being transcribed. Wait until it is done."};
-    const struct Release {
-        std::atomic<bool>& is_busy;
-        ~Release() { is_busy = false; }
-    } release{is_busy_};
-    is_stopping_ = false;
-    return platform::behind_others([&] { return write_down(recording, language); });
+    std::stop_token stop;
+    {
+        const std::lock_guard held{mutex_};
+        if (under_way_) throw Failure{"Another recording is being transcribed. Wait until it is done."};
+        stop = under_way_.emplace().get_token();
+    }
+    const struct End {
+        Recordings& all;
+        ~End() {
+            const std::lock_guard held{all.mutex_};
+            all.under_way_.reset();
+        }
+    } end{*this};
+    return platform::behind_others([&] { return write_down(recording, language, stop); });
 }
 
-Json Recordings::write_down(const std::string& recording, const std::string& language) {
+void Recordings::stop() {
+    const std::lock_guard held{mutex_};
+    if (under_way_) under_way_->request_stop();
+}
+
+Json Recordings::write_down(const std::string& recording, const std::string& language,
+                            const std::stop_token& stop) {
     std::vector<std::string> texts;
     const auto take = [&](const Piece& piece) {
         const double length = static_cast<double>(piece.sound.size()) / samples_per_second;
@@ -57,11 +69,11 @@ Json Recordings::write_down(const std::string& recording, const std::string& lan
                                                {"seconds", piece.end - length * (1 - done)},
                                                {"length", std::max(piece.length, piece.end)}});
         };
-        const std::string text = engine_.transcribe_patiently(piece.sound, language, tell);
+        const std::string text = engine_.transcribe_patiently(piece.sound, language, tell, stop);
         if (!text.empty()) texts.push_back(text);
         events_("tavrel:recording-progress", {{"path", recording}, {"seconds", piece.end}});
     };
-    const double seconds = read_recording_audio(profile_, recording, is_stopping_, take);
+    const double seconds = read_recording_audio(profile_, recording, stop, take);
     const std::string text = base::join(texts, "\n\n");
     if (text.empty()) throw Failure{"No speech was found in this recording"};
 

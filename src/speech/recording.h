@@ -1,7 +1,9 @@
 #pragma once
 
-#include <atomic>
 #include <filesystem>
+#include <mutex>
+#include <optional>
+#include <stop_token>
 #include <string>
 
 #include "base/events.h"
@@ -20,17 +22,16 @@ class Recordings {
     // tells the page meanwhile how far it is.
     Json transcribe(const std::string& recording, const std::string& language);
 
-    // Ends it after the five minutes that are being written down; then nothing of it is kept.
-    void stop() { is_stopping_ = true; }
+    void stop();  // nothing of it is kept then
 
   private:
-    Json write_down(const std::string& recording, const std::string& language);
+    Json write_down(const std::string& recording, const std::string& language, const std::stop_token& stop);
 
     Engine& engine_;
     const std::filesystem::path profile_;
     const base::Events events_;
-    std::atomic<bool> is_busy_ = false;
-    std::atomic<bool> is_stopping_ = false;
+    std::mutex mutex_;
+    std::optional<std::stop_source> under_way_;
 };
 
 }  // namespace speech

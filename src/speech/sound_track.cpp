@@ -41,10 +41,10 @@ class Decoder {
           messages_(child_.errors(), most_messages) {}
 
     // Takes what has come; false at the end.
-    bool read(std::string& bytes, const std::atomic<bool>& stop) {
+    bool read(std::string& bytes, const std::stop_token& stop) {
         pollfd output{child_.output(), POLLIN, 0};
         while (::poll(&output, 1, looks_after_stop) <= 0) {
-            if (stop) return false;
+            if (stop.stop_requested()) return false;
         }
         const std::size_t before = bytes.size();
         bytes.resize(before + read_at_once);
@@ -151,13 +151,13 @@ void check_readable(const fs::path& recording) {
     if (!file || !fs::is_regular_file(recording, error)) throw Failure{"The recording cannot be opened"};
 }
 
-void check_stop(const std::atomic<bool>& stop) {
-    if (stop) throw Failure{"Transcription stopped"};
+void check_stop(const std::stop_token& stop) {
+    if (stop.stop_requested()) throw Failure{"Transcription stopped"};
 }
 
 }  // namespace
 
-double read_recording_audio(const fs::path& profile, const fs::path& recording, const std::atomic<bool>& stop,
+double read_recording_audio(const fs::path& profile, const fs::path& recording, const std::stop_token& stop,
                             const std::function<void(const Piece&)>& take) {
     check_readable(recording);
     Decoder decoder{profile, programs::real_path(recording)};

@@ -18,8 +18,8 @@ struct Piece {
 // Reads the first sound track of a recording or video and hands it on while it is read, so that a day of it
 // takes no more memory than a minute. Gives its length in seconds. What the file holds is decoded where it
 // can reach nothing else. Broken places are left out; fails with the sentence that says what the person can
-// do, when `stop` is set, and with what `take` fails with.
+// do, at a stop, and with what `take` fails with.
 double read_recording_audio(const std::filesystem::path& profile, const std::filesystem::path& recording,
-                            const std::atomic<bool>& stop, const std::function<void(const Piece&)>& take);
+                            const std::stop_token& stop, const std::function<void(const Piece&)>& take);
 
 }  // namespace speech

@@ -138,10 +138,11 @@ TEST_F(Recording, is_alone_and_can_be_stopped) {
     const fs::path talk = make("talk.wav", beep(310));
     const fs::path other = make("other.wav", beep(1));
     std::atomic<int> pieces = 0;
-    script.hears = [&](Sound, const Wish&) {
+    script.hears = [&](Sound, const Wish& wish) {
         if (++pieces == 1) {
             EXPECT_EQ(refusal(other), "Another recording is being transcribed. Wait until it is done.");
             recordings.stop();
+            EXPECT_TRUE(wish.stop.stop_requested()) << "the engine ends in the middle";
         }
         return Heard{Heard::heard, {{" Hello", 0, 1}}};
     };

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <future>
+#include <list>
 #include <mutex>
 #include <shared_mutex>
 
@@ -42,6 +43,9 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     std::vector<std::function<void()>> tasks;
     std::unique_ptr<Shell> shell;
     bool closed = false;
+    // Whoever asks for a proof learns that the window has closed, though the system may go on asking.
+    using Proof = std::promise<std::optional<bool>>;
+    std::list<std::shared_ptr<Proof>> proofs;
     std::atomic<bool> focused = false;
 
     explicit State(Settings given) : settings(std::move(given)) {}
@@ -103,6 +107,17 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
         }
     }
 
+    std::weak_ptr<Proof> new_proof() {
+        const std::lock_guard guard{lock};
+        return closed ? nullptr : proofs.emplace_back(std::make_shared<Proof>());
+    }
+    std::shared_ptr<Proof> take_proof(const std::weak_ptr<Proof>& proof) {
+        const std::lock_guard guard{lock};
+        const std::shared_ptr<Proof> taken = proof.lock();
+        proofs.remove(taken);
+        return taken;
+    }
+
     void open(Host& for_host) {
         host = &for_host;
         settings.videos = for_host.videos();
@@ -122,6 +137,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
         {
             const std::lock_guard guard{lock};
             closed = true;
+            proofs.clear();
             dropped.swap(tasks);
             gone.swap(shell);
         }
@@ -188,11 +204,14 @@ std::string Window::permission_to_focus() {
 }
 
 std::optional<bool> Window::ask_for_proof(const std::string& title, const std::string& language) {
-    const auto promise = std::make_shared<std::promise<std::optional<bool>>>();
-    std::future<std::optional<bool>> proved = promise->get_future();
-    state_->post([this, title, language, promise] {
-        state_->shell->ask_for_proof(title, language,
-                                     [promise](auto outcome) { promise->set_value(outcome); });
+    const std::weak_ptr<State::Proof> proof = state_->new_proof();
+    std::future<std::optional<bool>> proved;
+    if (const auto open = proof.lock()) proved = open->get_future();
+    if (!proved.valid()) throw ::Failure{"The window has closed"};
+    state_->post([this, title, language, proof] {
+        state_->shell->ask_for_proof(title, language, [state = state_, proof](auto outcome) {
+            if (const auto open = state->take_proof(proof)) open->set_value(outcome);
+        });
     });
     return proved.get();
 }
