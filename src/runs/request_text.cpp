@@ -200,7 +200,7 @@ std::string without_marks(std::string_view answer) {
             continue;
         }
         if (shown.starts_with(mark_begin) && shown.ends_with("]]")) continue;
-        if (shown.starts_with(citation_begin) && shown.ends_with("}")) continue;
+        if (shown.starts_with(citation_begin) && shown.find('}') == shown.size() - 1) continue;
         std::string line{original};
         cut_trailing_mark(line);
         cut_citations(line);

@@ -92,6 +92,7 @@ TEST(RequestText, LeavesTheMarksOfTheProgramOut) {
         {"See [[tavrel:x]](y)", "See [[tavrel:x]](y)"},
         {"a :codex-file-citation{f=1} b:codex-file-citation{g}", "a b"},
         {":codex-file-citation{f}", ""},
+        {":codex-file-citation{f} says so, and :codex-file-citation{g}", "says so, and"},
         {"open :codex-file-citation{f", "open :codex-file-citation{f"},
         {"a\n  ```tavrel-posts\n[1]\n  ```\nb", "a\nb"},
         {"a\n```tavrel-posts [1]```\nb", "a\nb"},
