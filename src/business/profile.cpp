@@ -52,19 +52,24 @@ std::string build_business_profile_block(const Json& profile) {
         told.push_back(std::string{label} + ": " + base::shorten(text, most_in_line));
         has_style = has_style || is_style;
     }
+    std::vector<std::string> fixed;
     const std::string_view formality = base::text(profile, "formality");
     if (formality == "informal")
-        told.emplace_back("Address customers informally (in Czech tykat, in German du).");
+        fixed.emplace_back("Address customers informally (in Czech tykat, in German du).");
     if (formality == "formal")
-        told.emplace_back("Address customers formally (in Czech vykat, in German Sie).");
+        fixed.emplace_back("Address customers formally (in Czech vykat, in German Sie).");
     if (has_style) {
-        told.emplace_back(
+        fixed.emplace_back(
             "Write every text for customers, posts and e-mails in this style, in whatever language it is "
             "written.");
     }
+    told.insert(told.end(), fixed.begin(), fixed.end());
     if (told.empty()) return {};
-    return "\n\nAbout the user's business (from their settings):\n" +
-           base::shorten(base::join(told, "\n"), most_in_all);
+    std::string body = base::shorten(base::join(told, "\n"), most_in_all);
+    // Long answers leave no room for how customers are addressed, which holds all the same.
+    for (const std::string& line : fixed)
+        if (!body.ends_with(line) && body.find(line + '\n') == body.npos) body += '\n' + line;
+    return "\n\nAbout the user's business (from their settings):\n" + body;
 }
 
 }  // namespace business

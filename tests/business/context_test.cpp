@@ -116,6 +116,14 @@ TEST(Business, IsToldAsThePersonDescribedIt) {
             "Never say or promise: Discounts\nAddress customers formally (in Czech vykat, in German Sie).\n"
             "Write every text for customers, posts and e-mails in this style, in whatever language it is "
             "written.");
+    Json wordy = profile;
+    for (const char* const member : {"offer", "audience", "tone", "rules", "faq"})
+        wordy[member] = std::string(1200, 'x');
+    EXPECT_THAT(
+        build_business_profile_block(wordy),
+        testing::EndsWith("xxx…\nAddress customers formally (in Czech vykat, in German Sie).\n"
+                          "Write every text for customers, posts and e-mails in this style, in whatever "
+                          "language it is written."));
     EXPECT_EQ(build_business_profile_block({{"formality", "Formal"}, {"tone", " "}}), "");
     EXPECT_EQ(build_business_profile_block("text"), "");
 }
