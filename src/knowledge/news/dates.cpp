@@ -4,6 +4,7 @@
 #include <charconv>
 #include <chrono>
 
+#include "base/local_time.h"
 #include "base/text.h"
 #include "base/time.h"
 
@@ -14,9 +15,15 @@ namespace {
 constexpr std::string_view weekdays[] = {"sun", "mon", "tue", "wed", "thu", "fri", "sat"};
 constexpr std::string_view months[] = {"jan", "feb", "mar", "apr", "may", "jun",
                                        "jul", "aug", "sep", "oct", "nov", "dec"};
-constexpr std::pair<std::string_view, int> zones[] = {{"ut", 0},   {"gmt", 0},  {"z", 0},    {"est", -5},
-                                                      {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7},
-                                                      {"mdt", -6}, {"pst", -8}, {"pdt", -7}};
+constexpr std::pair<std::string_view, int> zones[] = {
+    {"ut", 0},   {"gmt", 0},  {"z", 0},    {"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7},
+    {"mdt", -6}, {"pst", -8}, {"pdt", -7}, {"mest", 2}, {"cest", 2}, {"bst", 1},  {"eest", 3}, {"west", 1}};
+
+// Some name the zone by their place, whether its clocks show summer time or not.
+constexpr std::pair<std::string_view, std::string_view> places[] = {
+    {"et", "America/New_York"},    {"ct", "America/Chicago"}, {"mt", "America/Denver"},
+    {"pt", "America/Los_Angeles"}, {"met", "Europe/Paris"},   {"cet", "Europe/Paris"},
+    {"eet", "Europe/Helsinki"},    {"wet", "Europe/Lisbon"}};
 
 std::optional<int> number(std::string_view text, std::size_t most_digits) {
     int value = 0;
@@ -40,6 +47,19 @@ std::optional<int> read_zone(std::string_view text) {
         if (text == name) return hours * 3600;
     }
     return read_offset(text);
+}
+
+std::optional<std::int64_t> moment_of(std::int64_t written, std::string_view zone) {
+    for (const auto& [name, place] : places) {
+        if (zone != name) continue;
+        const auto there = base::Zone::named(place);
+        const auto moments = there
+                                 ? there->instants(std::chrono::local_seconds{std::chrono::seconds{written}})
+                                 : std::vector<std::int64_t>{};
+        return moments.empty() ? std::nullopt : std::optional{moments.front()};
+    }
+    const auto offset = read_zone(zone);
+    return offset ? std::optional{written - *offset} : std::nullopt;
 }
 
 std::optional<int> read_time(std::string_view text) {
@@ -74,8 +94,7 @@ std::optional<std::int64_t> read_mail_date(std::string_view text) {
     const auto* const month = std::ranges::find(months, words[1]);
     const auto year = words[2].size() >= 2 ? number(words[2], 4) : std::nullopt;
     const auto time = read_time(words[3]);
-    const auto zone = read_zone(words[4]);
-    if (!day || month == std::end(months) || !year || !time || !zone) return std::nullopt;
+    if (!day || month == std::end(months) || !year || !time) return std::nullopt;
 
     const std::chrono::year_month_day date{
         std::chrono::year{full_year(*year, words[2].size())},
@@ -84,7 +103,7 @@ std::optional<std::int64_t> read_mail_date(std::string_view text) {
     if (!date.ok()) return std::nullopt;
     const std::chrono::sys_days midnight{date};
     if (weekday && *weekday != std::chrono::weekday{midnight}.c_encoding()) return std::nullopt;
-    return midnight.time_since_epoch().count() * 86400LL + *time - *zone;
+    return moment_of(midnight.time_since_epoch().count() * 86400LL + *time, words[4]);
 }
 
 // base::read_date_time() wants a colon in the zone.
