@@ -91,6 +91,8 @@ function drawInline(token: Token): ReactNode {
       return <Name text={token.text} />;
     case "br":
       return <br />;
+    case "raised":
+      return <sup>{token.text}</sup>;
     case "formula":
       return drawFormula(token as FormulaToken);
     case "link": {

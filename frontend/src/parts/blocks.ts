@@ -1,5 +1,5 @@
 import { Lexer, type Token, Tokenizer, type TokensList } from "marked";
-import { formulas } from "./formulas";
+import { extensions, mend } from "./habits";
 
 export interface Block {
   token: Token;
@@ -94,12 +94,13 @@ export function readBlocks(text: string, earlier?: ReadText, breaks = false): Re
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
   const tokenizer = new Tables();
-  const lexer = new Reader({ gfm: true, breaks, extensions: formulas, tokenizer });
+  const lexer = new Reader({ gfm: true, breaks, extensions, tokenizer });
   quick ??= quickRules(tokenizer.rules);
   Object.assign(tokenizer.rules, quick);
   lexer.tokens.links = kept.length > 0 ? { ...earlier!.links } : {};
   const blocks = [...kept];
   for (const token of lexer.lex(text.slice(start))) {
+    mend(token);
     if (token.type !== "space") blocks.push({ token, start });
     start += token.raw.length;
   }

@@ -8,8 +8,19 @@ test("a copied answer keeps its form in a letter, and brings nothing along that 
     ["a <img src=x onerror=alert(1)> b", "<p>a &lt;img src=x onerror=alert(1)&gt; b</p>"],
     ["[a](https://a.example) [b](javascript:b)", '<p><a href="https://a.example">a</a> b</p>'],
     ["![Tafelbild](/home/jonas/a.png)", "<p>Tafelbild</p>"],
+    [
+      "> [!WARNING]\n> Hot **water**",
+      "<blockquote><p><strong>Warning</strong><br>Hot <strong>water</strong></p></blockquote>",
+    ],
+    ["> [!x]\n> a", "<blockquote><p>[!x]a</p></blockquote>"],
+    [
+      "Tea[^1] and [^0-9]\n[^1]: From *Assam*\n[^2]: https://a.example",
+      '<p>Tea<sup>1</sup> and [^0-9]</p><p><sup>1</sup> From <em>Assam</em></p><p><sup>2</sup> <a href="https://a.example">https://a.example</a></p>',
+    ],
     ["\\(a < b\\) und\n\n$$x_1$$", "<p>\\(a &lt; b\\) und</p>$$x_1$$"],
   ];
   for (const [text, html] of cases) expect(toHtml(text).replace(/\n/g, "")).toBe(html);
-  expect(toHtml("|a|\n|-|\n|1|")).toContain('<table border="1"');
+  const table = toHtml("|a|\n|-|\n|1<br>2<br/>3 <b>|");
+  expect(table).toContain('<table border="1"');
+  expect(table).toContain("<td>1<br>2<br>3 &lt;b&gt;</td>");
 });

@@ -14,7 +14,16 @@ const marked = new Marked({
     image: ({ text, href }) => plain(text || href),
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
-  extensions: [{ name: "formula", renderer: ({ raw }) => plain(raw) }],
+  extensions: [
+    { name: "formula", renderer: ({ raw }) => plain(raw) },
+    { name: "raised", renderer: ({ text }) => `<sup>${plain(text)}</sup>` },
+    {
+      name: "footnote",
+      renderer({ tokens = [] }) {
+        return `<p>${this.parser.parseInline(tokens)}</p>`;
+      },
+    },
+  ],
 });
 
 /** Markdown as letters and documents take it: with its headings, lists and tables. */

@@ -42,6 +42,8 @@ function drawInline(token: Token): ReactNode {
       return <code>{token.text}</code>;
     case "br":
       return <br />;
+    case "raised":
+      return <sup>{token.text}</sup>;
     case "link":
     case "image":
       if (token.type === "image" && isOfComputer.test(token.href))

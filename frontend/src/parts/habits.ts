@@ -1,0 +1,74 @@
+import type { MarkedOptions, Token, Tokens } from "marked";
+import { t } from "../texts";
+import { formulas } from "./formulas";
+
+// What models write beside plain Markdown.
+
+interface Lexer {
+  inline: (text: string) => Token[];
+}
+
+/** "[^1]"; not "[^0-9]", which speaks of signs. */
+const name = String.raw`\[\^((?:[a-z]+-?)?\d{1,3})\]`;
+const footnote = new RegExp(String.raw`^${name}:[ \t]*(.+(?:\n(?!${name}:).+)*)\n*`, "i");
+const anyFootnote = new RegExp(`^${name}:`, "im");
+const mark = new RegExp(`^${name}`, "i");
+
+const raised = (text: string): Token => ({ type: "raised", raw: text, text });
+
+function readFootnote(this: unknown, text: string): Tokens.Generic | undefined {
+  const [raw, number, words] = footnote.exec(text) ?? [];
+  if (!raw) return undefined;
+  const tokens = (this as { lexer: Lexer }).lexer.inline(words!.trim());
+  return { type: "footnote", raw, number: number!, tokens };
+}
+
+function readMark(text: string): Tokens.Generic | undefined {
+  const [raw, number] = mark.exec(text) ?? [];
+  return raw ? { type: "raised", raw, text: number! } : undefined;
+}
+
+const at = (index: number) => (index < 0 ? undefined : index);
+
+export const extensions = {
+  ...formulas,
+  block: [...formulas.block, readFootnote],
+  startBlock: [...formulas.startBlock, (text) => anyFootnote.exec(text.split("\n\n", 1)[0]!)?.index],
+  inline: [...formulas.inline, readMark],
+  startInline: [...formulas.startInline, (text) => at(text.indexOf("[^"))],
+} satisfies MarkedOptions["extensions"];
+
+const notes: Record<string, () => string> = {
+  note: () => t("Please note", "Poznámka"),
+  tip: () => t("A tip", "Tip"),
+  important: () => t("Important", "Důležité"),
+  warning: () => t("Warning", "Varování"),
+  caution: () => t("Careful", "Pozor"),
+};
+
+/** "> [!NOTE]" begins with the word for it. */
+function nameNote({ tokens }: Tokens.Blockquote) {
+  const inner = (tokens[0]?.type === "paragraph" && (tokens[0] as Tokens.Paragraph).tokens) || [];
+  const first = inner[0] as Tokens.Text | undefined;
+  const [sign, kind] = (first?.type === "text" && /^\[!(\w+)\][ \t]*\n?/.exec(first.text)) || [];
+  const word = notes[kind?.toLowerCase() ?? ""]?.();
+  if (!sign || !word) return;
+  const rest = first!.text.slice(sign.length);
+  const label = { type: "strong", raw: word, text: word, tokens: [{ type: "text", raw: word, text: word }] };
+  const hasMore = rest || inner.length > 1;
+  const ownLine = hasMore && inner[1]?.type !== "br" ? [{ type: "br", raw: "\n" }] : [];
+  inner.splice(0, 1, label, ...ownLine, ...(rest ? [{ type: "text", raw: rest, text: rest }] : []));
+}
+
+/** A cell can have several lines only by "<br>". */
+export function mend(token: Token, inCell = false): void {
+  if (inCell && token.type === "html" && /^<br\s*\/?>$/i.test(token.raw)) token.type = "br";
+  if (token.type === "blockquote") nameNote(token as Tokens.Blockquote);
+  if (token.type === "footnote") token.tokens!.unshift(raised(token.number), { type: "text", raw: " ", text: " " });
+  if (token.type === "table") {
+    const { header, rows } = token as Tokens.Table;
+    for (const { tokens } of [header, ...rows].flat()) for (const inner of tokens) mend(inner, true);
+  }
+  const within = token.type === "list" ? (token as Tokens.List).items : (token as Tokens.Generic).tokens;
+  for (const inner of within ?? []) mend(inner, inCell);
+}
