@@ -28,15 +28,18 @@ std::string read_word(std::string_view bytes) {
 }
 
 std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted,
-                          Encoding encoding) {
+                          Encoding encoding, std::string_view language) {
     const auto decoded = [&] {
-        return encoding == Encoding::any ? decode_text(bytes) : base::valid_utf8(bytes);
+        return encoding == Encoding::any ? decode_text(bytes, language) : base::valid_utf8(bytes);
     };
     if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
     if (extension == "docx") return read_word(bytes);
     if (extension == "html" || extension == "htm") {
         if (encoding == Encoding::utf8) return html_to_text(decoded());
-        return net::html_text(base::is_utf8(bytes) ? decoded() : net::decode_page(bytes, {}));
+        const bool names_charset =
+            base::ascii_lower(std::string_view{bytes}.substr(0, 4096)).find("charset=") != std::string::npos;
+        return net::html_text(names_charset && !base::is_utf8(bytes) ? net::decode_page(bytes, {})
+                                                                     : decoded());
     }
     for (const std::string_view plain : {"txt", "md", "markdown", "csv", "json"})
         if (extension == plain) return decoded();
@@ -46,13 +49,14 @@ std::string read_document(const std::string& extension, const std::string& bytes
 }  // namespace
 
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted,
-                                  const std::filesystem::path& name, Encoding encoding) {
+                                  const std::filesystem::path& name, Encoding encoding,
+                                  std::string_view language) {
     if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
         throw Failure{"Documents can have at most 25 MB"};
     const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
     std::string text;
     try {
-        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding);
+        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding, language);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {

@@ -46,6 +46,34 @@ std::string without_scripts(std::string_view page) {
     }
 }
 
+// Words that Word shows as deleted, what its fields are made by, and where its pictures stand.
+bool is_no_text_of_word(std::string_view name) {
+    constexpr std::string_view names[] = {"w:delText",          "w:instrText",       "wp:posOffset",
+                                          "wp:align",           "wp14:pctWidth",     "wp14:pctHeight",
+                                          "wp14:pctPosHOffset", "wp14:pctPosVOffset"};
+    return std::ranges::count(names, name) > 0;
+}
+
+// Text boxes and drawings come twice: the second time for programs that don't know the first way.
+std::string without_fallbacks(std::string_view body) {
+    constexpr std::string_view opening = "<mc:Fallback>";
+    constexpr std::string_view closing = "</mc:Fallback>";
+    std::string rest;
+    while (true) {
+        const std::size_t begin = body.find(opening);
+        rest += body.substr(0, begin);
+        if (begin == none) return rest;
+        body.remove_prefix(begin + opening.size());
+        for (int open = 1; open > 0;) {
+            const std::size_t end = body.find(closing);
+            if (end == none) return rest;
+            const std::size_t inner = body.substr(0, end).find(opening);
+            open += inner == none ? -1 : 1;
+            body.remove_prefix(inner == none ? end + closing.size() : inner + opening.size());
+        }
+    }
+}
+
 // The text between the tags. `sign_of` tells what stands in the place of one, or 0.
 template <class SignOf>
 std::string without_tags(std::string_view markup, const SignOf& sign_of) {
@@ -63,8 +91,7 @@ std::string without_tags(std::string_view markup, const SignOf& sign_of) {
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of(" /"));
         if (const char sign = sign_of(name, closes)) text += sign;
-        // Words that Word shows as deleted, and what its fields are made by.
-        if (!closes && (name == "w:delText" || name == "w:instrText"))
+        if (!closes && is_no_text_of_word(name))
             markup.remove_prefix(std::min(markup.find('<'), markup.size()));
     }
 }
@@ -90,7 +117,7 @@ std::string html_to_text(std::string_view page) {
 }
 
 std::string word_to_text(std::string_view body) {
-    return markup_to_text(body, {"w:p"});
+    return markup_to_text(without_fallbacks(body), {"w:p"});
 }
 
 }  // namespace attachments

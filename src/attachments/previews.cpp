@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <sys/stat.h>
 
+#include "attachments/documents/documents.h"
 #include "attachments/folder_scan.h"
 #include "attachments/kinds.h"
 #include "base/failure.h"
@@ -25,6 +26,21 @@ constexpr std::uintmax_t largest_to_convert = 50 << 20;
 constexpr std::size_t largest_pasted = 10 << 20;
 constexpr std::int64_t pasted_seconds = 86'400;
 
+// Members of an archive that agents won't find: those below a folder that listings pass over. The outermost
+// one gets another name.
+std::size_t count_unlisted(const fs::path& archive) {
+    const auto is_left_out = [](const std::string& name) {
+        const std::string whole = base::replace_all(name, "\\", "/");
+        const auto steps = base::split(whole, '/');
+        return std::any_of(steps.begin() + 1, steps.end(), is_unlisted);
+    };
+    try {
+        return static_cast<std::size_t>(std::ranges::count_if(documents().names_in(archive), is_left_out));
+    } catch (const Failure&) {
+        return 0;  // why it can't be unpacked is said when it is sent
+    }
+}
+
 Json describe_one(const fs::path& path) {
     const std::string last = path.filename();
     Json item{{"name", last.empty() || !base::is_utf8(last) ? "file" : last}, {"kind", "file"}};
@@ -35,6 +51,7 @@ Json describe_one(const fs::path& path) {
     }
     if (!S_ISDIR(status.st_mode)) {
         item["bytes"] = status.st_size;
+        if (extension_of(path) == "zip") item["skipped"] = count_unlisted(path);
         return item;
     }
     item["kind"] = "folder";

@@ -27,12 +27,12 @@ bool is_document(std::string_view extension) {
 
 // Nothing when it cannot be read or has more than `most` characters.
 std::optional<std::string> short_text(const std::filesystem::path& path, const std::string& extension,
-                                      std::size_t most) {
+                                      std::size_t most, std::string_view language) {
     try {
         // Of a page its markup counts too.
         const bool is_page = extension == "htm" || extension == "html";
-        const std::string text =
-            is_page ? decode_text(base::read_file(path, 4 * most)) : extract_text(path, most);
+        const std::string text = is_page ? decode_text(base::read_file(path, 4 * most), language)
+                                         : extract_text(path, most, {}, language);
         if (base::trim(text).empty() || base::count_characters(text) > most) return std::nullopt;
         return text;
     } catch (const std::exception&) {
@@ -50,12 +50,13 @@ struct Section {
 };
 
 void add(Section& section, const std::filesystem::path& folder, const std::filesystem::path& file,
-         bool has_commands) {
+         bool has_commands, std::string_view language) {
     const std::string extension = extension_of(file);
     const bool shows_picture = is_picture(file);
     section.has_pictures |= shows_picture;
     if (!shows_picture && !(has_commands && is_data(extension))) {
-        const auto text = short_text(folder / file, extension, most_characters - section.characters);
+        const auto text =
+            short_text(folder / file, extension, most_characters - section.characters, language);
         if (text) {
             section.blocks += "\n--- " + file.string() + " ---\n";
             section.blocks += base::trim_end(*text);
@@ -95,7 +96,8 @@ std::string instructions(const Section& section, bool has_commands) {
 }  // namespace
 
 std::string prompt_section(const std::filesystem::path& folder, std::vector<ListedFile> files,
-                           std::string_view header, std::string_view extra, bool has_commands) {
+                           std::string_view header, std::string_view extra, bool has_commands,
+                           std::string_view language) {
     if (files.empty()) return "";
     Section section;
     section.needs_tools = files.size() > most_named;
@@ -107,7 +109,7 @@ std::string prompt_section(const std::filesystem::path& folder, std::vector<List
     std::ranges::sort(names);
     std::ranges::sort(files, {}, &ListedFile::path);
     for (const ListedFile& file : files)
-        add(section, folder, file.path, has_commands);
+        add(section, folder, file.path, has_commands, language);
     std::string text = "\n" + std::string{header} + ": " + base::join(names, ", ");
     text += has_more ? " and more. " : ". ";
     text += instructions(section, has_commands);

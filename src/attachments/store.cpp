@@ -123,6 +123,22 @@ void copy_folder(const fs::path& source, const fs::path& target, const OpenDatab
     });
 }
 
+// Listings pass over some names: an attachment that had one would be there and never seen.
+fs::path place_for(const fs::path& folder, const fs::path& name) {
+    return free_from(folder, name, is_unlisted(name.native()) ? 2 : 1);
+}
+
+// File managers pack the folder itself, so "dist.zip" holds a folder "dist".
+void unpack(const fs::path& archive, const fs::path& folder) {
+    documents().unpack_zip(archive, folder);
+    for (const fs::path& entry : base::entries_of(folder)) {
+        if (!is_unlisted(entry.filename().native())) continue;
+        std::error_code error;
+        fs::rename(entry, place_for(folder, entry.filename()), error);
+        if (error) throw Failure{"Cannot unpack the ZIP file"};
+    }
+}
+
 // Copies or unpacks one item into the empty folder `place`.
 StoredAttachment stage(const fs::path& source, const fs::path& place, const OpenDatabases& databases) {
     const fs::path path =
@@ -143,16 +159,11 @@ StoredAttachment stage(const fs::path& source, const fs::path& place, const Open
     if (extension_of(path) == "zip") {
         const fs::path stem = target.stem();  // "...zip" has one that leads up
         const fs::path folder = place / (stem == "." || stem == ".." ? "archive" : stem);
-        documents().unpack_zip(path, folder);
+        unpack(path, folder);
         return {false, name, folder};
     }
     copy(name, place, size, [&] { base::copy_file(path, target, largest_file); });
     return {false, name, target};
-}
-
-// Listings pass over some names: an attachment that had one would be there and never seen.
-fs::path place_for(const fs::path& folder, const fs::path& name) {
-    return free_from(folder, name, is_unlisted(name.native()) ? 2 : 1);
 }
 
 void move_all(std::vector<StoredAttachment>& staged, const fs::path& folder) {

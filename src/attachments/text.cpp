@@ -1,5 +1,6 @@
 #include "attachments/text.h"
 
+#include <algorithm>
 #include <array>
 #include <unicode/ucnv.h>
 
@@ -9,6 +10,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/utf16.h"
+#include "net/charsets.h"
 
 namespace attachments {
 
@@ -36,6 +38,12 @@ std::array<std::string, 256> windows_1250_characters() {
     return characters;
 }
 
+// "Hélène" would else become "Hélčne".
+bool is_western(std::string_view language) {
+    constexpr std::string_view all[] = {"de", "es", "fr", "it", "nl", "pt"};
+    return std::ranges::count(all, language) > 0;
+}
+
 std::string from_windows_1250(std::string_view bytes) {
     static const auto characters = windows_1250_characters();
     std::string text;
@@ -48,13 +56,14 @@ std::string from_windows_1250(std::string_view bytes) {
 }  // namespace
 
 std::string extract_text(const std::filesystem::path& path, std::size_t wanted,
-                         const std::filesystem::path& name) {
+                         const std::filesystem::path& name, std::string_view language) {
     const std::string extension = extension_of(name.empty() ? path : name);
     if (is_spreadsheet(extension)) return extract_spreadsheet_text(path, wanted);
     if (extension == "pdf" || extension == "docx" || extension == "htm" || extension == "html")
-        return extract_document_text(path, wanted, name, Encoding::any);
+        return extract_document_text(path, wanted, name, Encoding::any, language);
     return decode_text(base::or_say("File not found",
-                                    [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }));
+                                    [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }),
+                       language);
 }
 
 std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted) {
@@ -62,14 +71,15 @@ std::string extract_spreadsheet_text(const std::filesystem::path& path, std::siz
                         [&] { return documents().spreadsheet_text(path, bytes_of(wanted)); });
 }
 
-std::string decode_text(std::string bytes) {
+std::string decode_text(std::string bytes, std::string_view language) {
     const std::string_view all = bytes;
     if (all.starts_with("\xEF\xBB\xBF")) return base::valid_utf8(all.substr(3));
     if (all.starts_with("\xFF\xFE")) return base::from_utf16(all.substr(2));
     if (all.starts_with("\xFE\xFF")) return base::from_utf16(all.substr(2), true);
     if (all.substr(0, 4096).find('\0') != std::string_view::npos)
         throw Failure{"This is a binary file; only its name and size are available"};
-    return base::is_utf8(all) ? std::move(bytes) : from_windows_1250(all);
+    if (base::is_utf8(all)) return bytes;
+    return is_western(language) ? net::decode_text(all, "windows-1252") : from_windows_1250(all);
 }
 
 }  // namespace attachments

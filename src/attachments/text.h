@@ -14,20 +14,22 @@ inline constexpr std::size_t any_length = std::size_t{1} << 40;
 // text of at most so many characters says so: a longer one is not read to its end, but cut off past them or
 // refused. `name` tells the kind where the path is that of an open file, "/proc/self/fd/5".
 std::string extract_text(const std::filesystem::path& path, std::size_t wanted = any_length,
-                         const std::filesystem::path& name = {});
+                         const std::filesystem::path& name = {}, std::string_view language = "en");
 
 // Each sheet under its name, its cells separated by tabs.
 std::string extract_spreadsheet_text(const std::filesystem::path& path, std::size_t wanted = any_length);
 
-// How texts and web pages are read: as UTF-8, with U+FFFD for all that is none, and pages by their plainest tags;
-// or as they were written, and pages as a person sees them.
+// How texts and web pages are read: as UTF-8, with U+FFFD for all that is none, and pages by their plainest
+// tags; or as they were written, and pages as a person sees them.
 enum class Encoding { utf8, any };
 
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length,
-                                  const std::filesystem::path& name = {}, Encoding encoding = Encoding::utf8);
+                                  const std::filesystem::path& name = {}, Encoding encoding = Encoding::utf8,
+                                  std::string_view language = "en");
 
-// Plain text in whatever encoding it was written.
-std::string decode_text(std::string bytes);
+// Plain text in whatever encoding it was written: older programs write letters as it is usual where the
+// person's language is spoken.
+std::string decode_text(std::string bytes, std::string_view language = "en");
 
 }  // namespace attachments

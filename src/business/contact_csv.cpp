@@ -110,13 +110,14 @@ Target own_target_of(std::string_view title) {
     if (has(title, {"correo", "courriel", "messagerie", "electronique", "posta elettronica", "correio"}))
         return &Row::email;
     if (has(title, {"movil", "movel", "mobiel", "telefoon", "cellulare"}) ||
-        is(title, {"tel", "handy", "portable", "gsm", "celular"}))
+        is(title, {"tel", "handy", "portable", "gsm", "celular", "ufficio", "abitazione", "particular"}))
         return &Row::phone;
     if (is(title,
            {"vor- und nachname", "nombre completo", "nombre y apellidos", "nom et prenom", "nom complet",
             "nome completo", "nome e cognome", "naam", "volledige naam", "imię i nazwisko"}))
         return &Row::name;
-    if (is(title, {"vorname", "prenom", "nombre", "nome", "voornaam", "imię"})) return &Row::given_name;
+    if (is(title, {"vorname", "prenom", "nombre", "nome", "primeiro nome", "voornaam", "imię"}))
+        return &Row::given_name;
     if (is(title, {"nachname", "nom", "apellido", "apellidos", "cognome", "achternaam", "nazwisko",
                    "sobrenome", "apelido"}))
         return &Row::family_name;
@@ -160,6 +161,16 @@ Target target_of(std::string_view title) {
     return own_target_of(title);
 }
 
+// "Jméno;Příjmení", "Name;Vorname": beside one half of a name, what is called the name is the other half.
+void part_names(const std::vector<std::string>& titles, std::vector<Target>& targets) {
+    const bool has_given = std::ranges::count(targets, &Row::given_name) > 0;
+    const bool has_family = std::ranges::count(targets, &Row::family_name) > 0;
+    if (has_given == has_family) return;
+    for (std::size_t i = 0; i < titles.size(); ++i)
+        if (is(titles[i], {"name", "jmeno", "naam"}))
+            targets[i] = has_given ? &Row::family_name : &Row::given_name;
+}
+
 std::vector<Target> targets_of(const std::vector<std::string>& titles) {
     std::vector<std::string> folded;
     for (const std::string& title : titles)
@@ -168,6 +179,7 @@ std::vector<Target> targets_of(const std::vector<std::string>& titles) {
     std::vector<Target> targets;
     for (const std::string& title : folded)
         targets.push_back(has_job_title && title == "title" ? nullptr : target_of(title));
+    part_names(folded, targets);
     return targets;
 }
 
@@ -217,6 +229,8 @@ std::vector<Contact> read_csv_contacts(std::string_view text) {
         for (std::size_t i = 0; i < std::min(cells.size(), targets.size()); ++i) {
             if (targets[i]) take_cell(row, targets[i], cells[i]);
         }
+        // Some write the whole name into the first of two columns.
+        if (row.given_name.ends_with(' ' + row.family_name)) row.family_name.clear();
         if (row.name.empty()) row.name = base::trim(row.given_name + ' ' + row.family_name);
         take_labels(row);
         const bool is_somebody =

@@ -21,17 +21,29 @@ std::string mend_letters(std::string bytes) {
     return base::is_utf8(whole) ? whole : bytes;
 }
 
-// "Hélène" would else become "Hélčne".
-bool is_western(std::string_view language) {
-    constexpr std::string_view all[] = {"de", "es", "fr", "it", "nl", "pt"};
-    return std::ranges::count(all, language) > 0;
+// A line that names its characters is read by them: "FN;CHARSET=ISO-8859-2:…".
+std::string read_card_letters(const std::string& bytes, std::string_view language) {
+    constexpr std::string_view label = "charset=";
+    std::string text;
+    std::string charset;
+    for (const std::string_view line : base::split(bytes, '\n')) {
+        const bool goes_on = line.starts_with(' ') || line.starts_with('\t');
+        if (!goes_on) {
+            const std::string before = base::ascii_lower(line.substr(0, line.find(':')));
+            const std::size_t found = before.find(label);
+            charset = found == before.npos ? ""
+                                           : before.substr(found + label.size(),
+                                                           before.find(';', found) - found - label.size());
+        }
+        text += charset.empty() ? attachments::decode_text(std::string{line}, language)
+                                : net::decode_text(line, charset);
+        text += '\n';
+    }
+    return text;
 }
 
-std::string read_letters(std::string bytes, std::string_view language) {
-    const bool has_mark = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
-    const bool is_old = !has_mark && !base::is_utf8(bytes) && bytes.find('\0') == std::string::npos;
-    if (is_old && is_western(language)) return net::decode_text(bytes, "windows-1252");
-    return attachments::decode_text(std::move(bytes));
+bool holds(std::string_view text, std::string_view beginning) {
+    return base::ascii_lower(text).find(beginning) != std::string::npos;
 }
 
 }  // namespace
@@ -46,9 +58,14 @@ std::vector<Contact> read_contact_file(const std::filesystem::path& file, std::s
         mend_letters(base::or_say(unreadable, [&] { return base::read_file(file, most_bytes); }));
 
     constexpr const char* nothing_found = "No contacts found in the file";
-    const std::string text =
-        base::or_say(nothing_found, [&] { return read_letters(std::move(bytes), language); });
-    const bool has_cards = base::ascii_lower(text).find("begin:vcard") != std::string::npos;
+    constexpr std::string_view card = "begin:vcard";
+    const std::string text = base::or_say(nothing_found, [&] {
+        const bool is_old_card = !base::is_utf8(bytes) && holds(bytes, card);
+        return is_old_card ? read_card_letters(bytes, language)
+                           : attachments::decode_text(std::move(bytes), language);
+    });
+    const bool has_cards = holds(text, card);
+    if (!has_cards && holds(text, "begin:vcalendar")) throw Failure{nothing_found};
     std::vector<Contact> found = has_cards ? read_vcard_contacts(text) : read_csv_contacts(text);
     if (found.empty()) throw Failure{nothing_found};
     return found;

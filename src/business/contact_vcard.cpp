@@ -35,6 +35,22 @@ std::string unescape_vcard_value(std::string_view text) {
     return plain;
 }
 
+// At separators that no backslash stands before.
+std::vector<std::string_view> parts_of(std::string_view value, char separator) {
+    std::vector<std::string_view> parts;
+    std::size_t begin = 0;
+    for (std::size_t i = 0; i < value.size(); ++i) {
+        if (value[i] == '\\') {
+            ++i;
+        } else if (value[i] == separator) {
+            parts.push_back(value.substr(begin, i - begin));
+            begin = i + 1;
+        }
+    }
+    parts.push_back(value.substr(begin));
+    return parts;
+}
+
 int hex_digit(char c) {
     if (c >= '0' && c <= '9') return c - '0';
     const char letter = static_cast<char>(c | 0x20);
@@ -129,7 +145,7 @@ struct Card : Contact {
 };
 
 std::string whole_name(const Property& property) {
-    const std::vector<std::string_view> parts = base::split(property.value, ';');
+    const std::vector<std::string_view> parts = parts_of(property.value, ';');
     const auto part = [&](std::size_t place) {
         return std::string{base::trim(unescape_vcard_value(property.decoded(parts[place])))};
     };
@@ -140,7 +156,7 @@ std::string whole_name(const Property& property) {
 std::vector<std::string> categories(const Property& property) {
     const std::string value = property.decoded();
     std::vector<std::string> found;
-    for (const std::string_view one : base::split(value, ',')) {
+    for (const std::string_view one : parts_of(value, ',')) {
         const std::string category = unescape_vcard_value(one);
         if (!base::trim(category).empty()) found.emplace_back(base::trim(category));
     }
@@ -166,8 +182,8 @@ void take(Card& card, const Property& property) {
     } else if (name == "fn") {
         fill(card.name, text());
     } else if (name == "org") {
-        const std::string_view value = base::trim(property.value);
-        fill(card.company, unescape_vcard_value(property.decoded(value.substr(0, value.find(';')))));
+        fill(card.company,
+             unescape_vcard_value(property.decoded(parts_of(base::trim(property.value), ';').front())));
     } else if (name == "tel") {
         fill(card.phone, phone_number(property));
     } else if (name == "title" || name == "role") {

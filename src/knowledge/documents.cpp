@@ -35,9 +35,9 @@ Json make_document(std::string id, std::string_view title, std::string_view text
             {"addedAt", base::now_seconds()}};
 }
 
-Json read_document(const std::filesystem::path& file) {
-    const std::string text =
-        attachments::extract_document_text(file, attachments::any_length, {}, attachments::Encoding::any);
+Json read_document(const std::filesystem::path& file, std::string_view language) {
+    const std::string text = attachments::extract_document_text(file, attachments::any_length, {},
+                                                                attachments::Encoding::any, language);
     const std::string name = file.filename().string();
     Json document = make_document("doc-" + base::new_uuid(),
                                   name.empty() || !base::is_utf8(name) ? "Document" : name, text);

@@ -71,7 +71,7 @@ std::string describe_attached_files(const AgentRun& agent) {
     if (agent.session.resumes() && !attached.is_new) return {};
     const bool has_commands = may_leave_its_folder(agent.rights) && agent.program.method.files;
     return attachments::prompt_section(attached.folder, attached.files, attached.header, attached.note,
-                                       has_commands);
+                                       has_commands, base::text(agent.task(), "language", "en"));
 }
 
 fs::path attached_files_folder(const AgentRun& agent) {

@@ -137,8 +137,9 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {
     const std::filesystem::path folder = attached_files_folder(agent);
     if (folder.empty()) return std::nullopt;
-    return own_server("tavrel_files", {"list_attachments", "read_attachment"},
-                      {"--files-mcp", folder.string()});
+    return own_server(
+        "tavrel_files", {"list_attachments", "read_attachment"},
+        {"--files-mcp", folder.string(), std::string{base::text(agent.task(), "language", "en")}});
 }
 
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {

@@ -88,6 +88,8 @@ class Attachment {
 // A long text is asked for page by page: it is extracted once, and the next page begins where the last ended.
 class Reader {
   public:
+    explicit Reader(std::string language) : language_(std::move(language)) {}
+
     std::string page(const Attachment& file, std::uint64_t offset) {
         open(file);
         if (offset < character_) character_ = byte_ = 0;
@@ -107,7 +109,7 @@ class Reader {
         if (version == version_) return;
         version_ = {};
         text_ = {};  // two long texts need not fit side by side
-        text_ = attachments::extract_text(file.path(), attachments::any_length, file.name);
+        text_ = attachments::extract_text(file.path(), attachments::any_length, file.name, language_);
         version_ = version;
         character_ = byte_ = 0;
     }
@@ -120,6 +122,7 @@ class Reader {
     }
 
     using Version = std::tuple<fs::path, ino_t, std::int64_t, std::int64_t, std::int64_t>;
+    const std::string language_;
     Version version_;
     std::string text_;
     std::uint64_t character_ = 0;  // where the last page ended
@@ -135,8 +138,8 @@ Json show_picture(const fs::path& path) {
 
 }  // namespace
 
-void serve_attached_files(const fs::path& folder) {
-    Reader reader;
+void serve_attached_files(const fs::path& folder, const std::string& language) {
+    Reader reader{language};
     const auto read = [&](const Json& arguments) -> Json {
         const Attachment file{folder, arguments};
         if (attachments::is_picture(file.name)) return show_picture(file.path());

@@ -48,6 +48,28 @@ struct Spreadsheet : testing::Test {
     TestFolder folder;
 };
 
+TEST_F(Spreadsheet, IsReadFromProgramsWithHabitsOfTheirOwn) {
+    const std::string relation = "<Relationship Id='1' Type='x/worksheet' Target='worksheets/sheet1.xml'/>";
+    write_zip(
+        folder.path / "windows.xlsx",
+        {{"xl\\workbook.xml", "<workbook xmlns:r='r'><sheets><sheet name='S' r:id='1'/></sheets></workbook>"},
+         {"xl\\_rels\\workbook.xml.rels", "<Relationships>" + relation + "</Relationships>"},
+         {"xl\\worksheets\\sheet1.xml", "<worksheet><row><c><v>7</v></c></row></worksheet>"}});
+    EXPECT_EQ(extract_spreadsheet_text(folder.path / "windows.xlsx"), "# Sheet: S\n7\n");
+
+    const auto in_utf16 = [](std::string_view name) {
+        std::string bytes;
+        for (const char c : name)
+            bytes.append(1, c).append(1, '\0');
+        return bytes;
+    };
+    const fs::path usual = fs::path{TEST_FILES} / "workbook.xls";
+    base::write_file(
+        folder.path / "capitals.xls",
+        base::replace_all(base::read_file(usual, 1 << 20), in_utf16("Workbook"), in_utf16("WORKBOOK")));
+    EXPECT_EQ(extract_spreadsheet_text(folder.path / "capitals.xls"), extract_spreadsheet_text(usual));
+}
+
 TEST_F(Spreadsheet, SaysTheSameInEveryFormat) {
     std::string data =
         "# Sheet: Data\n"

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "attachments/folder_scan.h"
+#include "attachments/previews.h"
 #include "attachments/zip_file.h"
 #include "base/files.h"
 #include "store/failure_of.h"
@@ -112,6 +113,19 @@ TEST_F(Store, GivesHiddenNamesANumber) {
     std::vector<ListedFile> listed;
     list_files(conversation_folder(profile, "chat"), "", listed, 100);
     EXPECT_EQ(listed.size(), 3U);
+}
+
+// File managers pack the folder itself.
+TEST_F(Store, GivesTheOutermostFolderOfAZipANumber) {
+    write_zip(folder.path / "build.zip",
+              {{"build/plan.txt", "x"}, {"build/node_modules/a.js", "x"}, {"build/target", "x"}});
+    const Json seen = describe({folder.path / "build.zip"});
+    EXPECT_EQ(seen[0]["skipped"], 2);
+    store({folder.path / "build.zip"});
+    std::vector<ListedFile> listed;
+    list_files(conversation_folder(profile, "chat"), "", listed, 100);
+    ASSERT_EQ(listed.size(), 1U);
+    EXPECT_EQ(listed[0].path, "build (2)/build (2)/plan.txt");
 }
 
 TEST_F(Store, UnpacksNothingOutsideItsFolder) {

@@ -46,6 +46,27 @@ TEST_F(Text, IsReadInWhateverEncodingItWasWritten) {
     EXPECT_EQ(read("gone.txt"), "File not found");
 }
 
+TEST_F(Text, ThatIsOldIsReadByThePersonsLanguage) {
+    const auto read_in = [&](const char* language, const char* name, std::string_view bytes) {
+        base::write_file(folder.path / name, bytes);
+        return extract_text(folder.path / name, any_length, {}, language);
+    };
+    EXPECT_EQ(read_in("fr", "a.txt", "H\xE9l\xE8ne, \xE0 c\xF4t\xE9 \x80"), "Hélène, à côté €");
+    EXPECT_EQ(read_in("es", "a.csv",
+                      "Mu\xF1oz;ma\xF1"
+                      "ana"),
+              "Muñoz;mañana");
+    EXPECT_EQ(read_in("fr", "a.html", "<p>H\xE9l\xE8ne"), "Hélène");
+    EXPECT_EQ(read_in("fr", "b.html",
+                      "<meta charset=windows-1250><p>\xE8"
+                      "aj"),
+              "čaj");
+    EXPECT_EQ(read_in("cs", "a.txt",
+                      "\xE8"
+                      "aj"),
+              "čaj");
+}
+
 TEST_F(Text, OfHtmlAndWord) {
     const std::string none = "The document has no readable text";
     const std::tuple<const char*, std::string, std::string> cases[] = {
@@ -78,6 +99,18 @@ TEST_F(Text, OfHtmlAndWord) {
           "<w:p><w:r><w:instrText>DATE</w:instrText></w:r><w:r><w:t>Costs </w:t></w:r><w:del><w:r>"
           "<w:delText xml:space=\"preserve\">5</w:delText></w:r></w:del><w:r><w:t>7</w:t></w:r></w:p>"}});
     EXPECT_EQ(read("contract.docx"), "Costs 7\n");
+    // Word Online calls the body otherwise. A text box comes twice, for newer and older programs.
+    write_zip(
+        folder.path / "online.docx",
+        {{"_rels/.rels", R"(<Relationships><Relationship Id="1" Target="/word/document2.xml" )"
+                         R"(Type="http://schemas.example/officeDocument"/></Relationships>)"},
+         {"word/document2.xml",
+          "<w:p><w:r><mc:AlternateContent><mc:Choice><wp:posOffset>1270</wp:posOffset><wp:align>left</"
+          "wp:align>"
+          "<w:p><w:r><w:t>Box</w:t></w:r></w:p><mc:AlternateContent><mc:Choice/><mc:Fallback>x</mc:Fallback>"
+          "</mc:AlternateContent></mc:Choice><mc:Fallback><w:p><w:r><w:t>Box</w:t></w:r></w:p><mc:Fallback>y"
+          "</mc:Fallback>z</mc:Fallback></mc:AlternateContent><w:t>Text</w:t></w:r></w:p>"}});
+    EXPECT_EQ(read("online.docx"), "Box\nText\n");
     write_zip(folder.path / "other.docx", {{"word/other.xml", "x"}});
     EXPECT_EQ(read("other.docx"), "Not a valid Word document");
 }

@@ -132,6 +132,25 @@ TEST(AddressBooks, ComeInAsTheyAreSavedInThePersonsLanguage) {
          "a,Mu\xF1oz,Caf\xE9 Sol,Due\xF1"
          "a,+34 9,+34 600,SMTP,begona@sol.example,Tutear\r\n",
          "Begoña Muñoz / Café Sol / Dueña / begona@sol.example / +34 600 /  /  / Tutear"},
+        {"cs", "Jm\xE9no;P\xF8\xEDjmen\xED;E-mail\r\nJana;Nov\xE1kov\xE1;jana@example.cz\r\n",
+         "Jana Nováková /  /  / jana@example.cz"},
+        {"de", "Name;Vorname;Mobil\r\nGro\xDF;J\xFCrgen;+49 170\r\n", "Jürgen Groß /  /  /  / +49 170"},
+        {"en", "Name,Surname,Phone\nJane,Miller,1\nAnn Lee,Lee,2\n",
+         "Jane Miller /  /  /  / 1\nAnn Lee /  /  /  / 2"},
+        {"pt",
+         "Primeiro nome,Sobrenome,Particular,Endere\xE7o de correio eletr\xF3nico\nJo\xE3o,Le\xE3o,+351 "
+         "1,joao@example.pt\n",
+         "João Leão /  /  / joao@example.pt / +351 1"},
+        {"it",
+         "Nome,Cognome,Societ\xE0,Ufficio,Abitazione,Indirizzo posta elettronica\nLuca,Rossi,Caff\xE8,,+39 "
+         "1,luca@example.it\n",
+         "Luca Rossi / Caffè /  / luca@example.it / +39 1"},
+        {"fr",
+         "BEGIN:VCARD\r\nVERSION:2.1\r\nFN;CHARSET=ISO-8859-2:Ale\xB9 \xC8"
+         "ern\xFD\r\nORG;CHARSET=windows-1250:\x8A"
+         "kola\r\n"
+         "TITLE:Ma\xEEtre\r\nEND:VCARD\r\n",
+         "Aleš Černý / Škola / Maître"},
     };
     for (const auto& [language, text, contact] : books) {
         base::write_file(folder.path / "book", text);
@@ -176,6 +195,9 @@ TEST(AddressBooks, SayWhyNothingCanBeRead) {
     EXPECT_EQ(refusal(), "Cannot read the file");
     base::write_file(file, "Name,Note\n,begin:vcard\n");
     EXPECT_EQ(refusal(), "No contacts found in the file");
+    base::write_file(file,
+                     "BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Lunch\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n");
+    EXPECT_EQ(refusal(), "No contacts found in the file");
     base::write_file(file, std::string("\x89PNG\0\0\0", 7));
     EXPECT_EQ(refusal(), "No contacts found in the file");
     base::write_file(file, std::string((5 << 20) + 1, 'x'));
@@ -205,6 +227,10 @@ TEST(AddressBooks, ComeBackAsTheyWereSaved) {
         "NOTE:Hi Ann\\nC:\\\\new\\ntwo lines\r\nCATEGORIES:vip,supplier\r\nEND:VCARD\r\n"
         "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:ACME\r\nN:;;;;\r\nORG:ACME\r\nCATEGORIES:a\\,b\r\nEND:VCARD\r\n"
         "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:\r\nN:;;;;\r\nEND:VCARD\r\n");
+    const std::vector<Contact> cards = read_vcard_contacts(write_contacts_vcard(contacts));
+    ASSERT_EQ(cards.size(), 2u);
+    EXPECT_EQ(cards[0].company, "Lee; Sons, Ltd.");
+    EXPECT_THAT(cards[1].tags, ElementsAre("a,b"));
 }
 
 TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {

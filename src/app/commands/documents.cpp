@@ -4,6 +4,7 @@
 #include "base/failure.h"
 #include "knowledge/documents.h"
 #include "memory/memory_entries.h"
+#include "store/settings.h"
 
 namespace app {
 
@@ -14,7 +15,8 @@ Json list_documents(store::Connection& db, const Json&) {
 Json add_document(Services& services, const Json& payload) {
     const std::optional<std::string> path = base::optional_text(payload, "path");
     if (!path) throw Failure{"Choose a document"};
-    Json document = knowledge::read_document(*path);
+    const std::string language = store::interface_language(*services.workspace->lock());
+    Json document = knowledge::read_document(*path, language);
     return knowledge::save_document(*services.workspace->lock(), std::move(document),
                                     base::text(payload, "projectId"));
 }

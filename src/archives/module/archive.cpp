@@ -100,7 +100,10 @@ Member Archive::open(std::uint64_t index) const {
 }
 
 std::optional<Member> Archive::find(const std::string& name) const {
-    const zip_int64_t index = ::zip_name_locate(zip_.get(), name.c_str(), ZIP_FL_NOCASE);
+    zip_int64_t index = ::zip_name_locate(zip_.get(), name.c_str(), ZIP_FL_NOCASE);
+    // Some programs for Windows pack like that.
+    if (index < 0)
+        index = ::zip_name_locate(zip_.get(), base::replace_all(name, "/", "\\").c_str(), ZIP_FL_NOCASE);
     if (index < 0) return std::nullopt;
     return open(static_cast<std::uint64_t>(index));
 }

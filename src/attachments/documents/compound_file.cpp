@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "attachments/documents/binary.h"
+#include "base/text.h"
 #include "base/utf16.h"
 
 namespace attachments {
@@ -30,7 +31,8 @@ class CompoundFile {
             const std::string_view entry = std::string_view{directory_}.substr(i, entry_size);
             const std::size_t name_bytes = read<std::uint16_t>(entry, 64);
             if (entry[66] != 2 || name_bytes < 2 || name_bytes > 64) continue;
-            if (base::from_utf16(entry.substr(0, name_bytes - 2)) != name) continue;
+            const std::string entry_name = base::from_utf16(entry.substr(0, name_bytes - 2));
+            if (base::ascii_lower(entry_name) != base::ascii_lower(name)) continue;
             return content(read<std::uint32_t>(entry, 116), read<std::uint32_t>(entry, 120));
         }
         return "";

@@ -3,12 +3,14 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace attachments {
 
 // What the module for archives and office files does.
 struct Documents {
     void (*unpack_zip)(const std::filesystem::path& archive, const std::filesystem::path& target);
+    std::vector<std::string> (*names_in)(const std::filesystem::path& archive);  // of at most 5,000 members
     // Refuses one with a longer text.
     std::string (*spreadsheet_text)(const std::filesystem::path& path, std::size_t most_bytes);
     std::string (*word_markup)(std::string_view archive);  // the XML of a Word document's body

@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <fcntl.h>
+
 #include "archives/module/archive.h"
 #include "attachments/documents/documents.h"
+#include "attachments/documents/package.h"
 #include "attachments/documents/spreadsheet.h"
 #include "attachments/documents/unpack.h"
 
@@ -11,9 +15,21 @@ constexpr std::size_t most_markup = 64 << 20;
 
 extern "C" const attachments::Documents tavrel_documents{
     .unpack_zip = attachments::unpack_zip,
+    .names_in =
+        [](const std::filesystem::path& path) {
+            const archives::Archive archive{
+                base::Descriptor{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)}};
+            std::vector<std::string> names;
+            for (std::uint64_t i = 0; i < std::min<std::uint64_t>(archive.size(), 5000); ++i)
+                names.push_back(archive.name(i));
+            return names;
+        },
     .spreadsheet_text = attachments::spreadsheet_text,
     .word_markup =
         [](std::string_view archive) {
-            return archives::Archive{archive}.read("word/document.xml", most_markup);
+            const archives::Archive file{archive};
+            attachments::UnpackLimit limit;
+            const std::string body = attachments::Relations{file, "", limit}.part_of_kind("officeDocument");
+            return file.read(body.empty() ? "word/document.xml" : body, most_markup);
         },
 };

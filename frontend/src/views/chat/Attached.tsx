@@ -77,6 +77,17 @@ export function Attached({ files }: { files: Files }) {
           {counted(count, ["{0} file", "{0} files"], ["{0} soubor", "{0} soubory", "{0} souborů"])}
         </small>
       )}
+      {files.paths
+        .filter((path) => files.facts.get(path)?.skipped)
+        .map((path) => (
+          <small key={path} className={css.count}>
+            {t(
+              "A part of “{0}” stays out: installed packages, builds, links or very large files.",
+              "Část „{0}“ zůstane stranou: nainstalované balíčky, sestavené soubory, odkazy nebo velmi velké soubory.",
+              fileName(path),
+            )}
+          </small>
+        ))}
       {files.problem && <Problem problem={files.problem} />}
     </>
   );

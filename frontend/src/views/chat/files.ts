@@ -14,7 +14,7 @@ interface Attachment {
   name: string;
   kind: "file" | "folder";
   bytes?: number;
-  /** Files of a folder that are left out. */
+  /** Of a folder or an archive: so much is left out. */
   skipped?: number;
   error?: string;
 }
