@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "accounts/token_usage.h"
+#include "base/guarded.h"
 #include "store/record_index.h"
 #include "store/task_members.h"
 
@@ -19,7 +20,7 @@ std::string_view kept(std::string_view text) {
     };
     struct Shelf {
         std::mutex mutex;
-        std::unordered_set<std::string, Hash, std::equal_to<>> texts;
+        std::unordered_set<std::string, Hash, std::equal_to<>> texts GUARDED_BY(mutex);
     };
     static std::array<Shelf, 1024> shelves;                 // so that the readers seldom wait for each other
     thread_local std::array<std::string_view, 512> latest;  // most texts come again at once

@@ -19,6 +19,7 @@
 #include "base/at_work.h"
 #include "base/background.h"
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/text.h"
 
 namespace {
@@ -52,7 +53,7 @@ class LineDesktop : public platform::Desktop {
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog) override {
         write({{"desktop", "dialog"}, {"title", dialog.title}, {"fileName", dialog.file_name}});
         std::unique_lock held{mutex_};
-        answered_.wait(held, [&] { return !answers_.empty() || ended_; });
+        answered_.wait(held, [&]() NEEDS_LOCK(mutex_) { return !answers_.empty() || ended_; });
         if (answers_.empty()) return {};
         const Json answer = std::move(answers_.front());
         answers_.pop_front();
@@ -90,8 +91,8 @@ class LineDesktop : public platform::Desktop {
   private:
     std::mutex mutex_;
     std::condition_variable answered_;
-    std::deque<Json> answers_;
-    bool ended_ = false;
+    std::deque<Json> answers_ GUARDED_BY(mutex_);
+    bool ended_ GUARDED_BY(mutex_) = false;
     std::atomic<int> person_ = -1;  // nobody is there
 };
 

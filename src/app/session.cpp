@@ -1,6 +1,7 @@
 #include "app/session.h"
 
 #include "app/settings_rows.h"
+#include "base/guarded.h"
 #include "base/time.h"
 #include "store/health/interface_state.h"
 #include "store/health/startup_check.h"
@@ -55,13 +56,13 @@ void Session::open_databases(StartupStatus& status, std::unique_ptr<Services>& s
 
 store::LocalState* Session::state() {
     std::unique_lock held{mutex_};
-    changed_.wait(held, [&] { return state_ || is_open_; });
+    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return state_ || is_open_; });
     return state_.get();
 }
 
 Services* Session::services() {
     std::unique_lock held{mutex_};
-    changed_.wait(held, [&] { return is_open_; });
+    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
     return services_.get();
 }
 
@@ -72,7 +73,7 @@ std::optional<std::int64_t> Session::checked_at() {
 
 StartupStatus Session::status() {
     std::unique_lock held{mutex_};
-    changed_.wait(held, [&] { return is_open_; });
+    changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return is_open_; });
     return setup_.status;
 }
 

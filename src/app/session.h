@@ -9,6 +9,7 @@
 #include "app/services.h"
 #include "app/setup.h"
 #include "base/events.h"
+#include "base/guarded.h"
 #include "platform/desktop.h"
 #include "store/state.h"
 
@@ -47,10 +48,10 @@ class Session {
     Setup setup_;
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::unique_ptr<store::LocalState> state_;
-    std::unique_ptr<Services> services_;
-    std::optional<std::int64_t> checked_at_;
-    bool is_open_ = false;  // all of the above is as it will stay
+    std::unique_ptr<store::LocalState> state_ GUARDED_BY(mutex_);
+    std::unique_ptr<Services> services_ GUARDED_BY(mutex_);
+    std::optional<std::int64_t> checked_at_ GUARDED_BY(mutex_);
+    bool is_open_ GUARDED_BY(mutex_) = false;  // all of the above is as it will stay
     std::jthread opener_;
 };
 

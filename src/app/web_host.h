@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "app/bridge.h"
+#include "base/guarded.h"
 #include "net/server.h"
 #include "platform/desktop.h"
 
@@ -25,7 +26,7 @@ class EventStreams {
         std::deque<std::string> events;
     };
     std::mutex mutex_;
-    std::list<Listener> listeners_;
+    std::list<Listener> listeners_ GUARDED_BY(mutex_);
 };
 
 // The pages and the bridge for an ordinary browser on this machine, to develop and test the front end against
@@ -50,7 +51,7 @@ class WebHost {
     platform::Desktop& desktop_;
     const std::string cookie_;
     std::mutex mutex_;
-    std::string token_;  // empty once it was used
+    std::string token_ GUARDED_BY(mutex_);  // empty once it was used
     net::Server server_;
     std::string address_;
 };

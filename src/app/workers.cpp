@@ -33,7 +33,8 @@ void Workers::run(std::function<void()> work) {
 
 bool Workers::wait_until(std::chrono::steady_clock::time_point deadline) {
     std::unique_lock held{mutex_};
-    return finished_.wait_until(held, deadline, [&] { return idle_.size() == workers_.size(); });
+    return finished_.wait_until(held, deadline,
+                                [&]() NEEDS_LOCK(mutex_) { return idle_.size() == workers_.size(); });
 }
 
 void Workers::serve(Worker& worker) {
@@ -51,7 +52,7 @@ void Workers::serve(Worker& worker) {
         }
         idle_.push_back(&worker);
         if (idle_.size() == workers_.size()) finished_.notify_all();
-        worker.wake.wait(held, [&] { return ending_ || worker.work; });
+        worker.wake.wait(held, [&]() NEEDS_LOCK(mutex_) { return ending_ || worker.work; });
         if (!worker.work) return;
     }
 }

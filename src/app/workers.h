@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/guarded.h"
+
 namespace app {
 
 // Threads for work that may block: each piece starts at once on a thread of its own, which then waits for the
@@ -34,10 +36,10 @@ class Workers {
     const std::size_t most_;
     std::mutex mutex_;
     std::condition_variable finished_;
-    std::list<Worker> workers_;
-    std::vector<Worker*> idle_;                  // the last one has the warmest cache and goes first
-    std::deque<std::function<void()>> waiting_;  // while all are busy and no more may be
-    bool ending_ = false;
+    std::list<Worker> workers_ GUARDED_BY(mutex_);
+    std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the last one has the warmest cache and goes first
+    std::deque<std::function<void()>> waiting_ GUARDED_BY(mutex_);  // while all are busy and no more may be
+    bool ending_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace app

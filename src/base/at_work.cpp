@@ -2,12 +2,14 @@
 
 #include <mutex>
 
+#include "base/guarded.h"
+
 namespace base {
 
 namespace {
 
 std::mutex mutex;
-std::list<std::string> all;
+std::list<std::string> all GUARDED_BY(mutex);
 
 }  // namespace
 

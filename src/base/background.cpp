@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/at_work.h"
+#include "base/guarded.h"
 
 namespace base {
 
@@ -33,7 +34,7 @@ void do_round(const Background::Work& work, const std::stop_token& stop) {
 struct Bell {
     std::mutex mutex;
     std::condition_variable_any wake;
-    bool is_rung = true;
+    bool is_rung GUARDED_BY(mutex) = true;
 
     void ring() {
         const std::lock_guard held{mutex};
@@ -43,7 +44,8 @@ struct Bell {
 
     bool wait(const std::stop_token& stop) {
         std::unique_lock held{mutex};
-        return wake.wait(held, stop, [&] { return std::exchange(is_rung, false); }) && !stop.stop_requested();
+        return wake.wait(held, stop, [&]() NEEDS_LOCK(mutex) { return std::exchange(is_rung, false); }) &&
+               !stop.stop_requested();
     }
 };
 

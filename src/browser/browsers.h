@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/guarded.h"
 #include "browser/pane.h"
 
 namespace browser {
@@ -29,7 +30,7 @@ class Browsers {
     store::Profile& profile_;
     std::atomic<double> scale_ = 1;
     mutable std::mutex mutex_;
-    std::map<std::string, std::shared_ptr<Pane>, std::less<>> panes_;
+    std::map<std::string, std::shared_ptr<Pane>, std::less<>> panes_ GUARDED_BY(mutex_);
 };
 
 }  // namespace browser

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/guarded.h"
 #include "browser/devtools.h"
 
 namespace browser {
@@ -29,8 +30,8 @@ class Input {
 
     const FindFrame find_frame_;
     mutable std::mutex mutex_;
-    std::optional<Element> list_;
-    std::chrono::steady_clock::time_point acted_{};
+    std::optional<Element> list_ GUARDED_BY(mutex_);
+    std::chrono::steady_clock::time_point acted_ GUARDED_BY(mutex_){};
 };
 
 }  // namespace browser

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "browser/addresses.h"
 #include "browser/programs.h"
 #include "platform/child.h"
@@ -22,7 +23,7 @@ constexpr int most_looks = 50;
 constexpr auto between_looks = 200ms;
 
 // Two that start one browser at a time would take each other's port for an old one.
-std::unique_lock<std::mutex> wait_for_turn(const std::string& agent) {
+HANDS_LOCKS_ON std::unique_lock<std::mutex> wait_for_turn(const std::string& agent) {
     static std::mutex mutex;
     static std::map<std::string, std::mutex> turns;
     std::unique_lock held{mutex};

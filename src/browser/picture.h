@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "base/guarded.h"
 #include "browser/devtools.h"
 
 namespace browser {
@@ -28,8 +29,8 @@ class Picture {
   private:
     const std::function<void(std::int64_t)> changed_;
     mutable std::mutex mutex_;
-    std::string png_;
-    std::int64_t number_ = 0;
+    std::string png_ GUARDED_BY(mutex_);
+    std::int64_t number_ GUARDED_BY(mutex_) = 0;
     std::atomic<int> came_ = 0;  // since the last pause
     int pauses_in_motion_ = 0;
     int pace_ = 1;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/guarded.h"
 #include "browser/devtools.h"
 
 namespace browser {
@@ -35,8 +36,8 @@ class Questions {
     void add(const Json& message, Json shown);
 
     mutable std::mutex mutex_;
-    std::vector<Question> all_;
-    std::int64_t last_ = 0;
+    std::vector<Question> all_ GUARDED_BY(mutex_);
+    std::int64_t last_ GUARDED_BY(mutex_) = 0;
 };
 
 // {accept}, and with it `text`, `name` and `password`, or `files`.

@@ -7,6 +7,7 @@
 #include <string>
 #include <thread>
 
+#include "base/guarded.h"
 #include "import/export_reader.h"
 #include "store/profile.h"
 
@@ -53,7 +54,7 @@ class Jobs {
 
     const store::Profile& profile_;
     std::mutex mutex_;
-    Job current_;
+    Job current_ GUARDED_BY(mutex_);
     std::atomic<bool> is_ending_ = false;  // what is under way is left for the next start to clear
     std::jthread thread_;                  // last: it works with what stands above
 };

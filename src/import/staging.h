@@ -13,6 +13,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/guarded.h"
 #include "store/imports/imports.h"
 #include "store/workspace.h"
 
@@ -93,7 +94,7 @@ class Staging {
     // Of each id the number of the record that was laid aside; the locks keep two of the same id apart.
     struct Known {
         std::mutex mutex;
-        std::unordered_map<std::string, std::uint64_t> numbers;
+        std::unordered_map<std::string, std::uint64_t> numbers GUARDED_BY(mutex);
     };
     std::array<Known, 16> known_;
     std::mutex telling_;

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "base/guarded.h"
 #include "base/text.h"
 #include "net/curl.h"
 #include "net/hosts.h"
@@ -86,7 +87,7 @@ class Lines {
 
   private:
     std::mutex mutex_;
-    std::vector<std::unique_ptr<Line>> idle_;  // the one used last at the end
+    std::vector<std::unique_ptr<Line>> idle_ GUARDED_BY(mutex_);  // the one used last at the end
 };
 
 Lines& lines() {

@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/text.h"
 #include "net/caller.h"
 #include "net/form.h"
@@ -62,9 +63,9 @@ class Body final : public Stream {
 
   private:
     Socket& socket_;
-    std::optional<std::uint64_t> left_;
+    std::optional<std::uint64_t> left_ GUARDED_BY(mutex_);
     std::mutex mutex_;
-    error_code error_;
+    error_code error_ GUARDED_BY(mutex_);
 };
 
 Answer run_route(const Route& route, const Incoming& request) {
@@ -358,7 +359,7 @@ struct Server::State {
     std::stop_source stop;
     std::mutex mutex;
     std::condition_variable changed;
-    std::list<Connection> connections;
+    std::list<Connection> connections GUARDED_BY(mutex);
     std::jthread accepting;
 
     void accept_all() {
@@ -379,7 +380,7 @@ struct Server::State {
         const int yes = 1;
         ::setsockopt(client.get(), IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);
         std::unique_lock held{mutex};
-        changed.wait(held, [&] {
+        changed.wait(held, [&]() NEEDS_LOCK(mutex) {
             connections.remove_if([](const Connection& connection) { return connection.ended; });
             if (connections.size() < options.connections || stop.stop_requested()) return true;
             if (options.makes_room) dismiss_quietest();
@@ -396,7 +397,7 @@ struct Server::State {
         }
     }
 
-    void dismiss_quietest() {
+    void dismiss_quietest() NEEDS_LOCK(mutex) {
         Connection* quietest = nullptr;
         for (Connection& connection : connections) {
             if (connection.standing.is_trusted || connection.is_dismissed) continue;
@@ -440,7 +441,9 @@ Server::~Server() {
     state_->changed.notify_all();
     ::shutdown(state_->listener.get(), SHUT_RDWR);  // wakes the waiting accept
     state_->accepting.join();
-    state_->connections.clear();
+    std::list<State::Connection> last;  // joined without the lock: they take it at their end
+    const std::lock_guard held{state_->mutex};
+    last.swap(state_->connections);
 }
 
 int Server::port() const {

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/guarded.h"
 #include "base/json.h"
 
 namespace phone {
@@ -25,7 +26,7 @@ class Answered {
     };
 
     std::mutex mutex_;
-    std::deque<Known> answers_;  // the latest requests, the oldest first
+    std::deque<Known> answers_ GUARDED_BY(mutex_);  // the latest requests, the oldest first
 };
 
 }  // namespace phone

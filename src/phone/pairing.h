@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/guarded.h"
 #include "store/connection.h"
 
 namespace phone {
@@ -32,7 +33,7 @@ class Pairing {
     };
 
     std::mutex mutex_;  // taken after the workspace
-    std::optional<Pending> pending_;
+    std::optional<Pending> pending_ GUARDED_BY(mutex_);
 };
 
 }  // namespace phone

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "base/guarded.h"
 #include "platform/child.h"
 
 namespace phone {
@@ -23,10 +24,10 @@ class TailscaleWay {
     static void end_left_one();
 
   private:
-    bool close();
+    bool close() NEEDS_LOCK(mutex_);
 
     std::mutex mutex_;
-    std::optional<platform::Child> way_;
+    std::optional<platform::Child> way_ GUARDED_BY(mutex_);
 };
 
 }  // namespace phone

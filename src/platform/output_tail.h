@@ -4,6 +4,8 @@
 #include <string>
 #include <thread>
 
+#include "base/guarded.h"
+
 namespace platform {
 
 // Reads a program's output on a thread of its own, so that the program never waits for a reader, and keeps
@@ -19,7 +21,7 @@ class OutputTail {
 
     const std::size_t most_;
     mutable std::mutex mutex_;
-    std::string text_;
+    std::string text_ GUARDED_BY(mutex_);
     std::jthread reader_;  // last: it uses what stands above
 };
 

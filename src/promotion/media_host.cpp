@@ -4,6 +4,7 @@
 
 #include "base/background.h"
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/ids.h"
 #include "base/time.h"
 #include "store/records.h"
@@ -131,7 +132,7 @@ void MediaHost::sort_out(Connection& db, const Json& job) {
 void MediaHost::serve(const std::stop_token& end_of_app) {
     while (true) {
         std::unique_lock held{mutex_};
-        wake_.wait(held, end_of_app, [&] { return !waiting_.empty(); });
+        wake_.wait(held, end_of_app, [&]() NEEDS_LOCK(mutex_) { return !waiting_.empty(); });
         if (end_of_app.stop_requested()) return;
         const Started next = std::move(waiting_.front());
         waiting_.pop_front();

@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/guarded.h"
 #include "promotion/media_jobs.h"
 
 namespace promotion {
@@ -48,7 +49,7 @@ class MediaHost {
     std::optional<std::uint64_t> seen_;  // what the last look has seen of the records
     std::mutex mutex_;
     std::condition_variable_any wake_;
-    std::deque<Started> waiting_;
+    std::deque<Started> waiting_ GUARDED_BY(mutex_);
     std::array<std::jthread, 2> threads_;  // last: they work with what stands above
 };
 

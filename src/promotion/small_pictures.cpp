@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "media/video/look.h"
 #include "pictures/convert.h"
 #include "promotion/media_use.h"
@@ -56,7 +57,7 @@ fs::path small_picture_file(const fs::path& profile, std::string_view id) {
     return profile / "promotion-media" / "small" / (std::string{id} + ".jpg");
 }
 
-std::string small_picture(const store::Profile& profile, const std::string& id) {
+HANDS_LOCKS_ON std::string small_picture(const store::Profile& profile, const std::string& id) {
     const fs::path file = path_of_copy(profile, id);
     const fs::path kept = small_picture_file(profile.folder, id);
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);

@@ -3,14 +3,16 @@
 #include <condition_variable>
 #include <map>
 
+#include "base/guarded.h"
+
 namespace providers {
 
 struct Mailbox::Box {
     std::mutex mutex;
     std::condition_variable changed;
-    bool open = true;
-    std::deque<std::string> waiting;
-    std::vector<std::string> all;
+    bool open GUARDED_BY(mutex) = true;
+    std::deque<std::string> waiting GUARDED_BY(mutex);
+    std::vector<std::string> all GUARDED_BY(mutex);
 };
 
 namespace {
@@ -36,7 +38,7 @@ Mailbox::~Mailbox() {
 
 std::optional<std::string> Mailbox::next() {
     std::unique_lock held{box_->mutex};
-    box_->changed.wait(held, [&] { return !box_->open || !box_->waiting.empty(); });
+    box_->changed.wait(held, [&]() NEEDS_LOCK(box_->mutex) { return !box_->open || !box_->waiting.empty(); });
     if (box_->waiting.empty()) return std::nullopt;
     std::string text = std::move(box_->waiting.front());
     box_->waiting.pop_front();

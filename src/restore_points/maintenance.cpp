@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/guarded.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "restore_points/git.h"
@@ -58,13 +59,13 @@ class Maintenance {
 
     void finish() {
         std::unique_lock held{mutex_};
-        changed_.wait(held, [&] { return waiting_.empty() && !is_busy_; });
+        changed_.wait(held, [&]() NEEDS_LOCK(mutex_) { return waiting_.empty() && !is_busy_; });
     }
 
   private:
     void work(const std::stop_token& stop) {
         std::unique_lock held{mutex_};
-        while (changed_.wait(held, stop, [&] { return !waiting_.empty(); })) {
+        while (changed_.wait(held, stop, [&]() NEEDS_LOCK(mutex_) { return !waiting_.empty(); })) {
             const auto store = std::move(waiting_.front());
             waiting_.pop_front();
             is_busy_ = true;
@@ -81,8 +82,8 @@ class Maintenance {
 
     std::mutex mutex_;
     std::condition_variable_any changed_;
-    std::deque<fs::path> waiting_;
-    bool is_busy_ = false;
+    std::deque<fs::path> waiting_ GUARDED_BY(mutex_);
+    bool is_busy_ GUARDED_BY(mutex_) = false;
     std::jthread thread_;
 };
 

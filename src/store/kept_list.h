@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "store/quick_record.h"
 #include "store/row_list.h"
 #include "store/whole_table.h"
@@ -25,7 +26,7 @@ namespace kept {
 template <class Item>
 struct State {
     std::mutex updating;  // taken before the workspace is locked
-    std::uint64_t version = 0;
+    std::uint64_t version GUARDED_BY(updating) = 0;
     std::shared_ptr<const KeptList<Item>> list;
 };
 

@@ -8,6 +8,7 @@
 #include <stop_token>
 #include <string>
 
+#include "base/guarded.h"
 #include "base/json.h"
 
 // What people tell the maker. Each report waits in a folder of its own until the maker's service has taken
@@ -36,7 +37,7 @@ class Feedback {
     const std::filesystem::path folder_;
     const std::optional<std::string> service_;
     std::mutex mutex_;
-    std::set<std::string> in_work_;  // by the name of their folder
+    std::set<std::string> in_work_ GUARDED_BY(mutex_);  // by the name of their folder
 };
 
 }  // namespace support

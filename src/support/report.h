@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "base/guarded.h"
 #include "store/connection.h"
 
 // What a person sends when something went wrong. It holds counts, sizes, states and the wording of failures,
@@ -28,8 +29,8 @@ class Preview {
 
   private:
     mutable std::mutex mutex_;
-    std::string token_;
-    std::string report_;
+    std::string token_ GUARDED_BY(mutex_);
+    std::string report_ GUARDED_BY(mutex_);
 };
 
 }  // namespace support

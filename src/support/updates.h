@@ -8,6 +8,7 @@
 #include <string>
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/json.h"
 #include "support/installation.h"
 
@@ -56,7 +57,7 @@ class Updates {
     const std::optional<Installation> installation_;
     std::once_flag page_is_there_;
     std::mutex mutex_;
-    std::optional<Update> found_;
+    std::optional<Update> found_ GUARDED_BY(mutex_);
 };
 
 }  // namespace support

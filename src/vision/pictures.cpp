@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "pictures/convert.h"
@@ -93,7 +94,7 @@ class JustRemoved {
 
   private:
     std::mutex mutex_;
-    std::set<std::string> names_;
+    std::set<std::string> names_ GUARDED_BY(mutex_);
 };
 JustRemoved just_removed;
 

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <unordered_map>
 
+#include "base/guarded.h"
 #include "base/members.h"
 #include "base/parallel.h"
 #include "base/time.h"
@@ -44,7 +45,7 @@ class Sizes {
     }
 
     std::mutex mutex_;
-    std::unordered_map<std::string, pictures::Size> sizes_;
+    std::unordered_map<std::string, pictures::Size> sizes_ GUARDED_BY(mutex_);
 };
 
 Json choices(const std::vector<Record>& records, std::initializer_list<const char*> names) {

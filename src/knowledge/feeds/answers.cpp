@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/time.h"
 
 namespace feeds {
@@ -38,7 +39,7 @@ class Answers {
         Json value;
     };
     std::mutex mutex_;
-    std::map<std::string, Answer> answers_;
+    std::map<std::string, Answer> answers_ GUARDED_BY(mutex_);
 };
 
 Answers& answers() {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/background.h"
+#include "base/guarded.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "net/http.h"
@@ -44,8 +45,8 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
 }
 
 // Sends the answer piece by piece. Of large ones there is one at a time, for the sake of memory.
-void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering, const Letter& letter,
-            const std::stop_token& stop) {
+HANDS_LOCKS_ON void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering,
+                           const Letter& letter, const std::stop_token& stop) {
     std::string text = answer_relayed_request(answering, letter.request, stop);
     std::unique_lock alone{large, std::defer_lock};
     if (text.size() > is_large) alone.lock();

@@ -14,7 +14,7 @@ Workers::~Workers() {
 
 void Workers::add(Work work) {
     std::unique_lock held{mutex_};
-    taken_.wait(held, [&] { return waiting_.size() < threads_.size(); });
+    taken_.wait(held, [&]() NEEDS_LOCK(mutex_) { return waiting_.size() < threads_.size(); });
     waiting_.push_back(std::move(work));
     added_.notify_one();
 }
@@ -24,7 +24,9 @@ void Workers::run(const std::stop_token& stop) {
         Work work;
         {
             std::unique_lock held{mutex_};
-            if (!added_.wait(held, stop, [&] { return !waiting_.empty(); }) || stop.stop_requested()) return;
+            if (!added_.wait(held, stop, [&]() NEEDS_LOCK(mutex_) { return !waiting_.empty(); }) ||
+                stop.stop_requested())
+                return;
             work = std::move(waiting_.front());
             waiting_.pop_front();
             taken_.notify_one();

@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/guarded.h"
+
 namespace phone {
 
 // A few threads that take what is given to them in its order; who gives more than they manage has to wait. At
@@ -24,7 +26,7 @@ class Workers {
     std::mutex mutex_;
     std::condition_variable_any added_;
     std::condition_variable taken_;
-    std::deque<Work> waiting_;
+    std::deque<Work> waiting_ GUARDED_BY(mutex_);
     std::vector<std::jthread> threads_;
 };
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "accounts/methods.h"
+#include "base/guarded.h"
 #include "base/time.h"
 #include "phone/personas.h"
 #include "phone/views/day.h"
@@ -134,9 +135,9 @@ Json build(Computer& computer, ShownRuns& opened) {
 // Holds until something is written, or the next minute: it tells of days and hours, too.
 struct Kept {
     std::mutex making;
-    std::vector<std::uint64_t> state;
-    ShownRuns runs;
-    Followed home;
+    std::vector<std::uint64_t> state GUARDED_BY(making);
+    ShownRuns runs GUARDED_BY(making);
+    Followed home GUARDED_BY(making);
 };
 
 std::vector<std::uint64_t> state_of(Connection& db) {

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/ids.h"
 #include "base/text.h"
 #include "net/server.h"
@@ -74,10 +75,13 @@ class BrowserSignIns::SignIn {
     std::string page_of(const App& app) const { return sign_in_page(app, state_, verifier_); }
 
     Json start(const Json& account, const App& app, std::function<void(const Json& reply)> keep) {
-        record_["accountId"] = base::member(account, "id");
+        {
+            const std::lock_guard held{mutex_};
+            record_["accountId"] = base::member(account, "id");
+        }
         thread_ = std::jthread{[this, app, keep = std::move(keep)](const std::stop_token& stop) {
             follow(app, keep, stop);
-            std::this_thread::sleep_until(answered_ +
+            std::this_thread::sleep_until(answered_at() +
                                           std::chrono::milliseconds{500});  // the browser reads it
             server_.reset();
         }};
@@ -115,9 +119,15 @@ class BrowserSignIns::SignIn {
         }
     }
 
+    steady_clock::time_point answered_at() const {
+        const std::lock_guard held{mutex_};
+        return answered_;
+    }
+
     std::string wait_for_code(const std::stop_token& stop) {
         std::unique_lock held{mutex_};
-        if (!changed_.wait_for(held, stop, std::chrono::minutes{5}, [&] { return has_come_; }))
+        if (!changed_.wait_for(held, stop, std::chrono::minutes{5},
+                               [&]() NEEDS_LOCK(mutex_) { return has_come_; }))
             throw Failure{"Authorization timed out; try connecting again"};
         if (code_.empty()) throw Failure{"Authorization was declined"};
         return code_;
@@ -148,10 +158,10 @@ class BrowserSignIns::SignIn {
     const std::string verifier_ = new_secret();
     mutable std::mutex mutex_;
     std::condition_variable_any changed_;
-    Json record_{{"id", base::new_uuid()}, {"status", "waiting"}};
-    bool has_come_ = false;
-    std::string code_;  // empty: the person said no
-    steady_clock::time_point answered_;
+    Json record_ GUARDED_BY(mutex_){{"id", base::new_uuid()}, {"status", "waiting"}};
+    bool has_come_ GUARDED_BY(mutex_) = false;
+    std::string code_ GUARDED_BY(mutex_);  // empty: the person said no
+    steady_clock::time_point answered_ GUARDED_BY(mutex_);
     std::optional<net::Server> server_;
     std::jthread thread_;  // last: it works with what stands above
 };

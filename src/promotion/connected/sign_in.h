@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "base/guarded.h"
 #include "promotion/connected/services.h"
 #include "store/profile.h"
 
@@ -28,13 +29,14 @@ class BrowserSignIns {
     class SignIn;
     using Keep = std::function<void(store::Connection& db, const Json& reply)>;
 
-    std::unique_ptr<SignIn> begin();
-    Json open_browser(std::unique_ptr<SignIn> sign_in, const Json& account, const App& app, Keep keep);
-    SignIn& find(std::string_view id);
+    std::unique_ptr<SignIn> begin() NEEDS_LOCK(mutex_);
+    Json open_browser(std::unique_ptr<SignIn> sign_in, const Json& account, const App& app, Keep keep)
+        NEEDS_LOCK(mutex_);
+    SignIn& find(std::string_view id) NEEDS_LOCK(mutex_);
 
     store::Profile& profile_;
     std::mutex mutex_;
-    std::unique_ptr<SignIn> last_;
+    std::unique_ptr<SignIn> last_ GUARDED_BY(mutex_);
 };
 
 }  // namespace connected

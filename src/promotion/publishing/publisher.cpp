@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/localize.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -99,8 +100,9 @@ class Publisher::Round {
             held.unlock();
             attempt([&] { serve_others(); });
             held.lock();
-            publisher_.changed_.wait_for(held, between_looks,
-                                         [&] { return publisher_.look_again_ || served_.empty(); });
+            publisher_.changed_.wait_for(held, between_looks, [&]() NEEDS_LOCK(publisher_.mutex_) {
+                return publisher_.look_again_ || served_.empty();
+            });
         }
         publisher_.is_sending_ = false;
         if (failure_) std::rethrow_exception(failure_);

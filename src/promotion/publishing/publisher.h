@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 
+#include "base/guarded.h"
 #include "net/online.h"
 #include "promotion/publishing/network.h"
 
@@ -45,8 +46,8 @@ class Publisher {
     bool (*const is_online_)();
     std::mutex mutex_;
     std::condition_variable changed_;
-    bool is_sending_ = false;
-    bool look_again_ = false;
+    bool is_sending_ GUARDED_BY(mutex_) = false;
+    bool look_again_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace publishing

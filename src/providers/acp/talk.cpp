@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "base/failure.h"
+#include "base/guarded.h"
 #include "base/localize.h"
 #include "base/redact.h"
 #include "base/text.h"
@@ -123,7 +124,8 @@ class Outbox {
   private:
     std::optional<std::string> next(const std::stop_token& stop) {
         std::unique_lock held{mutex_};
-        if (!changed_.wait(held, stop, [&] { return !lines_.empty(); })) return std::nullopt;
+        if (!changed_.wait(held, stop, [&]() NEEDS_LOCK(mutex_) { return !lines_.empty(); }))
+            return std::nullopt;
         std::string line = std::move(lines_.front());
         lines_.pop_front();
         return line;
@@ -131,7 +133,7 @@ class Outbox {
 
     std::mutex mutex_;
     std::condition_variable_any changed_;
-    std::deque<std::string> lines_;
+    std::deque<std::string> lines_ GUARDED_BY(mutex_);
     std::atomic<bool> is_broken_ = false;
     std::jthread thread_;  // last: it uses what stands above
 };

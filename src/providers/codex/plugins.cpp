@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/codex/codex.h"
@@ -46,8 +47,8 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
 
 // One at a time, for Codex keeps one list of them. What could not be installed is not tried again before the
 // next start of the app: a run must not wait for it every time.
-void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
-                     const Names& plugins, const Names& settings) {
+HANDS_LOCKS_ON void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
+                                    const Names& plugins, const Names& settings) {
     static std::timed_mutex mutex;
     static std::set<std::string> failed;
     std::unique_lock held{mutex, std::defer_lock};

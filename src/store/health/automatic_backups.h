@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "base/background.h"
+#include "base/guarded.h"
 #include "store/workspace.h"
 
 namespace health {
@@ -32,7 +33,7 @@ class AutomaticBackups {
 
     store::Workspace& workspace_;
     std::mutex mutex_;
-    Json status_ = {{"status", "waiting"}};
+    Json status_ GUARDED_BY(mutex_) = {{"status", "waiting"}};
     unsigned failures_ = 0;
     base::Background background_;
 };

@@ -5,6 +5,7 @@
 #include <stop_token>
 
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/json.h"
 #include "store/connection.h"
 
@@ -38,8 +39,8 @@ class Previews {
 
   private:
     std::mutex mutex_;
-    std::filesystem::path copy_;
-    Json preview_;
+    std::filesystem::path copy_ GUARDED_BY(mutex_);
+    Json preview_ GUARDED_BY(mutex_);
 };
 
 // The copies of a profile as the person chooses among them, newest first: [{filename, bytes, createdAt}].

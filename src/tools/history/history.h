@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/guarded.h"
 #include "store/connection.h"
 
 // Earlier conversations, as agents may search and read them.
@@ -42,7 +43,7 @@ class Connections {
 
     std::filesystem::path file_;
     std::mutex mutex_;
-    std::vector<std::unique_ptr<store::Connection>> idle_;
+    std::vector<std::unique_ptr<store::Connection>> idle_ GUARDED_BY(mutex_);
 };
 
 // The answers of both tools. `arguments` are as the agent sent them.
