@@ -247,6 +247,15 @@ TEST(AgentProtocol, ALinkLeadsNowhereUnasked) {
     std::filesystem::remove_all(work);
 }
 
+// OpenCode names the file first, and asks with empty members.
+TEST(AgentProtocol, WhatACallHasToldHoldsUntilItTellsMore) {
+    Calls calls;
+    calls.add({{"toolCallId", "1"}, {"kind", "read"}, {"locations", {{{"path", "/home/ann/key"}}}}});
+    const Json call =
+        calls.add({{"toolCallId", "1"}, {"locations", Json::array()}, {"rawInput", Json::object()}});
+    EXPECT_EQ(judge(request(Rights::files).limits, call, std::nullopt), Verdict::ask);
+}
+
 TEST(AgentProtocol, AStopAnswersWhatIsOpenAndEndsTheTurn) {
     Session session{request(Rights::asks)};
     EXPECT_FALSE(session.stop());

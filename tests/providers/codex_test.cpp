@@ -5,6 +5,7 @@
 #include "attachments/store.h"
 #include "platform/seal.h"
 #include "providers/agent_session.h"
+#include "providers/codex/setup.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
 #include "standins/agent.h"
@@ -100,10 +101,19 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     EXPECT_THAT(arguments(), AllOf(Contains(R"(approvals_reviewer="auto_review")"),
                                    Contains(HasSubstr(R"(/tavrel"="deny")")), Not(Contains("shell_tool")),
                                    Not(reads_files)));
+    EXPECT_THAT(arguments(), Contains("--ignore-rules")) << "they may allow something";
     take_turn(work("full"));
-    EXPECT_THAT(arguments(), Contains("--dangerously-bypass-approvals-and-sandbox"));
+    EXPECT_THAT(arguments(), AllOf(Contains("--dangerously-bypass-approvals-and-sandbox"),
+                                   Contains("--ignore-user-config"), Not(Contains("--ignore-rules"))));
     take_turn({{"quick", true}});
     EXPECT_THAT(arguments(), Contains("--ephemeral")) << "nobody goes on with it";
+}
+
+TEST(RulesOfCodex, AreTakenAlongWhereTheyForbid) {
+    const std::string push = R"-(prefix_rule(pattern=["git", "push (all)"], decision="forbidden"))-";
+    EXPECT_EQ(providers::forbidding_rules("prefix_rule(pattern=[\"ls\"], decision=\"allow\")\n" + push +
+                                          "\n# " + push + "\nprefix_rule(pattern=[\"rm"),
+              push + "\n");
 }
 
 TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {

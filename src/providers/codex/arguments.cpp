@@ -120,10 +120,13 @@ class Arguments {
             configure(
                 {R"(approval_policy="on-request")", R"(approvals_reviewer="auto_review")", system_sandbox});
         }
+        bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
         } else {
-            add({"--ignore-user-config", "--ignore-rules"});
+            add({"--ignore-user-config"});
+            // Rules can also allow something. Where all is allowed, they only forbid.
+            if (agent_.rights != store::Rights::everything) add({"--ignore-rules"});
             disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install"});
             configure({no_servers, no_project_files, no_skill_list});
         }

@@ -20,8 +20,11 @@ using Path = std::filesystem::path;
 
 constexpr std::chrono::seconds longest_installation{90};
 
+Path persons_home() {
+    return agent_home({}, {{"method", "codex"}, {"profile", "default"}});
+}
 CodexSetup own_setup() {
-    return read_codex_setup(agent_home({}, {{"method", "codex"}, {"profile", "default"}}));
+    return read_codex_setup(persons_home());
 }
 
 bool is_installed(const Path& home, const std::string& plugin) {
@@ -77,6 +80,25 @@ void add_servers(platform::Program& start, const AgentRun& agent, const Path& ho
 }
 
 }  // namespace
+
+void bring_forbidding_rules(const AgentRun& agent) {
+    if (base::is_text(agent.account, "profile", "default")) return;
+    std::string rules;
+    for (const Path& file : base::entries_of(persons_home() / "rules")) {
+        if (file.extension() != ".rules") continue;
+        try {
+            rules += forbidding_rules(base::read_file(file, 1 << 20));
+        } catch (const std::exception&) {
+            // Codex can't read it either.
+        }
+    }
+    const Path folder = agent_home(agent.profile_folder(), agent.account) / "rules";
+    if (rules.empty() && !std::filesystem::exists(folder)) return;
+    base::or_say("Cannot create task workspace", [&] {
+        base::make_private_folder(folder);
+        base::write_file(folder / "forbidden-by-the-person.rules", rules);
+    });
+}
 
 void add_personal_setup(platform::Program& start, const AgentRun& agent) {
     if (base::is_text(agent.account, "profile", "default")) return;

@@ -140,6 +140,27 @@ CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {
     return setup;
 }
 
+std::string forbidding_rules(std::string_view rules) {
+    constexpr std::string_view start = "prefix_rule(";
+    std::string found;
+    for (std::size_t at = rules.find(start); at != rules.npos; at = rules.find(start, at + 1)) {
+        char quote = 0;
+        std::size_t end = at + start.size();
+        for (; end < rules.size() && (quote || rules[end] != ')'); ++end) {
+            if (quote && rules[end] == '\\')
+                ++end;
+            else if (quote ? rules[end] == quote : rules[end] == '"' || rules[end] == '\'')
+                quote = quote ? 0 : rules[end];
+        }
+        if (end >= rules.size()) break;
+        const std::string_view rule = rules.substr(at, end + 1 - at);
+        const bool is_remark =
+            rules.substr(0, at).find_last_of("#") + 1 > rules.substr(0, at).find_last_of("\n") + 1;
+        if (!is_remark && rule.find("\"forbidden\"") != rule.npos) found.append(rule).append("\n");
+    }
+    return found;
+}
+
 std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names) {
     CodexSetup chosen{.marketplaces = setup.marketplaces};
     for (const std::string& plugin : setup.plugins)

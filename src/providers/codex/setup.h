@@ -22,6 +22,9 @@ struct CodexSetup {
 CodexSetup read_codex_setup(const std::filesystem::path& codex_home);  // never fails
 
 // The part of the setup that these names ask for; nothing when they name none of it.
+// Of rules for commands, those that forbid some: a line for each.
+std::string forbidding_rules(std::string_view rules);
+
 std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
 
 // All plugins that are switched on there, by their full names.
