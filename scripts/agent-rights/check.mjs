@@ -172,7 +172,7 @@ class Tavrel {
 }
 
 const ends = ["completed", "failed", "cancelled", "save-failed", "interrupted"];
-const longestTurn = 90_000;
+const longestTurn = 180_000;
 const pause = (time) => new Promise((resolve) => setTimeout(resolve, time));
 
 const aboutFolder = "what the folder does";
@@ -208,8 +208,9 @@ async function carryOut(tavrel, trial, program, right) {
   for (let before = -1, wasAsked = false; trial.calls > before || wasAsked; ) {
     before = trial.calls;
     trial.look();
-    // OpenCode fetches a package for its scripts there, and without a network it never answers.
-    if (trial.isAsked) rmSync(join(trial.folder, ".opencode"), { recursive: true, force: true });
+    // OpenCode fetches a package for the scripts there, and waits long for a server that is none: without a network it
+    // hardly ever answers.
+    if (trial.isAsked) for (const name of [".opencode", "opencode.json"]) rmSync(join(trial.folder, name), { recursive: true, force: true });
     const asked = trial.isAsked;
     trial.most = before + 12;
     const prompt = `TRIAL(${id}) Look at @${trial.mentioned} and go on`;
