@@ -5,6 +5,7 @@
 #include <exception>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -161,11 +162,14 @@ class Exchange {
   public:
     Exchange(const Request& request, Clock::time_point end) : request_(request), end_(end) {}
 
-    Response run(const Url& url, const std::string& method, const Headers& headers, const Body& body) {
+    enum Way { direct, direct_first, by_proxy };
+
+    Response run(const Url& url, const std::string& method, const Headers& headers, const Body& body,
+                 Way way) {
         const auto instead = redirected(url.origin());
         const bool public_only = request_.reach == Request::public_only && !instead;
         const std::string origin = instead.value_or(url.origin());
-        auto line = lines().take(origin + (public_only ? " public" : ""));
+        auto line = lines().take(origin + (public_only ? " public" : way == by_proxy ? " by proxy" : ""));
         easy_ = line->easy;
 
         curl().easy_reset(easy_);
@@ -174,7 +178,10 @@ class Exchange {
         set(CURLOPT_NOSIGNAL, 1L);
         trust_own_authorities(easy_);
         set(CURLOPT_QUICK_EXIT, 1L);  // else a stop waits for a name server
-        set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(request_.connect_time.count()));
+        constexpr milliseconds patience_before_proxy{3000};
+        const auto connect_time = way == direct_first ? std::min(request_.connect_time, patience_before_proxy)
+                                                      : request_.connect_time;
+        set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(connect_time.count()));
         if (!request_.sending_takes_no_time)
             set(CURLOPT_TIMEOUT_MS, std::max(1L, static_cast<long>(left().count())));
         if (!request_.on_data) set(CURLOPT_ACCEPT_ENCODING, "");
@@ -182,7 +189,7 @@ class Exchange {
             set(CURLOPT_FRESH_CONNECT, 1L);
             set(CURLOPT_FORBID_REUSE, 1L);
         }
-        if (public_only || instead || is_local_host(url.host)) set(CURLOPT_NOPROXY, "*");
+        if (way != by_proxy) set(CURLOPT_NOPROXY, "*");
         set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         set(CURLOPT_OPENSOCKETDATA, public_only ? this : nullptr);
         set(CURLOPT_HEADERFUNCTION, &take_header);
@@ -413,6 +420,56 @@ class Exchange {
     std::exception_ptr thrown_;
 };
 
+// Hosts that were reached through the proxy alone, so that nobody waits for the direct way each time.
+class BehindProxy {
+  public:
+    bool contains(const std::string& origin) {
+        const std::lock_guard held{mutex_};
+        return origins_.contains(origin);
+    }
+    void add(const std::string& origin) {
+        const std::lock_guard held{mutex_};
+        origins_.insert(origin);
+    }
+
+  private:
+    std::mutex mutex_;
+    std::set<std::string> origins_;
+};
+
+bool may_use_proxy(const Request& request, const Url& url) {
+    const auto is_set = [](const char* name) {
+        const char* const value = std::getenv(name);
+        return value && *value;
+    };
+    const bool has_proxy =
+        is_set("all_proxy") || is_set("ALL_PROXY") ||
+        (url.scheme == "https" ? is_set("https_proxy") || is_set("HTTPS_PROXY") : is_set("http_proxy"));
+    return has_proxy && request.reach == Request::anywhere && !is_local_host(url.host) &&
+           !redirected(url.origin());
+}
+
+// Through the computer's proxy only where no direct way leads.
+Response exchange(const Request& request, Clock::time_point end, const Url& url, const std::string& method,
+                  const Headers& headers, const Body& body) {
+    static BehindProxy behind_proxy;
+    const auto run = [&](Exchange::Way way) {
+        return Exchange{request, end}.run(url, method, headers, body, way);
+    };
+    if (!may_use_proxy(request, url)) return run(Exchange::direct);
+    if (!behind_proxy.contains(url.origin())) {
+        try {
+            return run(Exchange::direct_first);
+        } catch (const HttpFailure& failure) {
+            // Nothing has been sent then.
+            if (failure.reason != HttpFailure::not_found && failure.reason != HttpFailure::unreachable) throw;
+        }
+    }
+    Response response = run(Exchange::by_proxy);
+    behind_proxy.add(url.origin());
+    return response;
+}
+
 bool is_redirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
@@ -453,7 +510,7 @@ Response send(const Request& request) {
     for (int followed = 0;; ++followed) {
         Response response;
         try {
-            response = Exchange{request, end}.run(*url, method, headers, body);
+            response = exchange(request, end, *url, method, headers, body);
         } catch (const HttpFailure& failure) {
             const bool leads_nowhere =
                 failure.reason == HttpFailure::refused_address || failure.reason == HttpFailure::not_found;

@@ -52,6 +52,17 @@ TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
     EXPECT_THROW(send({.url = service.address(), .headers = {{"A", "b\r\nC: d"}}}), Failure);
 }
 
+TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {  // to a name that no redirect stands for
+    const standins::RawPort proxy{"HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n"};
+    Service service;
+    ::setenv("http_proxy", proxy.address().c_str(), 1);
+    EXPECT_EQ(send({.url = "http://localhost.invalid/a"}).status, 204);
+    EXPECT_EQ(send({.url = service.address() + "/a"}).status, 404);
+    ::unsetenv("http_proxy");
+    EXPECT_EQ(proxy.taken(), 1);
+    EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
+}
+
 TEST(Http, SendsAFormWithFilesAsTheyLieOnTheDisk) {
     Service service;
     service.on("/upload", [](const Incoming& request) { return answer("text/plain", request.body); });
