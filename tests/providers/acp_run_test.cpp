@@ -247,6 +247,17 @@ TEST_F(ProtocolRuns, TellWhyTheyFail) {
         opening +
         R"(print {"id":3,"error":{"code":-32603,"message":"auth","data":{"errorKind":"rate_limit"}}})");
     EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
+    // As Codex ends a request that its service has refused.
+    const std::string broken = say({{"sessionUpdate", "session_info_update"},
+                                    {"_meta", {{"codex", {{"threadStatus", {{"type", "systemError"}}}}}}}});
+    agent.play(opening + text("Half") + broken +
+               text("{\"type\":\"error\",\"error\":{\"message\":\"Too many images\"}}\n\n") +
+               result(3, {{"stopReason", "end_turn"}}));
+    EXPECT_EQ(failure_of([&] { take_turn(); }), "The agent answered with an error: Too many images");
+    EXPECT_EQ(base::text(done, "output", "Half"), "Half");
+    agent.play(opening + broken + text("exceeded retry limit, last status: 429 Too Many Requests") +
+               result(3, {{"stopReason", "end_turn"}}));
+    EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
     agent.play(opening + text(" ") + result(3, {{"stopReason", "end_turn"}}));
     EXPECT_EQ(failure_of([&] { take_turn(); }), "The agent finished without an answer");
     agent.play(opening + text("exceeded retry limit, last status: 429") + result(3, Json::object()));

@@ -29,6 +29,9 @@ Turn talk(AgentRun& agent, const platform::Program& program, const AgentInput& i
 // The sentence for what an agent answered in place of a result.
 [[noreturn]] void refuse(const Json& error);
 
+// Whether a program says in words that the account is used up.
+bool tells_limit(std::string_view words);
+
 inline constexpr const char* not_kept =
     "The agent can't be held to what it may do here, so it was not given the task.";
 

@@ -193,12 +193,20 @@ void check_version(const Json& initialized) {
         throw Failure{"The agent speaks another version of ACP than Tavrel"};
 }
 
+bool tells_limit(std::string_view words) {
+    constexpr std::string_view signs[] = {"quota reached", "quota exceeded", "usage limit reached",
+                                          "exceeded retry limit, last status: 429"};
+    const std::string said = base::lower(words);
+    return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
+}
+
 void refuse(const Json& error) {
     const std::string message = base::redacted_summary(base::text(error, "message", "error"));
     const Json& code = base::member(error, "code");
     const Json& data = base::member(error, "data");
     // Its own signs come first: a sentence about a limit may name the sign-in, too.
-    if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit"))
+    if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit") ||
+        tells_limit(message))
         throw Failure{"The agent answered with an error: " + message, limit_reached};
     const std::string said = base::lower(message + " " + base::write_json(data));
     const auto names = [&](const char* word) { return said.find(word) != std::string::npos; };

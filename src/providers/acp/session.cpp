@@ -213,6 +213,10 @@ void Session::say(Heard& heard, const Json& told) {
     const Json& content = base::member(told, "content");
     const std::string_view text = base::text(content, "text");
     if (!base::is_text(content, "type", "text") || text.empty() || is_remark_on_mode(text)) return;
+    if (complaint_) {
+        *complaint_ += text;
+        return;
+    }
     const Json& part = base::member(told, "messageId");
     const bool is_other = begins_part_ || (!part.is_null() && !part_.is_null() && part != part_);
     if (is_other && said_ > 0 && !last_words_.ends_with("\n\n")) heard.text = "\n\n";
@@ -223,6 +227,14 @@ void Session::say(Heard& heard, const Json& told) {
     last_words_ += last_words_.empty() ? std::string{text} : heard.text;
     said_ += heard.text.size();
     has_words_ = has_words_ || !base::trim(text).empty();
+}
+
+// Codex ends a refused request as if it had answered, with the service's words as its own.
+void Session::notice_state(const Json& told) {
+    const Json& codex = base::member(base::member(told, "_meta"), "codex");
+    const std::string_view state = base::text(base::member(codex, "threadStatus"), "type");
+    if (state == "systemError") complaint_.emplace();
+    if (state == "active") complaint_.reset();
 }
 
 void Session::update(Heard& heard, const Json& told) {
@@ -246,6 +258,8 @@ void Session::update(Heard& heard, const Json& told) {
             heard.activity.push_back(std::move(step));
         heard.printed = outcome_of(told);
         begins_part_ = true;
+    } else if (kind == "session_info_update") {
+        notice_state(told);
     } else if (kind == "usage_update") {
         const Json& origin = base::member(base::member(told, "_meta"), "_claude/origin");
         heard.is_over = has_ended_ && base::is_text(origin, "kind", "task-notification");
@@ -283,6 +297,10 @@ void Session::end(Heard& heard, const Json& result) {
     heard.activity = calls_.steps(manner_, true);
     heard.is_over = has_ended_ = begins_part_ = true;
     usage_ = usage_record(result, agent_);
+    if (complaint_ && !is_stopping_) {
+        const Json said = base::read_json(*complaint_).value_or(Json());
+        refuse({{"message", base::text(base::member(said, "error"), "message", base::trim(*complaint_))}});
+    }
     const std::string_view reason = base::text(result, "stopReason", "end_turn");
     if (reason == "refusal" && !has_words_) throw Failure{"The agent refused this request"};
     // Some programs end their turn when something was not allowed.

@@ -74,6 +74,7 @@ class Session {
     void permit(Heard& heard, const Json& request);
     void end(Heard& heard, const Json& result);
     void say(Heard& heard, const Json& told);
+    void notice_state(const Json& told);
     Json for_session(std::string_view method, Json params = Json::object()) const;
 
     Request request_;
@@ -86,6 +87,7 @@ class Session {
     Json part_;  // the message of the agent that its words belong to
     std::string last_words_;
     std::size_t said_ = 0;
+    std::optional<std::string> complaint_;  // what Codex says after its service has refused the request
     bool has_words_ = false;  // and not only blanks
     bool begins_part_ = false;
     bool was_refused_ = false;

@@ -350,15 +350,11 @@ class Talk {
         constexpr std::size_t longest_notice = 400;
         const std::string_view answer = base::trim(run_.answer());
         if (answer.size() >= longest_notice || base::lines(answer).size() > 3) return;
-        const std::string said = base::lower(answer);
-        for (const char* const words : {"quota reached", "quota exceeded", "usage limit reached",
-                                        "exceeded retry limit, last status: 429"}) {
-            if (said.find(words) == std::string::npos) continue;
-            const std::string notice = base::replace_all(std::string{answer}, "\u26a0\ufe0f", "");
-            throw Failure{"The account hit its usage limit: " +
-                              std::string{base::trim(base::replace_all(notice, "\u26a0", ""))},
-                          limit_reached};
-        }
+        if (!tells_limit(answer)) return;
+        const std::string notice = base::replace_all(std::string{answer}, "\u26a0\ufe0f", "");
+        throw Failure{"The account hit its usage limit: " +
+                          std::string{base::trim(base::replace_all(notice, "\u26a0", ""))},
+                      limit_reached};
     }
 
     AgentRun& agent_;
