@@ -262,6 +262,16 @@ TEST_F(Teams, SayWhoCannotTakePart) {
         EXPECT_EQ(failure_of([&] { teams::preview(test.profile, request(more)); }), refusal) << more;
 }
 
+TEST_F(Teams, WorkWithAnAccountThatWasChosenForThemAlone) {
+    save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
+    const Json route{{"accountId", "own"}, {"model", "opus"}};
+    const Json preview =
+        teams::preview(test.profile, request({{"leadAgentId", "new"}, {"routes", {{"new", route}}}}));
+    EXPECT_EQ(preview["lead"]["account"]["id"], "own");
+    EXPECT_EQ(preview["lead"]["model"], "opus");
+    EXPECT_FALSE(load(Table::agents, "new").contains("accountId"));
+}
+
 TEST_F(Teams, ShareNeitherAgentsNorProjects) {
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
     const Json first = start();

@@ -1,5 +1,6 @@
+import { useEffect } from "react";
 import { useDraft } from "../bridge/drafts";
-import { go } from "./place";
+import { currentPlace, go } from "./place";
 
 /** The beginning that was written last: another one takes its place. */
 let begun = "";
@@ -12,4 +13,16 @@ export function useNewMessage() {
     begun = beginning;
     go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
   };
+}
+
+/** A beginning that nobody went on with is gone with the page: the next chat may be with somebody else. */
+export function useBeginning() {
+  const [, write] = useDraft("new");
+  useEffect(
+    () => () => {
+      const { page, rest } = currentPlace();
+      if (page !== "chat" || rest[0] !== "new") write((text) => (text === begun ? "" : text));
+    },
+    [],
+  );
 }

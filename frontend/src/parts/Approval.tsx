@@ -5,7 +5,7 @@ import { type ToolRequest, askedOf, decideRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useWholeRun } from "../bridge/wholeRuns";
-import { useWorkspace, workspaceCall } from "../bridge/workspace";
+import { saveRecord, useWorkspace, workspaceCall } from "../bridge/workspace";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Approval.module.css";
@@ -46,6 +46,11 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
   );
   const fromAgent = Boolean(known.askedBy || known.answeredBy);
   const task = useWholeRun(known, fromAgent);
+  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === known.agentId));
+  const always = async () => {
+    await saveRecord("agents", { ...agent!, autoApprove: true });
+    await decideRun(task.id, true);
+  };
   const start = {
     label: t("Let it start", "Spustit"),
     tone: "agent" as const,
@@ -56,6 +61,10 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
       title={t("{0} is ready and waiting for your approval", "{0} čeká jen na vaše schválení", name)}
       answers={[
         ...(fromAgent && task.cut ? [] : [start]), // not before all of it is there to read
+        // Where the agent may begin anyway, this one task waits for a reason of its own.
+        ...(agent && !agent.autoApprove && !fromAgent
+          ? [{ label: t("Always let {0} start", "{0}: spouštět vždy", name), onPress: always }]
+          : []),
         { label: t("Don't start", "Nespouštět"), onPress: () => decideRun(task.id, false) },
       ]}
     >

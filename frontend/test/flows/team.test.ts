@@ -27,17 +27,13 @@ walk(
     };
 
     await ask("Plan two beds");
-    await field.press("Enter");
-    await page.getByText("Ben has no account yet.").waitFor();
-    await page.getByRole("button", { name: /Choose a model/ }).press("Enter");
-    await page.getByRole("option", { name: /Opus/ }).press("Enter");
-    await page.getByText("Ben needs a model for this:").waitFor({ state: "detached" });
-
     play("read", ...says(JSON.stringify({ alone: true, answer: "Roses and tulips" })));
     await field.press("Enter");
     await press("Start the team");
     await page.getByText("The team has finished").waitFor();
     await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
+    await page.getByRole("button", { name: /All of the work/ }).press("Enter");
+    await page.getByRole("button", { name: "Everything about this step" }).waitFor();
 
     play("read", "sleep 1000");
     await ask("Plant them");

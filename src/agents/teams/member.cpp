@@ -126,12 +126,22 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
     return std::move(preparation.task);
 }
 
+Record Members::find_agent(const std::string& id) {
+    const Record agent = store::load_needed(db_, Table::agents, id);
+    if (!agent) throw Failure{"Choose an existing agent"};
+    const Json& route = base::member(routes_, id);
+    if (!route.is_object()) return agent;
+    Json chosen = *agent;
+    for (const char* const member : {"accountId", "model"})
+        chosen[member] = base::text(route, member);
+    return std::make_shared<const Json>(std::move(chosen));
+}
+
 Json Members::entry(const std::string& id, const Json& lead) {
     const std::string lowered = base::lower(id);
     if (lowered == "zozeva" || lowered == "ovrela")
         throw Failure{"Zozeva and OVRELA are outside this team workflow"};
-    const Record agent = store::load_needed(db_, Table::agents, id);
-    if (!agent) throw Failure{"Choose an existing agent"};
+    const Record agent = find_agent(id);
     const std::string_view name = base::text(*agent, "name", id);
     const Json account = account_of(db_, *agent, lead, name);
     const std::string model = model_of(*agent, account, lead, name);

@@ -83,7 +83,7 @@ Json build_snapshot(store::Connection& db, const Json& request, const std::files
     const std::size_t count = base::array(request, "workerAgentIds").size();
     if (count == 0 || count > most_workers) throw Failure{"Choose 1–3 workers"};
 
-    Members members{db, profile, project, objective};
+    Members members{db, profile, project, objective, base::member(request, "routes")};
     Json lead = members.entry(*lead_id, nullptr);
     Json workers = read_workers(members, request, *lead_id, lead);
     const bool is_work = may_change_files(lead) || std::ranges::any_of(workers, may_change_files);

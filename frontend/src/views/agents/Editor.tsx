@@ -141,10 +141,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
           label={t("What it's allowed to do", "Co smí")}
           value={permission}
           options={rights(draft, known)}
-          onChange={(permission) =>
-            // One yes is enough for one task: whoever is asked about each step need not allow its beginning.
-            change(isNew ? { permission, autoApprove: permission === "ask" } : { permission })
-          }
+          onChange={(permission) => change({ permission })}
         />
         <Card>
           {permission !== "full" && (

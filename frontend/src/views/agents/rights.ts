@@ -48,8 +48,8 @@ export const rights = (agent: Agent, known: Known): { value: Permission; label: 
 export const rightOf = (agent: Agent, known: Known) =>
   rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
 
-/** What a new agent may do: without an agent program, it can only answer. Whoever asks about each step begins at once. */
-export function firstRights(accounts: readonly Account[], wanted: Agent["permission"] = "ask") {
-  const permission = accounts.some((account) => methodOf(account).agent) ? wanted : "read-only";
-  return { permission, autoApprove: permission === "ask" };
-}
+/** What a new agent may do: without an agent program, it can only answer. Its messages are the person's yes. */
+export const firstRights = (accounts: readonly Account[], wanted: Agent["permission"] = "ask") => ({
+  permission: accounts.some((account) => methodOf(account).agent) ? wanted : "read-only",
+  autoApprove: true,
+});

@@ -2,6 +2,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
+import { useBeginning } from "../../frame/newMessage";
 import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
@@ -72,11 +73,11 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const sendFirst = useFirstMessage();
+  useBeginning();
   const agent = agents.find(({ id }) => id === agentOf);
-  // An agent begins where it works for the person, or in their only project: that has the files they speak of.
-  const home =
-    projects.find(({ id }) => id === agent?.projects?.[0]) ?? (projects.length === 1 ? projects[0] : undefined);
-  const project = chosen ?? (agent && home?.id) ?? "";
+  // An agent begins where it works for the person: that has the files they speak of.
+  const home = projects.find(({ id }) => id === agent?.projects?.[0]);
+  const project = chosen ?? home?.id ?? "";
 
   if (!connected)
     return (

@@ -4,7 +4,7 @@ import { takesWork } from "../../bridge/limits";
 import { joinProject } from "../../bridge/membership";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
-import { askedOf } from "../../bridge/runs";
+import { askedOf, decideRun } from "../../bridge/runs";
 import { loadWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { report } from "../../parts/Toast";
@@ -128,6 +128,12 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   if (agent) keepAnswering(choice, agent, task).catch(report);
   await refreshWorkspace();
   return task;
+}
+
+/** Gives an agent a task by a press, which is the person's yes: also where its messages wait for one. */
+export async function giveTask(...given: Parameters<typeof send>) {
+  const task = await send(...given);
+  if (task.status === "waiting-approval") await decideRun(task.id, true);
 }
 
 /** Sends what a run was asked once more. */

@@ -31,7 +31,7 @@ export function Draft() {
       })) as AgentDraft;
       const show = () => {
         setText(withoutSent(text));
-        startNew<Agent>("agents", { ...agent, autoApprove: agent.permission === "ask" });
+        startNew<Agent>("agents", { ...agent, autoApprove: true });
       };
       if (isHere()) show();
       else

@@ -40,7 +40,9 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
     try {
       const request = {
         agentId,
-        agent: isNew ? { id: agentId, name: name.trim(), role: pack.line, permission: "read-only" } : null,
+        agent: isNew
+          ? { id: agentId, name: name.trim(), role: pack.line, permission: "read-only", autoApprove: true }
+          : null,
         skills: skills.flatMap(({ wanted, name, instructions }, at) =>
           wanted
             ? {

@@ -2,7 +2,7 @@ import type { Agent } from "../../bridge/records";
 import { type Todo, saveTodo } from "../../bridge/todos";
 import { wayOn } from "../../frame/place";
 import { t } from "../../texts";
-import { openChat, send } from "../chat/sending";
+import { giveTask, openChat } from "../chat/sending";
 
 /** What it means that a task is an agent's. */
 export const givingInWords = () =>
@@ -20,7 +20,7 @@ export async function letStart({ id, title, note, projectId }: Todo, agent: Agen
     "Udělej prosím tohle z našeho seznamu úkolů: {0}",
     title,
   );
-  await send(chat, { text: [task, note].filter(Boolean).join("\n\n"), choice: {}, agentId: agent.id });
+  await giveTask(chat, { text: [task, note].filter(Boolean).join("\n\n"), choice: {}, agentId: agent.id });
   await saveTodo({ id, status: "doing" });
   goOn("chat", chat.id);
 }

@@ -2,7 +2,7 @@ import { MessageCircle, Plus, RotateCcw, Square } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
-import { useAnswerText } from "../../bridge/live";
+import { useAnswerText, useSteps } from "../../bridge/live";
 import { useLook } from "../../bridge/news";
 import { type Task, nameOf } from "../../bridge/records";
 import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
@@ -12,13 +12,13 @@ import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, searchChats, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go, stillHere, wayOn } from "../../frame/place";
+import { DoingNow } from "../../parts/Activity";
 import { Button } from "../../parts/Button";
 import { CopyButton } from "../../parts/Code";
 import { Composer } from "../../parts/Composer";
 import { Strands } from "../../parts/Empty";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
-import { Working } from "../../parts/Progress";
 import { report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
 import { currentLanguage, t, useMinute } from "../../texts";
@@ -89,7 +89,9 @@ async function tryAgain(task: Task) {
 }
 
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
-  const text = useAnswerText(useWholeRun(task));
+  const whole = useWholeRun(task);
+  const text = useAnswerText(whole);
+  const { activity } = useSteps(whole);
   const running = !isOver(task);
   useLook(chatOf(task)); // what is read here is not new in the chats
   return (
@@ -97,7 +99,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
       <div className={css.scroll} tabIndex={0}>
         <h1 title={question}>{question}</h1>
         {text && <Markdown text={text} growing={running} />}
-        {running && !text && <Working small label={t("Thinking…", "Přemýšlí…")} />}
+        {running && !text && <DoingNow entries={activity} />}
         {task.status === "failed" && (
           <Problem problem={task.error || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
         )}

@@ -1,12 +1,12 @@
 import { Users } from "lucide-react";
 import type { Agent } from "../../bridge/records";
-import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { IconButton } from "../../parts/Button";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { ModelChoice } from "../accounts/ModelChoice";
-import { canJoin, usualModel, teamAccounts, withoutRoute } from "./team";
+import { canJoin, routesOf, teamAccounts, usualModel } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
 
@@ -23,8 +23,8 @@ export const TeamButton = ({ team }: { team: Team }) => (
   />
 );
 
-/** An agent that works by whatever fits alone has to be told with what it works in a team. */
-function Routes({ agents, onChange }: { agents: Agent[]; onChange: () => void }) {
+/** An agent that works by whatever fits alone has to be told with what it works in a team, where there are several. */
+function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
   const accounts = useWorkspace(({ accounts }) => teamAccounts(accounts));
   return agents.map((agent) => (
     <div key={agent.id} className={css.route}>
@@ -32,12 +32,11 @@ function Routes({ agents, onChange }: { agents: Agent[]; onChange: () => void })
       <ModelChoice
         bare
         accounts={accounts}
-        chosen={accounts.some(({ id }) => id === agent.accountId) ? agent : {}}
+        chosen={team.routes[agent.id] ?? {}}
         automatic={{ label: t("Choose a model", "Vyberte model") }}
-        onChange={async (route) => {
-          const account = accounts.find(({ id }) => id === route.accountId);
-          await saveRecord("agents", { ...agent, ...route, model: route.model || (account && usualModel(account)) });
-          onChange();
+        onChange={({ accountId = "", model }) => {
+          const account = accounts.find(({ id }) => id === accountId);
+          team.route(agent.id, { accountId, model: model || (account ? usualModel(account) : "") });
         }}
       />
     </div>
@@ -49,6 +48,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const others = agents.filter((agent) => agent.id !== lead.id && canJoin(agent, accounts));
   const chosen = others.filter(({ id }) => team.members.includes(id));
+  const routes = routesOf(lead, chosen, accounts, {});
   if (others.length === 0)
     return (
       <Hire
@@ -80,7 +80,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
           </label>
         ))}
       </div>
-      <Routes agents={withoutRoute(lead, chosen, accounts)} onChange={team.close} />
+      <Routes agents={[lead, ...chosen].filter(({ id }) => routes[id] === null)} team={team} />
     </fieldset>
   );
 }

@@ -57,10 +57,8 @@ function Doing({ task, name }: { task: TeamTask; name: string }) {
 
 /** The member's advisor has looked at the work; nobody reads that in its own chat. */
 function Reviews({ of }: { of: TeamTask }) {
-  const { reviews, agents } = useWorkspace(({ tasks, agents }) => ({
-    reviews: Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id),
-    agents,
-  }));
+  const reviews = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id));
+  const agents = useWorkspace(({ agents }) => agents);
   const missing = reviews.length === 0 ? of.reviewId : undefined;
   useEffect(() => {
     if (missing) loadRun(missing).catch(() => undefined); // it was deleted

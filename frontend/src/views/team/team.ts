@@ -1,7 +1,8 @@
 import { call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Setting, Task } from "../../bridge/records";
-import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
+import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
+import type { Route } from "../accounts/models";
 
 declare module "../../bridge/commands" {
   interface Results {
@@ -38,7 +39,11 @@ export interface Wish {
   workerAgentIds: string[];
   attachments: string[];
   conversationId: string;
+  routes: Routes;
 }
+
+/** What the person has chosen for this team alone, by agent. */
+export type Routes = Record<string, Required<Route>>;
 
 type Who = { id: string; name: string };
 
@@ -98,32 +103,29 @@ const fits = (account: Account | undefined) =>
 export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
   !accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId));
 
-const ownAccount = (agent: Agent, accounts: readonly Account[]) => accounts.find(({ id }) => id === agent.accountId);
-
-/** The members of which nobody knows yet with which account and model they work, before there is a team. */
-function withoutModel(lead: Agent, workers: readonly Agent[], accounts: readonly Account[]): Agent[] {
-  const missing = workers.filter(
-    (agent) => ownAccount(agent, accounts) && !agent.model?.trim() && agent.accountId !== lead.accountId,
-  );
-  return fits(ownAccount(lead, accounts)) && lead.model?.trim() ? missing : [lead, ...missing];
-}
-
-/** Those for whom the person has to choose. */
-export const withoutRoute = (lead: Agent, workers: readonly Agent[], accounts: readonly Account[]): Agent[] =>
-  withoutModel(lead, workers, accounts).filter((agent) => {
-    const own = ownAccount(agent, accounts);
-    return !fits(own) || !usualModel(own!);
-  });
-
-/** A team has to name the models: where the person leaves that to the account, it is the account's usual one. */
-export async function nameModels(lead: Agent, workers: readonly Agent[], accounts: readonly Account[]) {
-  for (const agent of withoutModel(lead, workers, accounts)) {
-    const own = ownAccount(agent, accounts);
-    if (own && fits(own) && usualModel(own)) await saveRecord("agents", { ...agent, model: usualModel(own) });
-  }
-}
-
 export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
+
+/** With what the members work that don't name both, an account and a model; null where the person has to choose. */
+export function routesOf(
+  lead: Agent,
+  workers: readonly Agent[],
+  accounts: readonly Account[],
+  chosen: Routes,
+): Record<string, Required<Route> | null> {
+  const able = teamAccounts(accounts);
+  const routeOf = (agent: Agent): Required<Route> | null => {
+    const own = accounts.find(({ id }) => id === agent.accountId);
+    const account = own ?? (able.length === 1 ? able[0] : undefined);
+    const model = account && usualModel(account);
+    return chosen[agent.id] ?? (fits(account) && model ? { accountId: account!.id, model } : null);
+  };
+  const isComplete = (agent: Agent) =>
+    Boolean(agent.model?.trim()) && fits(accounts.find(({ id }) => id === agent.accountId));
+  const usesLeads = (agent: Agent) =>
+    !accounts.some(({ id }) => id === agent.accountId) || agent.accountId === lead.accountId;
+  const incomplete = [lead, ...workers.filter((agent) => !usesLeads(agent))].filter((agent) => !isComplete(agent));
+  return Object.fromEntries(incomplete.map((agent) => [agent.id, routeOf(agent)]));
+}
 
 export function usualModel(account: Account): string {
   const all = [...(methodOf(account).names ?? account.models ?? []), ...(account.extraModels ?? [])];

@@ -6,7 +6,8 @@ import { isOver } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
 import { workspace } from "../../bridge/workspace";
 import { wayOn } from "../../frame/place";
-import { type Scope, type Wish, nameModels, previewTeam, startTeam } from "./team";
+import type { Route } from "../accounts/models";
+import { type Routes, type Scope, type Wish, previewTeam, routesOf, startTeam } from "./team";
 
 export interface Place {
   /** Who leads: the agent of the chat. */
@@ -43,6 +44,7 @@ const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
 /** A message that goes to a team: who takes part, and what the person has to confirm first. */
 export function useTeam(place: Place | undefined) {
   const [chosen, choose] = useState<string[]>();
+  const [routes, setRoutes] = useState<Routes>({});
   const [wish, setWish] = useState<Wish>();
   const [scope, setScope] = useState<Scope>();
   const [changed, setChanged] = useState(false);
@@ -83,15 +85,28 @@ export function useTeam(place: Place | undefined) {
     changed,
     toggle: () => (close(), choose(on ? undefined : (place?.lead.juniors ?? []))),
     choose: (ids: string[]) => (close(), choose(ids)),
+    routes,
+    route: (agent: string, { accountId = "", model = "" }: Route) => (
+      close(),
+      setRoutes(({ [agent]: before, ...all }) => (accountId ? { ...all, [agent]: { accountId, model } } : all))
+    ),
     close,
     /** Asks the person to confirm what the team may do. */
     ask: async (objective: string, attachments: string[]) => {
       const { agents, accounts } = workspace.get();
       const { lead, projectId, chat = "" } = place!;
       const workers = agents.filter(({ id }) => members.includes(id));
-      await nameModels(lead, workers, accounts);
+      const known = Object.entries(routesOf(lead, workers, accounts, routes)).filter(([, route]) => route);
       await look(
-        { objective, attachments, projectId, leadAgentId: lead.id, workerAgentIds: members, conversationId: chat },
+        {
+          objective,
+          attachments,
+          projectId,
+          leadAgentId: lead.id,
+          workerAgentIds: members,
+          conversationId: chat,
+          routes: Object.fromEntries(known) as Routes,
+        },
         false,
       );
     },
