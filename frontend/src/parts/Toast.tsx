@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from "lucide-react";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { speak } from "../bridge/call";
 import { createStore, useStore } from "../bridge/store";
 import { t } from "../texts";
@@ -49,16 +49,25 @@ function show(toast: Omit<Toast, "id">) {
 /** Says for a moment that something is done, with the way back if there is one. */
 export const notify = (text: string, action?: Toast["action"]) => show({ text, tone: "done", action });
 
-/** Shows a failure in the person's words. It stays until it is closed. */
+/** Shows a failure in the person's words. It stays until it is closed, or for a moment once its page is left. */
 export const report = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
+
+const pageShown = () => location.hash.split("/")[1];
 
 function Item(toast: Toast) {
   const { id, text, tone, action } = toast;
+  const [stays, setStays] = useState(tone === "problem");
   useEffect(() => {
-    if (tone === "problem") return;
+    const page = pageShown();
+    const look = () => pageShown() !== page && setStays(false);
+    window.addEventListener("hashchange", look);
+    return () => window.removeEventListener("hashchange", look);
+  }, []);
+  useEffect(() => {
+    if (stays) return;
     const timer = setTimeout(() => close(id), action ? 9000 : 4500);
     return () => clearTimeout(timer);
-  }, [id, tone, action]);
+  }, [id, stays, action]);
   const Icon = tone === "problem" ? TriangleAlert : Check;
   return (
     <li className={css.toast} data-tone={tone}>
@@ -76,33 +85,44 @@ function Item(toast: Toast) {
   );
 }
 
-/** How much that the person may want to press lies where the notices would stand, so far from the left edge. */
-function covers(list: HTMLElement, left: number) {
-  const { width, top, bottom } = list.getBoundingClientRect();
+interface Spot {
+  left: number;
+  bottom: number;
+}
+
+/** How much that the person may want to press lies where the notices would stand. */
+function covers(list: HTMLElement, { left, bottom }: Spot) {
   const isControl = (element: Element) => element.closest("a, button, input, textarea") && !list.contains(element);
   let points = 0;
-  for (let y = top; y < bottom; y += 12)
-    for (let x = left; x < left + width; x += 24) if (document.elementsFromPoint(x, y).some(isControl)) points++;
+  for (let y = bottom - list.offsetHeight; y < bottom; y += 12)
+    for (let x = left; x < left + list.offsetWidth; x += 24)
+      if (document.elementsFromPoint(x, y).some(isControl)) points++;
   return points;
 }
 
-/**
- * At the left of the page's foot, or at its right where that covers fewer controls. Where both cover some, it stands
- * above what can be done with marked ones.
- */
+/** At the left of the page's foot, at its right, or further up: where there is nothing to press. */
 function place(list: HTMLElement) {
-  list.style.bottom = "";
   const page = document.querySelector("main")?.getBoundingClientRect() ?? document.body.getBoundingClientRect();
   const margin = 12;
   const start = page.left + margin;
-  const now = Number.parseFloat(list.style.left);
-  const end = page.right - margin - list.offsetWidth; // a longer notice begins further left
-  const spots = [now, start, end].filter((left) => left >= start && left <= end);
-  const covered = spots.map((left) => covers(list, left));
-  const least = Math.min(...covered);
-  list.style.left = `${spots[covered.indexOf(least)] ?? start}px`;
-  const bar = document.querySelector('[role="toolbar"]');
-  if (bar && least > 0) list.style.bottom = `${innerHeight - bar.getBoundingClientRect().top + margin}px`;
+  const end = Math.max(start, page.right - margin - list.offsetWidth);
+  const foot = innerHeight - margin;
+  const spots: Spot[] = [];
+  if (list.style.left) {
+    const { left, bottom } = list.getBoundingClientRect();
+    if (left >= start && left <= end) spots.push({ left, bottom }); // a longer notice begins further left
+  }
+  for (let bottom = foot; bottom > foot - page.height / 2; bottom -= 48)
+    spots.push({ left: start, bottom }, { left: end, bottom });
+  let best = spots[0]!;
+  let least = Infinity;
+  for (const spot of spots) {
+    const covered = covers(list, spot);
+    if (covered < least) [best, least] = [spot, covered];
+    if (least === 0) break;
+  }
+  list.style.left = `${best.left}px`;
+  list.style.bottom = `${innerHeight - best.bottom}px`;
 }
 
 // The end of the window is that of every notice.

@@ -85,13 +85,13 @@ test("a notice that stays makes way for the button below it", async () => {
   const notice = page.getByRole("status").getByText("save the contacts without them");
   await notice.waitFor();
   await page.evaluate(() => {
-    location.hash = "#/reception";
-    const button = document.querySelector("main")!.appendChild(document.createElement("button"));
-    button.textContent = "At the foot";
-    button.style.cssText = "position: fixed; left: 90px; bottom: 40px";
+    const row = document.querySelector("main")!.appendChild(document.createElement("button"));
+    row.textContent = "At the foot";
+    row.style.cssText = "position: fixed; left: 0; right: 0; bottom: 10px; height: 80px";
   });
-  await page.getByText("A letter to the landlord").waitFor();
-  await page.getByRole("button", { name: "At the foot" }).click();
+  await page.getByRole("button", { name: "At the foot" }).click({ position: { x: 150, y: 40 } });
   expect(await notice.isVisible()).toBe(true);
+  await page.evaluate(() => void (location.hash = "#/reception"));
+  await notice.waitFor({ state: "detached" });
   expect(faults).toEqual([]);
 });

@@ -32,6 +32,7 @@ walk(
     await press("Start the team");
     await page.getByText("The team has finished").waitFor();
     await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
+    await page.getByRole("button", { name: /The team has finished/ }).press("Enter");
     await page.getByRole("button", { name: /All of the work/ }).press("Enter");
     await page.getByRole("button", { name: "Everything about this step" }).waitFor();
 

@@ -69,9 +69,6 @@ export const addedText = ({ projects, documents, notes }: PartsReport) =>
   ]).join(" · ");
 
 export const storedText = ({ stored, tooLarge }: FilesReport) =>
-  [
-    ...those([[stored, filesText]]),
-    tooLarge > 0 && t("too large: {0}", "příliš velké: {0}", filesText(tooLarge)),
-  ]
+  [...those([[stored, filesText]]), tooLarge > 0 && t("too large: {0}", "příliš velké: {0}", filesText(tooLarge))]
     .filter(Boolean)
     .join(" · ");
