@@ -168,6 +168,8 @@ const changing: typeof reading = {
     if (path && !/\.(png|jpe?g|webp|gif)$/i.test(path)) throw new Error("This is not a picture Tavrel can show");
     return saveCard(find(workspace, boardId), picture(++drawn, title));
   },
+  loadPicture: ({ boardId, id }, workspace) =>
+    saveCard(find(workspace, boardId), { ...picture(++drawn, ""), id, unloaded: undefined }),
   importImages: ({ boardId, urls, page, credits }, workspace) => ({
     added: urls.map((url: string) =>
       saveCard(

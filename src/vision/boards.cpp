@@ -122,7 +122,7 @@ Json save_board(Connection& db, const Json& request) {
     return store_board(db, std::move(board));
 }
 
-Json save_board_card(Connection& db, std::string_view id, const Json& given) {
+Json save_board_card(Connection& db, std::string_view id, const Json& given, const Json& marks) {
     Json board = *load_board(db, id);
     Json& cards = cards_of(board);
     const std::string_view card_id = base::text(given, "id");
@@ -130,6 +130,7 @@ Json save_board_card(Connection& db, std::string_view id, const Json& given) {
     if (present == cards.end() && cards.size() >= most_cards)
         throw Failure{"This board is full; start another one"};
     Json card = check_card(given, present == cards.end() ? Json() : *present);
+    card.merge_patch(marks);
     if (present == cards.end())
         cards.push_back(card);
     else

@@ -19,8 +19,12 @@ std::vector<store::Record> read_board_rows(store::Connection& db);  // the oldes
 
 // A new board, or with an `id` the changes of one. Each gives the record as it was stored.
 Json save_board(store::Connection& db, const Json& request);
-// Takes the place of the card with the same `id`; any other is added.
-Json save_board_card(store::Connection& db, std::string_view board, const Json& card);
+// Takes the place of the card with the same `id`; any other is added. `marks` are the app's own members,
+// which nobody can give with the card; null removes one.
+Json save_board_card(store::Connection& db, std::string_view board, const Json& card,
+                     const Json& marks = Json::object());
+// Marks a link to a picture that an agent has named, and that the app fetches when the person says so.
+inline constexpr const char* unloaded = "unloaded";
 
 void move_card(store::Connection& db, std::string_view from, std::string_view to, std::string_view card);
 void reorder_cards(store::Connection& db, std::string_view board, const std::vector<std::string>& cards);

@@ -97,6 +97,14 @@ Json fields_for(const std::string& address, const Json& request) {
     return fields;
 }
 
+std::string address_to_load(store::Connection& db, std::string_view board, std::string_view id) {
+    const store::Record loaded = load_board(db, board);
+    for (const Json& card : base::array(*loaded, "cards"))
+        if (base::is_text(card, "id", id) && base::flag(card, unloaded))
+            return std::string{base::text(card, "url")};
+    throw Failure{"Unknown card"};
+}
+
 }  // namespace
 
 Json search_photo_service(std::string_view query) {
@@ -147,6 +155,20 @@ Json import_board_images(const store::Profile& profile, std::string_view board, 
         throw;
     }
     return {{"added", std::move(added)}, {"failed", failed}};
+}
+
+Json load_picture_of_card(const store::Profile& profile, std::string_view board, std::string_view id) {
+    const std::string address = address_to_load(*profile.workspace.lock(), board, id);
+    const std::string picture = fetch_board_picture(profile.folder, address);
+    const Json card = build_image_card(profile.folder, picture, {{"id", id}});
+    const auto db = profile.workspace.lock();
+    try {
+        address_to_load(*db, board, id);  // the person may have removed it meanwhile
+        return save_board_card(*db, board, card, {{unloaded, nullptr}});
+    } catch (const std::exception&) {
+        release_orphan_pictures(*db, profile.folder, {picture});
+        throw;
+    }
 }
 
 }  // namespace vision

@@ -13,6 +13,7 @@
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
 #include "vision/boards.h"
+#include "vision/named_pictures.h"
 #include "vision/pictures.h"
 #include "vision/run_boards.h"
 #include "vision/settings_rows.h"
@@ -50,9 +51,17 @@ void count(Json& row, const char* what) {
     row[what] = base::integer(row, what) + 1;
 }
 
+bool shows_picture(const Json& request) {
+    return base::is_text(request, "type", "add_card") &&
+           base::is_text(base::member(request, "card"), "kind", "image");
+}
+
 // Boards come first: cards may be meant for one that was asked for later.
-Json new_row(const Json& task, std::vector<Json> requests) {
+Json new_row(const Json& task, std::vector<Json> requests, const NamedPictures& named) {
+    std::erase_if(requests, is_found_photos);
     std::ranges::stable_partition(requests, creates);
+    for (Json& request : requests)
+        request["loads"] = shows_picture(request) && named.has(base::text(request["card"], "image_url"));
     const std::size_t kept = std::min(requests.size(), most_kept);
     Json row{{"id", row_of(base::text(task, "id"))},
              {"kind", "board-requests"},
@@ -72,8 +81,10 @@ void take_down(store::Profile& profile, const Json& task) {
     if (!base::is_text(task, "status", "cancelled")) {
         std::vector<Json> requests = agent_tools::read_requests(folder, "type");
         const auto db = profile.workspace.lock();
-        if (!requests.empty() && !store::has_record(*db, Table::settings, row_of(base::text(task, "id"))))
-            store::save_record(*db, Table::settings, new_row(task, std::move(requests)));
+        if (!requests.empty() && !store::has_record(*db, Table::settings, row_of(base::text(task, "id")))) {
+            const NamedPictures named{*db, task, requests};
+            store::save_record(*db, Table::settings, new_row(task, std::move(requests), named));
+        }
     }
     base::remove_whole(folder);
 }
@@ -105,9 +116,11 @@ bool create_board(Connection& db, const Json& task, Json& row, const Json& reque
 // An agent only adds: a card with an id would take the place of another one.
 bool add_card(Connection& db, const std::string& board, Json& row, Json card) {
     if (!card.is_object() || !has_room(row)) return false;
+    const bool waits = base::is_text(card, "kind", "image") && base::text(card, "image").empty();
+    if (waits) card.update({{"kind", "link"}, {"url", base::text(card, "image_url")}});
     for (const char* const member : {"id", "board", "image_url"})
         card.erase(member);
-    save_board_card(db, board, card);
+    save_board_card(db, board, card, waits ? Json{{unloaded, true}} : Json::object());
     count(row, "added");
     return true;
 }
@@ -123,11 +136,14 @@ bool carry_out(Connection& db, const Json& task, Json& row, const Json& request,
     return true;
 }
 
-// The card with its picture, which is fetched while nobody waits for the workspace.
+// The card with its picture, which is fetched while nobody waits for the workspace. One that only the agent
+// has named stays where it is until the person loads it.
 Json complete(store::Profile& profile, const Json& task, const Json& row, const Json& request,
               const std::stop_token& stop) {
     Json card = base::member(request, "card");
-    if (!base::is_text(request, "type", "add_card") || !base::is_text(card, "kind", "image")) return card;
+    if (!shows_picture(request)) return card;
+    card.erase("image");
+    if (!base::flag(request, "loads")) return card;
     if (!has_room(row) || !find_board(*profile.workspace.lock(), task, row, base::text(request, "board")))
         return card;
     const std::string picture = fetch_board_picture(profile.folder, base::text(card, "image_url"), stop);

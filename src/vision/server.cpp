@@ -10,6 +10,7 @@
 #include "tools/agents/request_log.h"
 #include "tools/server.h"
 #include "vision/catalogue.h"
+#include "vision/named_pictures.h"
 #include "vision/photos.h"
 #include "vision/rules.h"
 #include "vision/run_boards.h"
@@ -146,8 +147,10 @@ Json view_images(const Folder& folder, const Json& arguments) {
     return {{"content", std::move(content)}};
 }
 
-Json search_photos(const Folder&, const Json& arguments) {
-    return text_tool_result(base::write_json(search_photo_service(argument(arguments, "query"))));
+Json search_photos(const Folder& folder, const Json& arguments) {
+    const Json photos = search_photo_service(argument(arguments, "query"));
+    note_found_photos(folder, photos);
+    return text_tool_result(base::write_json(photos));
 }
 
 Json create_board(const Folder& folder, const Json& arguments) {

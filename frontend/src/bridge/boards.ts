@@ -23,6 +23,8 @@ export interface Card extends Partial<Place> {
   title?: string;
   note?: string;
   url?: string;
+  /** An agent wants the picture at `url` here; nothing is fetched from there before the person says so. */
+  unloaded?: boolean;
   source?: string;
   /** A part of life or work, such as "Health". */
   area?: string;
@@ -110,6 +112,7 @@ interface Actions {
     payload: { boardId: string; urls: string[]; page?: string; credits?: Record<string, Photo> };
     result: { added: Card[]; failed: number };
   };
+  loadPicture: { payload: { boardId: string; id: string }; result: Card };
   fetchLink: { payload: { url: string }; result: Preview };
   previews: { payload: { urls: string[] }; result: Record<string, string> };
   searchPhotos: { payload: { query: string }; result: Photo[] };

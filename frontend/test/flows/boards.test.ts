@@ -149,6 +149,23 @@ test("a card falls where it is let go, though others come meanwhile, and a remov
   expect(faults).toEqual([]);
 });
 
+test("a picture that an agent has named is fetched when the person says so, with its whole address in sight", async () => {
+  const records = { ...sample(5), boards: boards() };
+  const url = `https://photos.example/bench.jpg?from=${"abc".repeat(60)}`;
+  records.boards[0].cards.unshift({ id: "a1", kind: "link", title: "A bench in the sun", url, unloaded: true });
+  await open(records);
+  await show("/vision-board:garden");
+  await card("A bench in the sun").waitFor();
+  await page.getByText(url, { exact: true }).waitFor();
+  if (process.env.LOOK) await page.screenshot({ path: process.env.LOOK });
+  await page.getByRole("button", { name: "Load the picture" }).press("Enter");
+  await page.getByText(url, { exact: true }).waitFor({ state: "detached" });
+  await card(/Picture/)
+    .first()
+    .waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("a board gives the Reception a card of the day, which leads back to it", async () => {
   await open(sample(5));
   await show("/vision-board:garden");

@@ -138,6 +138,11 @@ Json import_images(Services& services, const Json& payload) {
     return changed(services, std::move(imported));
 }
 
+Json load_picture(Services& services, const Json& payload) {
+    Json card = vision::load_picture_of_card(services.profile, board_in(payload), id_in(payload));
+    return changed(services, vision::card_on_page(std::move(card), services.profile.folder));
+}
+
 // The web
 
 Json fetch_link(Session&, const Json& payload) {
@@ -166,6 +171,7 @@ std::vector<Command> board_commands() {
                      {"importImages", import_images},
                      {"layout", change_boards<lay_out>},
                      {"list", list_boards},
+                     {"loadPicture", load_picture},
                      {"moveCard", change_boards<move_card>},
                      {"pictureFiles", name_pictures},
                      {"previews", show_previews},

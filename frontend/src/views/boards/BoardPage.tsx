@@ -105,6 +105,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
       ) : (
         <div className={css.scroller}>
           <Cards
+            board={id}
             cards={cards}
             free={board.view === "collage"}
             coming={arriving}

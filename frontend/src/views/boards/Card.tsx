@@ -1,7 +1,8 @@
 import { ArrowUpRight, Play } from "lucide-react";
 import { memo, useState } from "react";
-import { type Card, hostOf, smallPicture } from "../../bridge/boards";
+import { type Card, act, hostOf, smallPicture } from "../../bridge/boards";
 import { openLink } from "../../bridge/links";
+import { Button } from "../../parts/Button";
 import { Progress } from "../../parts/Progress";
 import { formatDate, t } from "../../texts";
 import css from "./boards.module.css";
@@ -38,6 +39,16 @@ export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
     {hostOf(url)}
     <ArrowUpRight aria-hidden />
   </button>
+);
+
+/** A picture that an agent has named. Its whole address is in sight: it may hold what the agent knows. */
+export const Unloaded = ({ board, card: { id, url } }: { board: string; card: Card }) => (
+  <div className={css.unloaded}>
+    <span>{url}</span>
+    <Button size="small" onPress={() => act("loadPicture", { boardId: board, id })}>
+      {t("Load the picture", "Načíst obrázek")}
+    </Button>
+  </div>
 );
 
 export const Stripes = ({ colours }: { colours: readonly string[] }) => (
@@ -83,7 +94,7 @@ function Content({ card }: { card: Card }) {
               {kind === "video" && <Play aria-hidden />}
             </span>
           )}
-          <strong>{title || card.url}</strong>
+          <strong>{title || (card.unloaded ? t("Picture", "Obrázek") : card.url)}</strong>
         </>
       );
     case "quote":
@@ -115,6 +126,7 @@ function Content({ card }: { card: Card }) {
 }
 
 interface Props {
+  board: string;
   card: Card;
   /** It lies where the person has put it, as wide as they like. */
   free: boolean;
@@ -123,7 +135,7 @@ interface Props {
   onOpen: (id: string) => void;
 }
 
-export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, onOpen }: Props) {
+export const CardOnBoard = memo(function CardOnBoard({ board, card, free, reachable, onOpen }: Props) {
   const sorted = [card.area, ...(card.tags ?? [])].filter(Boolean).join(" · ");
   const hasWay = (card.kind === "link" || card.kind === "video") && card.url;
   return (
@@ -138,7 +150,8 @@ export const CardOnBoard = memo(function CardOnBoard({ card, free, reachable, on
         <Content card={card} />
         {sorted && <small>{sorted}</small>}
       </button>
-      {hasWay && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
+      {hasWay && !card.unloaded && <Way url={card.url!} tabIndex={reachable ? 0 : -1} />}
+      {card.unloaded && <Unloaded board={board} card={card} />}
       {free && <span data-corner aria-hidden />}
     </li>
   );

@@ -9,6 +9,7 @@ import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
 import { newest } from "./adding";
+import { Unloaded } from "./Card";
 import { Fields } from "./Fields";
 import { kindNames } from "./kinds";
 import { openBoard } from "./places";
@@ -131,6 +132,7 @@ export function CardDialog({ board, cards, id }: Props) {
           <div>
             {problem !== undefined && <Problem problem={problem} />}
             <Fields card={draft} palette={board.palette} onChange={change} />
+            {card.unloaded && <Unloaded board={board.id} card={card} />}
           </div>
         </div>
       </Dialog>

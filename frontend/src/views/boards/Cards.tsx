@@ -22,6 +22,7 @@ export type Moved = { id: string } & Place;
 export type Where = (x: number, y: number) => Fallen;
 
 interface Props {
+  board: string;
   cards: readonly Card[];
   /** Cards lie where the person has put them. */
   free: boolean;
@@ -51,7 +52,7 @@ const steps: Record<string, Partial<Spot>> = {
 };
 
 /** The cards of a board, each in its place. They are moved by hand, or with Alt and the arrow keys. */
-export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
+export function Cards({ board, cards, free, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
   const [reachable, setReachable] = useState("");
   const byId = new Map(cards.map((card) => [card.id, card]));
   const comingBefore = (id?: string) =>
@@ -156,7 +157,8 @@ export function Cards({ cards, free, coming, where, onOpen, onRemove, onReorder,
     >
       {ids.map((id) => {
         const card = byId.get(id);
-        if (card) return <CardOnBoard key={id} card={card} free={free} reachable={id === stop} onOpen={onOpen} />;
+        if (card)
+          return <CardOnBoard key={id} board={board} card={card} free={free} reachable={id === stop} onOpen={onOpen} />;
         return (
           <li key={id} data-id={id} data-kind="coming" className={css.card}>
             {onTheWay.get(id)?.element}

@@ -149,7 +149,7 @@ export function Fields({ card, palette, onChange }: Props) {
         />
       </div>
       {card.palette && <Colours colours={card.palette} />}
-      {card.url && <Way url={card.url} />}
+      {card.url && !card.unloaded && <Way url={card.url} />}
       {card.credit && <Credit {...card.credit} />}
     </div>
   );
