@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "store/chats/conversations.h"
+#include "store/chats/saved_words.h"
 #include "store/chats/search.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
@@ -80,6 +81,7 @@ void remove_account(Connection& db, std::string_view id) {
 
 void remove_note(Connection& db, std::string_view id) {
     delete_for_person(db, Table::memory, id);
+    forget_saved_words(db);
 }
 
 // Each under its account's id, until nobody needs it.
@@ -179,6 +181,17 @@ bool is_held_by_team(Connection& db, Table table, std::string_view id) {
         find_records(db, Table::settings, {.kind = "team-run", .statuses = {"running"}}), holds);
 }
 
+// What the app noted of its runs, and its summary, which other agents would go on reading. What agents or the
+// person noted stays.
+void forget_notes_of(Connection& db, std::string_view conversation, const std::set<std::string>& tasks) {
+    for (const std::string& id :
+         find_ids(db, Table::memory, {.kind = "run-digest", .conversation = conversation}))
+        delete_record(db, Table::memory, id);
+    for (const std::string& task : tasks)
+        delete_record(db, Table::memory, "auto-" + task);
+    delete_record(db, Table::memory, "summary-" + std::string{conversation});
+}
+
 struct Kind {
     Table table;
     std::string_view Choice::*held_by;  // how tasks name it; null: they don't
@@ -228,6 +241,22 @@ void bring_back_sign_ins(Connection& db) {
     }
 }
 
+void forget_notes_of_deleted_chats(Connection& db) {
+    constexpr const char* done = "migration:notes-of-deleted-chats";
+    if (has_record(db, Table::settings, done)) return;
+    Savepoint savepoint{db, "notes_of_deleted_chats"};
+    for (const char* const kind : {"run-digest", "conversation-summary"}) {
+        for (const Record& note : find_records(db, Table::memory, {.kind = kind})) {
+            const std::string_view id = base::text(*note, "id");
+            const std::string_view chat =
+                id.starts_with("summary-") ? id.substr(8) : base::text(*note, "conversationId");
+            if (!chat.empty() && !conversation_exists(db, chat)) delete_record(db, Table::memory, id);
+        }
+    }
+    save_record(db, Table::settings, {{"id", done}, {"kind", "migration"}});
+    savepoint.release();
+}
+
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {
     Savepoint savepoint{db, "delete_conversation"};
     if (!conversation_exists(db, id)) throw Failure{"Conversation not found"};
@@ -247,7 +276,9 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
         for (const Table table : {Table::tasks, Table::approvals, Table::agent_runs})
             delete_for_person(db, table, task);
     }
+    forget_notes_of(db, id, tasks);
     savepoint.release();
+    forget_saved_words(db);
     db.payloads.forget("conversations", id);
     db.payloads.forget("organization", id);
     return {tasks.begin(), tasks.end()};

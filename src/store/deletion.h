@@ -18,7 +18,11 @@ namespace store {
 // At the start: an account whose deletion was cut off is still there, and keeps its sign-in.
 void bring_back_sign_ins(Connection& db);
 
-// Deletes the conversation with its messages and its tasks. Gives the ids of those tasks: their files can go.
+// At the start, once: earlier versions left what they had noted of a chat for other agents.
+void forget_notes_of_deleted_chats(Connection& db);
+
+// Deletes the conversation with its messages, its tasks and what the app noted of them for other agents.
+// Gives the ids of those tasks: their files can go.
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id);
 
 }  // namespace store

@@ -150,10 +150,15 @@ void give_faces(Connection& db) {
 
 const std::vector<StartupStep>& startup_steps() {
     static const std::vector<StartupStep> steps = {
-        add_first_records,         drop_placeholder_accounts,
-        retitle_imported_sessions, mark_interrupted_work,
-        mark_interrupted_settings, bring_back_sign_ins,
-        note_abandoned_imports,    give_faces,
+        add_first_records,
+        drop_placeholder_accounts,
+        retitle_imported_sessions,
+        mark_interrupted_work,
+        mark_interrupted_settings,
+        bring_back_sign_ins,
+        note_abandoned_imports,
+        give_faces,
+        forget_notes_of_deleted_chats,
     };
     return steps;
 }

@@ -98,6 +98,32 @@ TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
     EXPECT_EQ(agent("other")["fallbackAccounts"], Json{"y"});
 }
 
+TEST_F(Deletion, TakesAChatWithWhatOtherAgentsWereToldOfIt) {
+    save_record(db, Table::accounts, {{"id", "account"}});
+    const auto add_chat = [&](const std::string& task) {
+        const std::string chat = create_conversation(db, "account", "", "");
+        save_record(db, Table::tasks, {{"id", task}, {"conversationId", chat}, {"status", "completed"}});
+        const Json notes[] = {{{"id", "auto-" + task}, {"kind", "run-digest"}, {"conversationId", chat}},
+                              {{"id", "summary-" + chat}, {"kind", "conversation-summary"}},
+                              {{"id", "by-agent-" + task}, {"source", "agent"}, {"sources", {chat}}}};
+        for (const Json& note : notes)
+            save_record(db, Table::memory, note);
+        return chat;
+    };
+    const auto notes = [&] { return find_ids(db, Table::memory, {}); };
+    const std::string gone = add_chat("t");
+    const std::string stays = add_chat("u");
+    delete_conversation(db, gone);
+    EXPECT_THAT(notes(), testing::ElementsAre("by-agent-t", "auto-u", "summary-" + stays, "by-agent-u"));
+
+    // As earlier versions left it.
+    db.run("DELETE FROM organization WHERE conversation_id=?1", stays);
+    db.run("DELETE FROM conversations WHERE id=?1", stays);
+    delete_record(db, Table::settings, "migration:notes-of-deleted-chats");
+    forget_notes_of_deleted_chats(db);
+    EXPECT_THAT(notes(), testing::ElementsAre("by-agent-t", "by-agent-u"));
+}
+
 TEST_F(Deletion, ChangesNothingWhenItFails) {
     save_record(db, Table::accounts, {{"id", "../x"}});
     save_record(db, Table::agents, {{"id", "own"}, {"accountId", "../x"}});

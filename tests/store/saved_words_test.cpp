@@ -84,7 +84,7 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
     EXPECT_EQ(base::read_file(file(), 1 << 30).find("secret"), std::string::npos);
 
     meanwhile([&](Connection& db) {
-        delete_conversation(db, chats[0]);
+        db.run("DELETE FROM messages WHERE conversation_id=?1", chats[0]);
         save_record(db, Table::memory, {{"id", "note"}, {"text", "sunshade"}});
         // The last message goes, and another one takes its row.
         db.run("DELETE FROM messages WHERE conversation_id=?1", chats[199]);
@@ -103,15 +103,28 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
     EXPECT_THAT(found(word(8)), ElementsAre(chats[9]));
     EXPECT_THAT(found(word(77)), ElementsAre(chats[77]));
 
-    // What is written from now on is not in the file, nor is what is deleted.
+    // What is written from now on is not in the file.
     append_message(*test.lock(), chats[5], "user", "harbour", {});
-    delete_conversation(*test.lock(), chats[77]);
     EXPECT_THAT(found("harbour"), ElementsAre(chats[5]));
-    EXPECT_THAT(found(word(77)), IsEmpty());
     start();
     EXPECT_EQ(saved(), first);
     EXPECT_THAT(found("harbour"), ElementsAre(chats[5]));
+}
+
+TEST_F(SavedWords, HoldNothingOfADeletedChat) {
+    start();
+    const ino_t before = saved();
+    {
+        const auto db = test.lock();
+        delete_conversation(*db, chats[77]);
+        EXPECT_EQ(saved(), 0) << "they are gone at once";
+    }
+    wait_until([&] { return saved() != 0; }, "the words to be saved anew");
+    EXPECT_NE(saved(), before);
     EXPECT_THAT(found(word(77)), IsEmpty());
+    start();
+    EXPECT_THAT(found(word(77)), IsEmpty());
+    EXPECT_THAT(found(word(78)), ElementsAre(chats[78]));
 }
 
 TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {

@@ -145,12 +145,12 @@ Json load_conversation(Connection& db, std::string_view id) {
 }
 
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
-                                std::string_view agent) {
+                                std::string_view agent, std::string id) {
     const Record chosen = load_needed(db, Table::accounts, account);
     if (!chosen) throw Failure{"Account not found"};
     if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
 
-    const std::string id = base::new_uuid();
+    if (id.empty()) id = base::new_uuid();
     const Json header{{"id", id},
                       {"title", "New conversation"},
                       {"accountId", account},

@@ -43,9 +43,9 @@ bool conversation_exists(Connection& db, std::string_view id);
 // {header, organization}; the conversation must exist.
 Json load_conversation(Connection& db, std::string_view id);
 
-// An empty chat of the app; gives its id.
+// An empty chat of the app; gives its id, a new one unless it is given.
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
-                                std::string_view agent);
+                                std::string_view agent, std::string id = "");
 
 // Lets the search find the conversation by its title and tags as they are now.
 void index_conversation(Connection& db, std::string_view id);

@@ -69,6 +69,13 @@ fs::path saved_words(const fs::path& workspace) {
     return beside(workspace, "-words");
 }
 
+void forget_saved_words(Connection& db) {
+    std::error_code missing;
+    fs::remove(saved_words(db.file()), missing);
+    db.derived<IndexWork>().has_forgotten = true;
+    db.search_wanted();
+}
+
 bool are_words_sound(const fs::path& saved, const std::stop_token& stop) {
     const SealedBlocks blocks{saved};
     if (!blocks.are_sound(stop)) return false;

@@ -13,6 +13,9 @@ namespace store {
 
 std::filesystem::path saved_words(const std::filesystem::path& workspace);
 
+// Whatever was deleted must not go on lying there. It is made anew beside the person's work.
+void forget_saved_words(Connection& db);
+
 // Reads all of it: false where there is none, and for a damaged one, an older form or another user's.
 bool are_words_sound(const std::filesystem::path& saved, const std::stop_token& stop = {});
 

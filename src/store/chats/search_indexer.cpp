@@ -49,6 +49,7 @@ void SearchIndexer::work(const std::stop_token& stop) {
         }
         while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
         }
+        is_outdated_ |= std::exchange(workspace_.lock()->derived<IndexWork>().has_forgotten, false);
         if (!stop.stop_requested() && std::exchange(is_outdated_, false))
             platform::behind_others([&] { return save(stop); });
     } catch (const Failure&) {
