@@ -155,7 +155,8 @@ std::string propose_card_update(EndedRun& run, const Json& request) {
     constexpr std::size_t most = 30;
     constexpr std::string_view sections[] = {"now", "decisions", "about", "brand"};
     const std::string_view section = base::text(request, "section");
-    const std::string clean = base::without_credentials(base::trim(base::text(request, "text")));
+    const std::string clean =
+        base::without_credentials(base::trim(base::text(request, "text")), run.language);
     const std::string_view text = base::first_characters(clean, 1500);
     if (std::ranges::count(sections, section) == 0 || text.empty()) return {};
 
@@ -198,7 +199,7 @@ void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
     Json texts = Json::array();
     std::size_t room = most_listed;
     for (const Json& request : requests) {
-        const std::string text = base::without_credentials(base::text(request, "text"));
+        const std::string text = base::without_credentials(base::text(request, "text"), run.language);
         if (text.size() <= room) texts.push_back(text);
         room -= std::min(room, text.size());
         notes.add(std::string{base::first_characters(text, 500)});

@@ -35,7 +35,9 @@ void without_tools(const Arguments&) {
 
 constexpr auto modes = std::to_array<Mode>({
     {"--mail-mcp", 2, "Usage: --mail-mcp <workspace.sqlite3> <channel id>",
-     [](const Arguments& own) { mail::serve(own[0], base::valid_utf8(own[1])); }},
+     [](const Arguments& own) {
+         mail::serve(own[0], base::valid_utf8(own[1]), own.size() > 2 ? own[2] : "");
+     }},
     {"--files-mcp", 1, "Usage: --files-mcp <folder>",
      [](const Arguments& own) { tools::serve_attached_files(own[0], own.size() > 1 ? own[1] : "en"); }},
     {"--vision-mcp", 1, "Missing board tools folder", [](const Arguments& own) { vision::serve(own[0]); }},
@@ -43,7 +45,8 @@ constexpr auto modes = std::to_array<Mode>({
      [](const Arguments& own) { agent_tools::serve(own[0]); }},
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
      [](const Arguments& own) {
-         history::serve(own[0], {base::valid_utf8(own[1]), base::valid_utf8(own.size() > 2 ? own[2] : "")});
+         const auto further = [&](std::size_t i) { return own.size() > i ? base::valid_utf8(own[i]) : ""; };
+         history::serve(own[0], {further(1), further(2), further(3)});
      }},
     {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>",
      [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/localize.h"
 #include "base/text.h"
 
 namespace base {
@@ -53,13 +54,12 @@ bool is_readable(std::string_view name) {
     return true;
 }
 
-bool is_key(std::string_view word, bool as_written) {
+bool is_key(std::string_view word) {
     constexpr std::string_view usual_beginning = "sk-";
     for (auto at = word.find(usual_beginning); at != std::string_view::npos;
          at = word.find(usual_beginning, at + 1))
         if (at == 0 || !is_ascii_alphanumeric(word[at - 1])) return true;
     const auto core = core_of(word);
-    if (as_written && is_readable(core)) return false;
     return core.size() >= 24 && std::any_of(core.begin(), core.end(), is_ascii_digit) &&
            std::all_of(core.begin(), core.end(), [](char c) {
                return is_ascii_alphanumeric(c) ||
@@ -73,6 +73,43 @@ bool holds_login(std::string_view word) {
     if (scheme == std::string_view::npos) return false;
     const std::string_view rest = word.substr(scheme + 3);
     return rest.substr(0, rest.find_first_of("/?#")).find('@') != std::string_view::npos;
+}
+
+std::string without_escapes(std::string_view address) {
+    std::string plain;
+    for (std::size_t i = 0; i < address.size(); ++i) {
+        if (address[i] == '%')
+            i += 2;
+        else
+            plain += address[i];
+    }
+    return plain;
+}
+
+bool holds_key(std::string_view query) {
+    constexpr std::string_view names[] = {"key", "sig", "signature", "auth"};
+    return std::ranges::any_of(split(query, '&'), [&](std::string_view part) {
+        const std::size_t equals = part.find('=');
+        if (equals == std::string_view::npos || equals + 1 == part.size()) return false;
+        const std::string name = ascii_lower(part.substr(0, equals));
+        return names_credential(name) || name.ends_with("key") || std::ranges::count(names, name) > 0;
+    });
+}
+
+// Whoever has such an address may use what is behind it: a webhook, a private calendar, a service with the
+// key in its query.
+bool is_key_address(std::string_view word) {
+    const auto scheme = word.find("://");
+    if (scheme == std::string_view::npos) return false;
+    const std::string_view address = word.substr(scheme + 3);
+    const auto mark = address.find('?');
+    if (mark != std::string_view::npos && holds_key(address.substr(mark + 1))) return true;
+    const std::string place = ascii_lower(address.substr(0, mark));
+    if (place.starts_with("hooks.") || place.starts_with("hook."))
+        return place.find('/') != std::string::npos;
+    constexpr std::string_view for_holders[] = {"/private-", "/ical/",  ".ics", "/calendar/",
+                                                "webhook",   "/hooks/", "/bot"};
+    return contains_any(place, for_holders) && !is_readable(without_escapes(place));
 }
 
 // The quote that a value begins with and does not end with: the value goes on in the next words.
@@ -90,16 +127,12 @@ bool ends_as_label(std::string_view word) {
     return last != std::string_view::npos && (word[last] == ':' || word[last] == '=');
 }
 
-// As a message in a few words, or `as_written` but for credentials.
-std::string redact_line(std::string_view line, bool as_written) {
+std::string redact_line(std::string_view line) {
     std::string result;
-    const char* done = line.data();
     bool hide_next = false;
     bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
     char quote = 0;           // of a hidden value of several words
     for (const std::string_view word : words(line)) {
-        const std::string_view gap{done, static_cast<std::size_t>(word.data() - done)};
-        done = word.data() + word.size();
         if (quote) {
             if (word.find(quote) != std::string_view::npos) quote = 0;
             continue;
@@ -117,28 +150,118 @@ std::string redact_line(std::string_view line, bool as_written) {
             }
             hide_next = passes_on || is_label;
         } else if (const auto value = word.find_first_of("=:");
-                   (is_name && value != std::string_view::npos) || is_key(word, as_written) ||
-                   holds_login(word)) {
+                   (is_name && value != std::string_view::npos) || is_key(word) || holds_login(word) ||
+                   is_key_address(word)) {
             shown = hidden;
             hide_next = is_label;
             if (is_name && !is_label) quote = open_quote(word.substr(value + 1));
         } else if (lower == "bearer" || lower.ends_with("key:") ||
                    (after_name && (word == "=" || word == ":"))) {
             hide_next = true;
-        } else if (!as_written && contains_any(word, home_paths)) {
+        } else if (contains_any(word, home_paths)) {
             shown = hidden_path;
         }
         after_name = is_name;
-        if (as_written) {
-            result += gap;
-        } else if (!result.empty()) {
-            result += ' ';
-        }
+        if (!result.empty()) result += ' ';
         result += shown;
     }
-    if (as_written) result += line.substr(done - line.data());
     return result;
 }
+
+// Texts that are kept. Each harmless word matters in them, so only a whole name makes a secret of what
+// follows it, and only where that looks like one.
+class KeptLine {
+  public:
+    KeptLine(std::string_view line, std::string_view mark) : line_(line), mark_(mark) {}
+
+    std::string without_credentials() {
+        const char* done = line_.data();
+        for (const std::string_view word : words(line_)) {
+            const std::string_view gap{done, static_cast<std::size_t>(word.data() - done)};
+            done = word.data() + word.size();
+            if (!quote_) {
+                result_ += gap;
+                take(word);
+            } else if (word.find(quote_) != std::string_view::npos) {
+                quote_ = 0;
+            }
+        }
+        return result_.append(line_.substr(done - line_.data()));
+    }
+
+  private:
+    enum Name { none, key, password };
+
+    static Name name_in(std::string_view word) {
+        std::string name = ascii_lower(core_of(word));
+        std::ranges::replace_if(
+            name, [](char c) { return !is_ascii_alphanumeric(c); }, ' ');
+        constexpr std::string_view passwords[] = {"password", "passwd", "pwd", "secret"};
+        constexpr std::string_view keys[] = {"token", "cookie", "authorization", "bearer", "apikey"};
+        for (const std::string_view part : words(name)) {
+            if (std::ranges::count(passwords, part) > 0) return password;
+            if (std::ranges::count(keys, part) > 0) return key;
+        }
+        return name == "key" || name.ends_with(" key") ? key : none;
+    }
+
+    // Digits and letters, or capitals within a word. A password may be anything that stands there alone.
+    bool looks_secret(std::string_view value, Name name) const {
+        const std::string_view core = core_of(value);
+        if (core.empty()) return false;
+        const auto has = [&](char first, char last) {
+            return std::ranges::any_of(core.substr(1), [=](char c) { return first <= c && c <= last; });
+        };
+        const bool has_digit = has('0', '9') || is_ascii_digit(core.front());
+        const std::string_view all = trim_end(line_);
+        const bool is_last = value.data() + value.size() == all.data() + all.size();
+        if (name == password && (has_digit || is_last || open_quote(value))) return true;
+        constexpr std::size_t shortest = 4;
+        return core.size() >= shortest && has('a', 'z') && (has_digit || has('A', 'Z'));
+    }
+
+    static bool is_key_itself(std::string_view word) {
+        const std::string core = ascii_lower(core_of(word));
+        if (core == "sk-sk") return false;  // the Slovak language
+        return core.starts_with("sk-") || (is_key(word) && !is_readable(core));
+    }
+
+    void take(std::string_view word) {
+        const auto sign = word.find_first_of("=:");
+        const Name name = name_in(word.substr(0, sign));
+        const Name named = std::exchange(named_, name);
+        const Name expected = std::exchange(expected_, none);
+        const std::string_view value = sign == std::string_view::npos ? "" : word.substr(sign + 1);
+        if (expected != none && looks_secret(word, expected)) return hide(word);
+        if (name != none && looks_secret(value, name)) {
+            result_ += word.substr(0, sign + 1);
+            return hide(value);
+        }
+        if (is_key_itself(word) || holds_login(word) || is_key_address(word)) return hide(word);
+        result_ += word;
+        const std::string plain = ascii_lower(core_of(word));
+        const bool has_sign = sign != std::string_view::npos;
+        if (plain == "bearer")
+            expected_ = key;
+        else if (plain == "basic")
+            expected_ = expected;
+        else if (plain.empty())
+            expected_ = has_sign ? named : expected;  // "password = …"
+        else if (has_sign && core_of(value).empty())
+            expected_ = name;
+    }
+
+    void hide(std::string_view word) {
+        result_ += mark_;
+        quote_ = open_quote(word);
+    }
+
+    const std::string_view line_, mark_;
+    std::string result_;
+    Name named_ = none;     // by the word before
+    Name expected_ = none;  // whose value may come now
+    char quote_ = 0;        // of a hidden value of several words
+};
 
 }  // namespace
 
@@ -149,17 +272,18 @@ bool names_credential(std::string_view name) {
 std::vector<std::string> redacted_lines(std::string_view text) {
     std::vector<std::string> result;
     for (const std::string_view line : lines(text)) {
-        std::string clean = redact_line(line, false);
+        std::string clean = redact_line(line);
         if (!clean.empty()) result.push_back(std::move(clean));
     }
     return result;
 }
 
-std::string without_credentials(std::string_view text) {
+std::string without_credentials(std::string_view text, std::string_view language) {
+    const std::string mark = localize_text(language, "hidden-secret");
     std::string result;
     while (true) {
         const auto end = text.find('\n');
-        result += redact_line(text.substr(0, end), true);
+        result += KeptLine{text.substr(0, end), mark}.without_credentials();
         if (end == std::string_view::npos) return result;
         result += '\n';
         text.remove_prefix(end + 1);

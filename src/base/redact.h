@@ -15,8 +15,8 @@ std::vector<std::string> redacted_lines(std::string_view text);
 // The last four of those lines on one line of at most 400 characters.
 std::string redacted_summary(std::string_view text);
 
-// The text as it is written, paths and spaces included; only what looks like a credential becomes "[skryto]".
-std::string without_credentials(std::string_view text);
+// A text that is kept, as it is written: only the credentials in it become "[hidden]", in that language.
+std::string without_credentials(std::string_view text, std::string_view language);
 
 // Whether what goes by that name is a key, a password or the like.
 bool names_credential(std::string_view name);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/files.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "mail/inbox.h"
@@ -81,17 +82,18 @@ std::string save_draft(const Mailbox& mailbox, const Json& arguments) {
 
 using Run = std::string (*)(const Mailbox& mailbox, const Json& arguments);
 
-tools::Tool reading(const Mailbox& mailbox, Run run, Json descriptor) {
-    descriptor["annotations"]["openWorldHint"] = true;  // anybody can write to the mailbox
-    return {std::move(descriptor),
-            [&mailbox, run](const Json& arguments) { return run(mailbox, arguments); }};
-}
-
-std::vector<tools::Tool> tools_for(const Mailbox& mailbox) {
+std::vector<tools::Tool> tools_for(const Mailbox& mailbox, const std::filesystem::path& note) {
+    const auto reading = [&mailbox, &note](Run run, Json descriptor) {
+        descriptor["annotations"]["openWorldHint"] = true;  // anybody can write to the mailbox
+        return tools::Tool{std::move(descriptor), [&mailbox, &note, run](const Json& arguments) {
+                               if (!note.empty()) base::write_file(note, "");
+                               return run(mailbox, arguments);
+                           }};
+    };
     const Json text = {{"type", "string"}};
     std::vector<tools::Tool> tools{
         reading(
-            mailbox, list_mail,
+            list_mail,
             tools::describe(
                 "list_mail",
                 "List the newest messages in your mailbox's inbox (id, date, sender, subject). Reading never "
@@ -99,12 +101,10 @@ std::vector<tools::Tool> tools_for(const Mailbox& mailbox) {
                 "e-mails.",
                 {{"limit", {{"type", "integer"}, {"minimum", 1}, {"maximum", most_listed}}},
                  {"unreadOnly", {{"type", "boolean"}}}})),
-        reading(mailbox, read_mail,
-                tools::describe("read_mail", "Read one message by its id from list_mail.",
-                                {{"id", {{"type", "integer"}}}}, Json::array({"id"}))),
-        reading(mailbox, search_mail,
-                tools::describe("search_mail", "Find messages whose text contains the words.",
-                                {{"query", text}}, Json::array({"query"}))),
+        reading(read_mail, tools::describe("read_mail", "Read one message by its id from list_mail.",
+                                           {{"id", {{"type", "integer"}}}}, Json::array({"id"}))),
+        reading(search_mail, tools::describe("search_mail", "Find messages whose text contains the words.",
+                                             {{"query", text}}, Json::array({"query"}))),
         {tools::describe(
              "save_draft",
              "Save an e-mail as a draft in the mailbox. It is not sent; the user reviews and sends it.",
@@ -117,9 +117,10 @@ std::vector<tools::Tool> tools_for(const Mailbox& mailbox) {
 
 }  // namespace
 
-void serve(const std::filesystem::path& workspace, std::string_view channel) {
+void serve(const std::filesystem::path& workspace, std::string_view channel,
+           const std::filesystem::path& note) {
     const Mailbox mailbox = load_mailbox(workspace, channel);
-    tools::serve(tools::mail_server, tools_for(mailbox));
+    tools::serve(tools::mail_server, tools_for(mailbox, note));
 }
 
 }  // namespace mail

@@ -1,7 +1,9 @@
 #include "mail/tools_of_a_run.h"
 
+#include "base/temporary_folder.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace mail {
 
@@ -18,14 +20,36 @@ std::optional<std::string> mailbox_of(store::Connection& db, std::string_view ag
     return std::nullopt;
 }
 
+// Its answer is for this agent alone once it has read mail (store/private_answers.h).
+class Reading {
+  public:
+    explicit Reading(providers::Run& run)
+        : run_(run),
+          folder_(run.profile().folder / "run-settings" / "mail-", "Cannot create task workspace") {}
+    ~Reading() {
+        std::error_code error;
+        if (std::filesystem::exists(note(), error) || error) run_.task()[store::task::is_private] = true;
+    }
+    Reading(const Reading&) = delete;
+    std::filesystem::path note() const { return folder_.path() / "read"; }
+
+  private:
+    providers::Run& run_;
+    base::TemporaryFolder folder_;
+};
+
 }  // namespace
 
 std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& agent) {
     store::Workspace& workspace = agent.run.profile().workspace;
     const auto mailbox = mailbox_of(*workspace.lock(), base::text(agent.task(), "agentId"));
     if (!mailbox) return std::nullopt;
-    return providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
-                                 {"--mail-mcp", workspace.file().string(), *mailbox});
+    const auto reading = std::make_shared<const Reading>(agent.run);
+    providers::ToolServer server =
+        providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
+                              {"--mail-mcp", workspace.file().string(), *mailbox, reading->note().string()});
+    server.held = reading;
+    return server;
 }
 
 }  // namespace mail

@@ -7,8 +7,10 @@
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/private_answers.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/settings.h"
 #include "store/tasks.h"
 
 namespace memory {
@@ -59,18 +61,18 @@ constexpr std::string_view refusals[] = {
 };
 
 // Other agents and services read it.
-std::string told(std::string_view text, std::size_t most) {
-    return base::shorten(base::collapse(base::without_credentials(text)), most);
+std::string told(std::string_view text, std::size_t most, std::string_view language) {
+    return base::shorten(base::collapse(base::without_credentials(text, language)), most);
 }
 
 std::string digest_text(const Json& task, const Json& agent, std::string_view request,
-                        std::string_view answer) {
+                        std::string_view answer, std::string_view language) {
     const std::string_view role = base::text(agent, "role");
     const std::string_view model = base::text(task, "model");
     return fmt::format("{}{}{} ({}) on {} UTC{}{}{}{}", base::text(agent, "name", "Tavrel"),
                        role.empty() ? "" : ", ", role, model.empty() ? "default model" : model,
-                       base::utc_date_time(base::integer(task, "finishedAt")), asked_mark, told(request, 400),
-                       answered_mark, told(answer, 1200));
+                       base::utc_date_time(base::integer(task, "finishedAt")), asked_mark,
+                       told(request, 400, language), answered_mark, told(answer, 1200, language));
 }
 
 void forget_oldest_runs(store::Connection& db, std::string_view project) {
@@ -120,19 +122,21 @@ void remember_run(store::Connection& db, const Json& task, std::string_view requ
         return;
     const std::string_view project = base::text(task, "projectId");
     const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));
-    store::save_record(db, Table::memory,
-                       {{"id", fmt::format("auto-{}", id)},
-                        {"text", digest_text(task, agent ? *agent : Json(), request, answer)},
-                        {"generated", true},
-                        {"kind", "run-digest"},
-                        {"scope", project.empty() ? "shared" : "project"},
-                        {"projectId", project},
-                        {"sources", {fmt::format("task:{}", id)}},
-                        {"conversationId", store::chat_of(task)},
-                        {"agentId", base::member(task, "agentId")},
-                        {"accountId", base::member(task, "accountId")},
-                        {"model", base::member(task, "model")},
-                        {"createdAt", base::now_seconds()}});
+    Json entry = {
+        {"id", fmt::format("auto-{}", id)},
+        {"text", digest_text(task, agent ? *agent : Json(), request, answer, store::interface_language(db))},
+        {"generated", true},
+        {"kind", "run-digest"},
+        {"scope", project.empty() ? "shared" : "project"},
+        {"projectId", project},
+        {"sources", {fmt::format("task:{}", id)}},
+        {"conversationId", store::chat_of(task)},
+        {"agentId", base::member(task, "agentId")},
+        {"accountId", base::member(task, "accountId")},
+        {"model", base::member(task, "model")},
+        {"createdAt", base::now_seconds()}};
+    store::keep_private(entry, task);
+    store::save_record(db, Table::memory, entry);
     forget_oldest_runs(db, project);
 }
 

@@ -11,6 +11,7 @@
 #include "memory/memory_entries.h"
 #include "memory/project_card.h"
 #include "memory/words.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace memory {
@@ -100,6 +101,25 @@ std::string project_card(Connection& db, std::string_view project) {
     return base::join(lines, "\n\n");
 }
 
+// What other agents read of a private note: what it was about, and that there is more.
+Record without_answer(const Json& entry) {
+    Json told = entry;
+    std::string_view text = base::text(entry, "text");
+    const std::size_t answer = text.find(answered_mark);
+    const std::string_view mark = answer == text.npos ? "\n" : answered_mark;
+    told["text"] = std::string{text.substr(0, text.find(mark))}.append(mark).append(store::private_answer);
+    return std::make_shared<const Json>(std::move(told));
+}
+
+Entries visible_entries(Connection& db, std::string_view project, std::string_view conversation,
+                        std::string_view agent) {
+    Entries entries = store::load_records(db, Table::memory);
+    std::erase_if(entries, [&](const Record& entry) { return !is_visible(*entry, project, conversation); });
+    for (Record& entry : entries)
+        if (!store::may_read(base::text(*entry, store::only_for), agent)) entry = without_answer(*entry);
+    return entries;
+}
+
 // The words of a request that have four letters or digits or more, to find texts that have to do with it.
 class RequestWords {
   public:
@@ -160,7 +180,8 @@ std::vector<Passage> further_passages(Connection& db, std::string_view project, 
 std::string quote(const std::vector<Passage>& passages) {
     std::vector<std::string> lines;
     for (const Passage& passage : passages)
-        lines.push_back(fmt::format("- [{}, part {}] {}", passage.title, passage.part, passage.text));
+        lines.push_back(
+            fmt::format("- [{}, part {}] {}", base::collapse(passage.title), passage.part, passage.text));
     return base::join(lines, "\n");
 }
 
@@ -236,9 +257,8 @@ std::string earlier_runs(const Entries& entries, std::string_view request, const
 }  // namespace
 
 std::string shared_memory(Connection& db, std::string_view project, std::string_view request,
-                          std::string_view conversation) {
-    Entries entries = store::load_records(db, Table::memory);
-    std::erase_if(entries, [&](const Record& entry) { return !is_visible(*entry, project, conversation); });
+                          std::string_view conversation, std::string_view agent) {
+    const Entries entries = visible_entries(db, project, conversation, agent);
     const RequestWords words{request};
 
     std::string block = "\nScoped user notes: " + notes(entries, 60, is_user_note);

@@ -9,7 +9,8 @@ namespace memory {
 
 // What a run's prompt tells of the shared memory: the user's notes, the project card, agents' notes, matching
 // passages of the user's documents and earlier runs that matter for this request. Starts with a line break.
+// What is private to other agents than `agent` is left out.
 std::string shared_memory(store::Connection& db, std::string_view project, std::string_view request,
-                          std::string_view conversation);
+                          std::string_view conversation, std::string_view agent);
 
 }  // namespace memory

@@ -12,6 +12,7 @@
 #include "providers/agent_programs.h"
 #include "runs/after_run.h"
 #include "runs/new_status.h"
+#include "runs/private_answers.h"
 #include "runs/queue.h"
 #include "runs/request_text.h"
 #include "runs/traces.h"
@@ -19,7 +20,9 @@
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/page/run_lists.h"
+#include "store/private_answers.h"
 #include "store/records.h"
+#include "store/settings.h"
 #include "store/task_members.h"
 #include "store/task_states.h"
 
@@ -36,25 +39,29 @@ void save_summary(Connection& db, const Json& task, const std::string& conversat
     const std::string_view summary = base::trim(base::text(task, "output"));
     if (summary.empty() || !base::is_text(task, "status", "completed")) return;
     const store::Record header = store::load_header(db, conversation);
-    const std::string title = base::collapse(base::without_credentials(store::shown_title(
-        header ? *header : Json(), *store::load_organization(db, conversation), "Conversation")));
+    const std::string language = store::interface_language(db);
+    const std::string title = base::collapse(base::without_credentials(
+        store::shown_title(header ? *header : Json(), *store::load_organization(db, conversation),
+                           "Conversation"),
+        language));
     const std::string_view project = base::text(task, "projectId");
-    const std::string clean = base::without_credentials(summary);
+    const std::string clean = base::without_credentials(summary, language);
     const std::string_view kept = base::first_characters(clean, most_summary);
-    store::save_record(db, Table::memory,
-                       {{"id", "summary-" + conversation},
-                        {"kind", "conversation-summary"},
-                        {"generated", true},
-                        {"text", "Summary of “" + title + "”:\n" + std::string{kept}},
-                        {"title", title},
-                        {"scope", project.empty() ? "shared" : "project"},
-                        {"projectId", project},
-                        {"sources", {conversation}},
-                        {"agentId", base::member(task, "agentId")},
-                        {"accountId", base::member(task, "accountId")},
-                        {"model", base::member(task, "model")},
-                        {"messageCount", base::member(task, "summaryUpTo")},
-                        {"createdAt", base::now_seconds()}});
+    Json note = {{"id", "summary-" + conversation},
+                 {"kind", "conversation-summary"},
+                 {"generated", true},
+                 {"text", "Summary of “" + title + "”:\n" + std::string{kept}},
+                 {"title", title},
+                 {"scope", project.empty() ? "shared" : "project"},
+                 {"projectId", project},
+                 {"sources", {conversation}},
+                 {"agentId", base::member(task, "agentId")},
+                 {"accountId", base::member(task, "accountId")},
+                 {"model", base::member(task, "model")},
+                 {"messageCount", base::member(task, "summaryUpTo")},
+                 {"createdAt", base::now_seconds()}};
+    store::keep_private(note, task);
+    store::save_record(db, Table::memory, note);
 }
 
 void append_answer(Connection& db, const Json& task) {
@@ -64,6 +71,7 @@ void append_answer(Connection& db, const Json& task) {
                      {"taskId", base::member(task, "id")}};
     if (base::flag(task, store::task::continued)) metadata[store::task::continued] = true;
     if (!notes.empty()) metadata["notes"] = without_marks(notes);
+    store::keep_private(metadata, task);
     if (const Json& attempts = base::array(task, store::task::attempts); !attempts.empty())
         metadata[store::task::attempts] = store::shown_attempts(attempts);
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
@@ -142,6 +150,7 @@ void finish(providers::Run& run, const Outcome& outcome) {
     if (outcome.turn) {
         task["output"] = answer_of(task, outcome.turn->answer);
         task["usage"] = outcome.turn->usage;
+        note_privacy(run.profile().workspace, task);
         task.erase(store::task::partial_answer);
     } else {
         task["error"] = app_ends ? store::interrupted_run : outcome.failure;

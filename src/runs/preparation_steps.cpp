@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/failure.h"
+#include "base/one_line.h"
 #include "base/text.h"
 #include "folders/work_folder.h"
 #include "memory/imported_history.h"
@@ -37,7 +38,8 @@ void add_project_instructions(Preparation& preparation) {
 void add_memory(Preparation& preparation) {
     preparation.add_context(
         memory::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
-                              base::text(base::member(preparation.conversation, "header"), "id")));
+                              base::text(base::member(preparation.conversation, "header"), "id"),
+                              base::text(preparation.task, "agentId")));
 }
 
 void add_imported_history(Preparation& preparation) {
@@ -81,7 +83,7 @@ void add_working_folder(Preparation& preparation) {
         preparation.add_context(
             fmt::format("\nConfigured working-files folder: {}. This assignment does not enable filesystem "
                         "tools or editing; existing tool permissions still apply.",
-                        *path));
+                        base::on_one_line(*path)));
     }
     if (store::reads_project(task))
         task[store::task::work_folder] = folders::read_folder(setting, preparation.profile).string();

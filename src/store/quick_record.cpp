@@ -38,6 +38,12 @@ std::string_view QuickRecord::text(std::string_view member) const {
     return found;
 }
 
+std::string_view QuickRecord::text(std::string_view member, std::string_view inner) const {
+    std::string_view found;
+    if (!is_object_ || record_[member][inner].get_string().get(found)) return {};
+    return found;
+}
+
 double QuickRecord::seconds(std::string_view member) const {
     simdjson::dom::element value;
     if (!is_object_ || record_[member].get(value)) return 0;

@@ -101,7 +101,7 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     EXPECT_EQ(kept.back(), std::string(500, 'x'));
     carry_out({{{"kind", "note"}, {"text", "new sk-1"}}, {{"kind", "note"}, {"text", "999"}}});
     EXPECT_EQ(notes().front(), "977");
-    EXPECT_EQ(notes().back(), "new [skryto]") << "others read it, so no key stands in it";
+    EXPECT_EQ(notes().back(), "new [hidden]") << "others read it, so no key stands in it";
     EXPECT_FALSE(load(Table::memory, "own").is_null());
 }
 

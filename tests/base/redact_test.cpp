@@ -37,13 +37,44 @@ TEST(Redact, HidesCredentialsAndHomes) {
 }
 
 TEST(Redact, LeavesATextAsItIsButForCredentials) {
-    EXPECT_EQ(base::without_credentials(
-                  "Log in:\n  password: hunter2\r\n\tghp_16C7e42F292c6912E7710c838347Ae178B4a, "
-                  "sk-a\n\nas /home/eva/notes says \n"),
-              "Log in:\n  [skryto] [skryto]\r\n\t[skryto] [skryto]\n\nas /home/eva/notes says \n");
+    const auto kept = [](const char* text) { return base::without_credentials(text, "cs"); };
+    EXPECT_EQ(kept("Log in:\n  password: hunter2\r\n\tghp_16C7e42F292c6912E7710c838347Ae178B4a, "
+                   "sk-a\n\nas /home/eva/notes says \n"),
+              "Log in:\n  password: [skryto]\r\n\t[skryto] [skryto]\n\nas /home/eva/notes says \n");
+    const std::pair<const char*, const char*> cases[] = {
+        {"password = sunshine", "password = [skryto]"},
+        {"the password is in the drawer", "the password is in the drawer"},
+        {"password: ask Anna", "password: ask Anna"},
+        {"PIN and secret: 4711.", "PIN and secret: [skryto]"},
+        {"API key: a1b2c3, GITHUB_TOKEN=x9y8z7 go", "API key: [skryto] GITHUB_TOKEN=[skryto] go"},
+        {"Authorization: Basic dXNlcg== failed", "Authorization: Basic [skryto] failed"},
+        {"Cookie: session=ab12cd; path=/", "Cookie: [skryto] path=/"},
+        {"secret: \"my own words\" here", "secret: [skryto] here"},
+    };
+    for (const auto& [text, clean] : cases)
+        EXPECT_EQ(kept(text), clean);
     for (const char* const text :
-         {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?"})
-        EXPECT_EQ(base::without_credentials(text), text);
+         {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?",
+          "Cookies: 12 crowns each", "Cookie: 250 g of flour", "Secretary: Anna", "Turkey: 6 kg",
+          "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat"})
+        EXPECT_EQ(kept(text), text);
+}
+
+TEST(Redact, HidesAddressesThatAreKeys) {
+    const std::pair<const char*, bool> cases[] = {
+        {"https://hooks.slack.com/services/T0123ABCD/B0123ABCD/abcdefgh", true},
+        {"https://discord.com/api/webhooks/123/aB3dE5fG7hI9", true},
+        {"https://calendar.google.com/calendar/ical/eva%40example.com/private-0a1b2c3d4e5f/basic.ics", true},
+        {"webcal://p12-caldav.icloud.com/published/2/MTIzNDU2Nzg5.ics", true},
+        {"https://api.telegram.org/bot123456:AAE1b2C3d4/getMe", true},
+        {"(https://api.example.com/v1/weather?city=Brno&key=abc)", true},
+        {"https://calendar.google.com/calendar/ical/cs.czech%23holiday%40group/public/basic.ics", false},
+        {"https://docs.example.com/webhooks/first-steps", false},
+        {"https://shop.example.com/tea?page=2&key=", false},
+        {"https://docs.google.com/document/d/edit", false},
+    };
+    for (const auto& [address, is_hidden] : cases)
+        EXPECT_EQ(base::without_credentials(address, "en"), is_hidden ? "[hidden]" : address) << address;
 }
 
 TEST(Redact, KeepsTheEndOfAMessage) {

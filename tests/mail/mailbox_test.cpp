@@ -67,6 +67,17 @@ TEST_F(MailboxTest, AnAgentReadsWithoutATraceAndLeavesADraft) {
     EXPECT_THAT(server_.file("log"), Not(HasSubstr("SELECT")));
 }
 
+TEST_F(MailboxTest, TheAppLearnsWhetherAnAgentHasReadAnything) {
+    const std::filesystem::path note = test_.folder.path / "read";
+    const auto call_noting = [&](const ToolCall& tool) {
+        call({});
+        call_tools({"--mail-mcp", test_.file(), "publish-channel:1", note}, {tool});
+        return std::filesystem::exists(note);
+    };
+    EXPECT_FALSE(call_noting({"save_draft", {{"to", "petr@example.com"}, {"text", "Hello"}}}));
+    EXPECT_TRUE(call_noting({"list_mail", nullptr}));
+}
+
 TEST_F(MailboxTest, AnAgentReadsAPageAsText) {
     server_.receive(1, "Offer\r\nContent-Type: text/html",
                     "<!--[if mso]><b>For Outlook</b><![endif]--><P>Dobr&#253; den,</P>\n\n\n"

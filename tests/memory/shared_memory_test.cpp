@@ -5,6 +5,7 @@
 
 #include "memory/document_index.h"
 #include "memory/memory_entries.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
 
@@ -35,8 +36,8 @@ class SharedMemory : public testing::Test {
                              question, answer);
     }
     std::string told(std::string_view request = "", std::string_view project = "",
-                     std::string_view conversation = "now") {
-        return memory::shared_memory(*db, project, request, conversation);
+                     std::string_view conversation = "now", std::string_view agent = "") {
+        return memory::shared_memory(*db, project, request, conversation, agent);
     }
 
     TestWorkspace test;
@@ -94,10 +95,29 @@ TEST_F(SharedMemory, TellsOfRunsThatMatter) {
 
 TEST_F(SharedMemory, TellsOtherAgentsNoKeys) {
     add_run("Use the key sk-123 for the shop", "The shop is open with sk-123");
-    EXPECT_THAT(told("shop"), HasSubstr("Use the key [skryto] for the shop | answered: The shop is open with "
-                                        "[skryto]"));
+    EXPECT_THAT(told("shop"), HasSubstr("Use the key [hidden] for the shop | answered: The shop is open with "
+                                        "[hidden]"));
     add({{"text", "My own key is sk-456"}});
     EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-456"));
+}
+
+TEST_F(SharedMemory, TellsPrivateAnswersToNoOtherAgent) {
+    const Json task{{"id", "r"},        {"status", "completed"}, {"conversationId", "old"},
+                    {"agentId", "ada"}, {"private", true},       {"finishedAt", 0}};
+    memory::remember_run(*db, task, "What does Petr write?", "The door opens with 4711");
+    Json summary{{"id", "summary-old"},
+                 {"kind", "conversation-summary"},
+                 {"generated", true},
+                 {"text", "Summary of “Letters from Petr”:\nThe door opens with 4711"}};
+    store::keep_private(summary, task);
+    add(summary);
+    const std::string others = told("Letters: what does Petr write?", "", "now", "bob");
+    EXPECT_THAT(others,
+                HasSubstr("asked: What does Petr write? | answered: (private; it stands in its chat)"));
+    EXPECT_THAT(others, HasSubstr("Summary of “Letters from Petr”: (private; it stands in its chat)"));
+    EXPECT_THAT(others, Not(HasSubstr("4711")));
+    EXPECT_THAT(told("Letters: what does Petr write, please?", "", "now", "ada"),
+                HasSubstr("answered: The door opens with 4711"));
 }
 
 TEST_F(SharedMemory, QuotesDocumentsThatMatch) {

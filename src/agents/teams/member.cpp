@@ -113,7 +113,6 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
         .conversation = {{"header", Json::object()}, {"organization", {{"projectId", project_}}}},
         .agent = agent,
         .task = {
-            {"agentId", request.agent},
             {"model", model},
             {store::task::account, account},
             {store::task::mode, store::may_change_files(store::rights_of_agent(*agent)) ? "work" : "chat"}}};
@@ -121,7 +120,7 @@ Json Members::context_of(const Record& agent, const Json& account, const std::st
         take_steps(preparation, runs::Confirms::team);
         shared_ = base::text(preparation.task, "projectContext");
     }
-    preparation.task["projectContext"] = *shared_;
+    preparation.task.update({{"projectContext", *shared_}, {"agentId", request.agent}});
     take_steps(preparation, runs::Confirms::member);
     return std::move(preparation.task);
 }

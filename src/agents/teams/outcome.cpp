@@ -10,6 +10,7 @@
 #include "runs/why_failed.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/private_answers.h"
 #include "store/settings.h"
 
 namespace teams {
@@ -78,6 +79,7 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
         if (!notes.empty() && base::is_text(task, "teamStage", stage::review))
             metadata["notes"] = runs::without_marks(notes);
     }
+    store::keep_private(metadata, task);
     store::append_message(db, *chat, "assistant", text, metadata);
 }
 

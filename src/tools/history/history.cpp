@@ -8,6 +8,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/payloads.h"
+#include "store/private_answers.h"
 #include "tools/server.h"
 
 namespace history {
@@ -17,10 +18,13 @@ namespace {
 constexpr std::size_t page = 40;
 constexpr std::size_t longest_text = 4'000;  // characters of one message
 
-Json shown_message(const Json& message) {
+Json shown_message(const Json& message, const std::string& agent) {
+    const bool may_read =
+        store::may_read(base::text(base::member(message, "metadata"), store::only_for), agent);
+    const std::string_view text = may_read ? base::text(message, "text") : store::private_answer;
     return {{"date", utc_day(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
             {"role", base::member(message, "role")},
-            {"text", base::first_characters(base::text(message, "text"), longest_text)}};
+            {"text", base::first_characters(text, longest_text)}};
 }
 
 tools::Tool search_tool(Connections& connections, const Scope& scope) {
@@ -108,7 +112,7 @@ std::string read_conversation(store::Connection& db, const Scope& scope, const J
         "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
         conversation, std::min(page, total - begin), begin);
     while (rows.next())
-        messages.push_back(shown_message(store::open_payload(rows.text(0))));
+        messages.push_back(shown_message(store::open_payload(rows.text(0)), scope.agent));
 
     const std::size_t end = begin + messages.size();
     const std::string range = messages.empty() ? "0" : std::to_string(begin + 1) + "–" + std::to_string(end);

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "store/chats/conversations.h"
+#include "store/private_answers.h"
 #include "store/quick_record.h"
 #include "store/records.h"
 #include "tools/history/history.h"
@@ -77,11 +78,12 @@ class Hit {
     Hit(const Question& question, std::string id, Conversation conversation)
         : question_(&question), id_(std::move(id)), conversation_(std::move(conversation)) {}
 
-    void read(store::Connection& db) {
+    void read(store::Connection& db, std::string_view agent) {
         store::Rows rows =
             db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id", id_);
         for (; rows.next(); ++messages_) {
             const store::QuickRecord message{rows.text(0)};
+            if (!store::may_read(message.text("metadata", store::only_for), agent)) continue;
             const double time = in_seconds(message.seconds("timestamp"));
             if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
         }
@@ -176,7 +178,7 @@ std::optional<Hit> look_into(store::Connection& db, const Scope& scope, const Qu
     auto conversation = find_visible(db, scope, id);
     if (!conversation) return std::nullopt;
     Hit hit{question, id, std::move(*conversation)};
-    hit.read(db);
+    hit.read(db, scope.agent);
     if (!hit) return std::nullopt;
     return hit;
 }

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "store/workspace.h"
+
+namespace runs {
+
+// Notes in the task whether its answer is for its own agent only (store/private_answers.h): that agent was
+// given GitHub data or has read mail, or it was told a private answer.
+void note_privacy(store::Workspace& workspace, Json& task);
+
+}  // namespace runs

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/json.h"
+
+// What an agent has made of the person's mail, or of GitHub data that they approved for it, is told to no
+// other agent: the person has chosen who reads it.
+namespace store {
+
+inline constexpr std::string_view private_answer = "(private; it stands in its chat)";
+
+// In the facts of a message, or an entry of the shared memory: the one agent that may read it.
+inline constexpr const char* only_for = "onlyFor";
+
+// Marks what holds an answer of the task, where that is private.
+void keep_private(Json& record, const Json& task);
+
+// `mark`: the record's `only_for`
+inline bool may_read(std::string_view mark, std::string_view agent) {
+    return mark.empty() || mark == agent;
+}
+
+}  // namespace store

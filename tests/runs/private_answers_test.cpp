@@ -1,0 +1,44 @@
+#include "runs/private_answers.h"
+
+#include <gtest/gtest.h>
+
+#include "runs/test_profile.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
+#include "store/records.h"
+
+using store::Table;
+
+// An answer is for its own agent where anything went into it that the person gave to that agent alone.
+TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
+    TestProfile test;
+    std::string letters;
+    std::string garden;
+    {
+        const auto db = test.lock();
+        store::save_record(*db, Table::accounts, {{"id", "a"}});
+        letters = store::create_conversation(*db, "a", "", "ada");
+        garden = store::create_conversation(*db, "a", "", "ada");
+        store::append_message(*db, letters, "assistant", "Petr writes this", {{"onlyFor", "ada"}});
+        store::append_message(*db, letters, "user", "Shorter, please", nullptr);
+        store::append_message(*db, garden, "user", "Hello", nullptr);
+        store::save_record(*db, Table::tasks, {{"id", "read"}, {"private", true}});
+        store::save_record(*db, Table::tasks, {{"id", "other"}});
+        store::save_record(*db, Table::settings, {{"id", "team"}, {"taskIds", {"other", "read"}}});
+    }
+    const std::tuple<const char*, Json, bool> cases[] = {
+        {"an ordinary one", {{"conversationId", garden}, {"askedBy", {{"runId", "other"}}}}, false},
+        {"has read mail", {{"conversationId", garden}, {"private", true}}, true},
+        {"was given GitHub data",
+         {{"conversationId", garden}, {"connectionBindings", {{{"id", "x"}}}}},
+         true},
+        {"goes on in that chat", {{"conversationId", letters}}, true},
+        {"was asked by who has read it", {{"askedBy", {{"runId", "read"}}}}, true},
+        {"got a colleague's answer", {{"answeredBy", {{"runId", "read"}}}}, true},
+        {"got a team member's result", {{"teamRunId", "team"}}, true},
+    };
+    for (auto [what, task, is_private] : cases) {
+        runs::note_privacy(test.profile.workspace, task);
+        EXPECT_EQ(base::flag(task, "private"), is_private) << what;
+    }
+}
