@@ -183,16 +183,17 @@ Chosen choose(const Json& contacts, Message& message, const std::vector<bool>& i
     return chosen;
 }
 
+// Cards come from strangers: nothing on them passes for a line of ours.
 std::string line_of(const Json& contact) {
     std::vector<std::string> parts;
     const auto add = [&](const char* label, const char* member, std::size_t most) {
-        const std::string_view text = base::trim(base::text(contact, member));
+        const std::string text = base::collapse(base::text(contact, member));
         if (!text.empty()) parts.push_back(label + base::shorten(text, most));
     };
     for (const char* const member : {"name", "company", "role", "email", "phone"})
         add("", member, 200);
     const std::vector<std::string> groups = contact_tags(contact);
-    if (!groups.empty()) parts.push_back("groups: " + base::join(groups, ", "));
+    if (!groups.empty()) parts.push_back("groups: " + base::collapse(base::join(groups, ", ")));
     add("how to write to them: ", "addressAs", 200);
     add("", "note", 300);
     return "- " + base::join(parts, " · ");
@@ -206,7 +207,7 @@ std::string sum_up(const Json& contacts) {
     std::vector<std::string> groups;
     for (const auto& [group, size] : sizes) {
         if (groups.size() == most_groups) break;
-        groups.push_back(fmt::format("{} ({})", group, size));
+        groups.push_back(fmt::format("{} ({})", base::collapse(group), size));
     }
     return fmt::format(
         "\n\nThe user keeps {} contacts in Tavrel.{} If you need someone's details, ask the user to name the "

@@ -198,7 +198,7 @@ std::string describe_plans(const std::vector<Record>& plans) {
     std::vector<std::string> titles;
     for (const Record& plan : plans) {
         if (const auto title = base::optional_text(*plan, "title"))
-            titles.push_back('"' + base::replace_all(*title, "\"", "'") + '"');
+            titles.push_back('"' + base::replace_all(base::collapse(*title), "\"", "'") + '"');
     }
     return "\nPlans for the user (a marketing plan, an audit, a project's phases; the Plan icon at the top "
            "of "

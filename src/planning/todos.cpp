@@ -120,7 +120,7 @@ std::map<std::string, std::string, std::less<>> project_names(Connection& db) {
 std::string line_of(const Json& todo) {
     const std::string_view owner = base::text(todo, "owner");
     const std::string_view due = base::text(todo, "due");
-    return fmt::format("- {} [id {}]{}{}, {}{}", base::first_characters(base::text(todo, "title"), 120),
+    return fmt::format("- {} [id {}]{}{}, {}{}", base::collapse(base::text(todo, "title"), 120),
                        base::text(todo, "id"), due.empty() ? "" : ", due ", due,
                        owner == "you"    ? "yours"
                        : owner == "user" ? "the user's"
@@ -150,7 +150,7 @@ Json load_todos(Connection& db) {
     return items_of(store::load_record(db, Table::settings, row_id));
 }
 
-Json save_todo(Connection& db, const Json& changes, std::string_view by) {
+Json save_todo(Connection& db, const Json& changes, std::string_view by, std::string_view new_id) {
     std::vector<Json> items = editable_todos(db);
     const std::string_view id = base::text(changes, "id");
     auto todo = id.empty() ? items.end() : std::ranges::find_if(items, [&](const Json& item) {
@@ -161,6 +161,7 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by) {
             throw Failure{
                 fmt::format("The list keeps at most {} tasks; clear finished ones first", most_todos)};
         todo = items.insert(items.begin(), new_todo(by));
+        if (!new_id.empty()) (*todo)["id"] = new_id;
     }
     apply(db, *todo, changes);
     if (base::text(*todo, "title").empty()) throw Failure{"Give the task a name"};

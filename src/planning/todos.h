@@ -14,8 +14,9 @@ namespace planning {
 Json load_todos(store::Connection& db);  // the newest first
 
 // Changes the task that `changes` names by its id, or adds one; `by` is "user" or an agent's id. Gives the
-// task as it is then. Fails with what is wrong about it, and nothing has changed.
-Json save_todo(store::Connection& db, const Json& changes, std::string_view by);
+// task as it is then. Fails with what is wrong about it, and nothing has changed. A new one can be given its
+// id.
+Json save_todo(store::Connection& db, const Json& changes, std::string_view by, std::string_view new_id = "");
 
 void delete_todo(store::Connection& db, std::string_view id);
 std::size_t clear_done_todos(store::Connection& db);  // gives how many went

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "accounts/methods.h"
+#include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/agent_programs.h"
@@ -35,8 +36,9 @@ bool has_tools(const Json& request) {
     return method_of(request).agent && !base::flag(request, "quick");
 }
 
-std::string_view folder_of(const Json& request) {
-    return text(request, store::task::work_copy, text(request, store::task::work_folder, "of this project"));
+std::string folder_of(const Json& request) {
+    return base::on_one_line(
+        text(request, store::task::work_copy, text(request, store::task::work_folder, "of this project")));
 }
 
 std::string setup(const Json& request) {

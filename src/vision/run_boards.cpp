@@ -48,9 +48,9 @@ std::vector<Record> boards_of(const providers::AgentRun& agent) {
 
 std::string describe(const Json& board) {
     constexpr std::size_t most_characters = 300;
-    std::string line =
-        fmt::format("- {} ({} cards)", base::text(board, "name"), base::array(board, "cards").size());
-    const std::string_view style = base::trim(base::text(board, "style"));
+    std::string line = fmt::format("- {} ({} cards)", base::collapse(base::text(board, "name")),
+                                   base::array(board, "cards").size());
+    const std::string style = base::collapse(base::text(board, "style"));
     if (!style.empty()) line.append(": ").append(base::first_characters(style, most_characters));
     const std::vector<std::string> colours = board_colour_summary(board);
     if (!colours.empty()) line += " Colours: " + base::join(colours, ", ") + ".";

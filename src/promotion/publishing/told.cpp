@@ -18,7 +18,8 @@ constexpr const char* for_teams =
 
 std::string describe(const Json& channel) {
     return fmt::format(
-        "\"{}\" ({}, {}, max {} posts a day)", base::text(channel, "name"), base::text(channel, "platform"),
+        "\"{}\" ({}, {}, max {} posts a day)", base::collapse(base::text(channel, "name")),
+        base::text(channel, "platform"),
         base::is_text(channel, "mode", "auto") ? "published automatically" : "the user approves each post",
         base::write_json(base::member(channel, "dailyLimit")));
 }
