@@ -60,9 +60,20 @@ Access::Access(Computer computer)
     : workspace_(computer.profile.workspace),
       pages_(computer.front_end),
       router_(std::move(computer), pages_, pairing_),
-      relay_(pages_, [this](const net::Incoming& request) {
-          return is_running() ? std::optional{router_.answer(request)} : std::nullopt;
-      }) {}
+      relay_(
+          pages_,
+          [this](const net::Incoming& request) {
+              return is_running() ? std::optional{router_.answer(request)} : std::nullopt;
+          },
+          [this](std::string_view authorization) { return is_paired(authorization); }) {}
+
+bool Access::is_paired(std::string_view authorization) {
+    try {
+        return find_device(*workspace_.lock(), authorization).has_value();
+    } catch (const Failure&) {
+        return false;
+    }
+}
 
 Access::~Access() {
     stop_phone_access_server();

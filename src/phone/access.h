@@ -36,6 +36,7 @@ class Access {
     std::unique_ptr<net::Server> bind(int port, int ends);
     void end_beside(std::unique_ptr<net::Server> server);
     bool is_running();
+    bool is_paired(std::string_view authorization);
     std::optional<std::string> open_tailscale_way(int port, const std::stop_token& stop = {});
     void close_tailscale_way();
     void start_relay();

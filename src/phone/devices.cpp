@@ -63,6 +63,12 @@ std::optional<Json> find_device_by_token(store::Connection& db, std::string_view
     return std::nullopt;
 }
 
+std::optional<Json> find_device(store::Connection& db, std::string_view authorization) {
+    constexpr std::string_view kind = "Bearer ";
+    if (!authorization.starts_with(kind)) return std::nullopt;
+    return find_device_by_token(db, authorization.substr(kind.size()));
+}
+
 void touch_device_last_seen(store::Connection& db, const Json& device) {
     const std::int64_t now = base::now_seconds();
     const std::int64_t before = base::integer(device, "lastSeen", -1);

@@ -16,6 +16,7 @@ std::string add_device(store::Connection& db, std::string_view name);
 void remove_device(store::Connection& db, std::string_view id);
 
 std::optional<Json> find_device_by_token(store::Connection& db, std::string_view token);
+std::optional<Json> find_device(store::Connection& db, std::string_view authorization);  // "Bearer TOKEN"
 void touch_device_last_seen(store::Connection& db, const Json& device);  // now and then is enough
 
 // Letters drawn at random, each as likely as any other.

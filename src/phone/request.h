@@ -28,6 +28,7 @@ struct Request {
 
     std::string parameter(std::string_view name) const;  // of its address; empty when missing
     std::string name() const;                            // the same when the phone asks again; may be empty
+    std::string new_id() const;                          // the name, where it can be the id of a new record
 };
 
 // What it works with says how it runs: with the connection while the workspace is locked; with the computer

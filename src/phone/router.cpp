@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "phone/addresses.h"
 #include "phone/devices.h"
+#include "programs/temporary.h"
 
 namespace phone {
 
@@ -18,9 +19,19 @@ constexpr std::string_view only_encrypted =
     "and scan the new QR code. / Telefon se teď připojuje jen přes šifrované spojení Tavrel. Na počítači "
     "otevřete Nastavení › Telefon a naskenujte nový QR kód.";
 
+constexpr std::string_view not_paired = "Telefon není spárovaný nebo byl zablokován.";
+
 std::string_view path_of(const net::Incoming& request) {
     const std::string_view target = request.target;
     return target.substr(0, target.find('?'));
+}
+
+bool is_foreign(const net::Incoming& request) {
+    const std::string_view origin = request.header("Origin");
+    const std::size_t host = origin.find("://");
+    return !origin.empty() &&
+           (host == std::string_view::npos ||
+            base::ascii_lower(origin.substr(host + 3)) != base::ascii_lower(request.header("Host")));
 }
 
 Json read_body(const std::optional<std::string>& body) {
@@ -68,7 +79,7 @@ net::Answer Router::find_answer(const net::Incoming& request) {
     if (is_get) {
         if (auto file = pages_.find(path)) return std::move(*file);
     }
-    if (!is_paired(request)) return decline("Telefon není spárovaný nebo byl zablokován.", 401);
+    if (!is_paired(request)) return decline(not_paired, 401);
     request.rest->trust();
     for (const Route& route : routes())
         if (route.method == request.method && route.path == path) return run(route, request);
@@ -76,6 +87,8 @@ net::Answer Router::find_answer(const net::Incoming& request) {
 }
 
 net::Answer Router::pair(const net::Incoming& request) {
+    // Any page in a browser of this computer could guess until the code is used up.
+    if (is_foreign(request)) return decline(not_paired, 403);
     const Json body = read_body(request.rest->read_all(longest_body, time_for_body));
     try {
         // The code is good for one phone, whose token may be lost on its way.
@@ -89,12 +102,9 @@ net::Answer Router::pair(const net::Incoming& request) {
 }
 
 bool Router::is_paired(const net::Incoming& request) {
-    constexpr std::string_view kind = "Bearer ";
-    const std::string_view authorization = request.header("Authorization");
-    if (!authorization.starts_with(kind)) return false;
     try {
         const auto db = computer_.profile.workspace.lock();
-        const auto device = find_device_by_token(*db, authorization.substr(kind.size()));
+        const auto device = find_device(*db, request.header("Authorization"));
         if (device) touch_device_last_seen(*db, *device);
         return device.has_value();
     } catch (const Failure&) {
@@ -127,6 +137,11 @@ std::string Request::parameter(std::string_view name) const {
 
 std::string Request::name() const {
     return std::string{base::text(body, "request")};
+}
+
+std::string Request::new_id() const {
+    const std::string own = name();
+    return programs::is_uuid(own) ? own : "";
 }
 
 net::Answer json(std::string text) {

@@ -1,5 +1,6 @@
 #include <future>
 
+#include "base/ids.h"
 #include "phone/paired_phone.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
@@ -94,18 +95,34 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     const Json sent = send();
     EXPECT_EQ(sent["id"], name);
     EXPECT_EQ(meanwhile.get(), sent);
-    phone::Router after_a_crash{{test.profile, queue, speech.engine, front_end}, pages, pairing};
-    const net::Server again{
-        {{.path = "/*",
-          .run = [&](const net::Incoming& request) { return after_a_crash.answer(request); },
-          .reads_itself = true}}};
-    const net::Response answer =
-        net::send({.url = "http://127.0.0.1:" + std::to_string(again.port()) + "/api/send",
-                   .method = "POST",
-                   .headers = {{"Authorization", "Bearer " + token}},
-                   .body = base::write_json(message)});
-    EXPECT_EQ(base::read_json(answer.body).value()["id"], name);
+    // The computer was killed before the phone had its answer, or a relay says an old request again.
+    const auto after_crash = [&](const char* path, const Json& wish) {
+        phone::Router router{{test.profile, queue, speech.engine, front_end}, pages, pairing};
+        const net::Server server{
+            {{.path = "/*",
+              .run = [&](const net::Incoming& request) { return router.answer(request); },
+              .reads_itself = true}}};
+        return base::read_json(net::send({.url = "http://127.0.0.1:" + std::to_string(server.port()) + path,
+                                          .method = "POST",
+                                          .headers = {{"Authorization", "Bearer " + token}},
+                                          .body = base::write_json(wish)})
+                                   .body)
+            .value();
+    };
+    const std::pair<const char*, Json> wishes[] = {
+        {"/api/project", {{"name", "Garden"}}},
+        {"/api/agent", {{"name", "Ben"}, {"projectId", "shop"}}},
+        {"/api/todo", {{"title", "Buy tea"}}},
+        {"/api/new-chat", {{"agentId", "ann"}}},
+    };
+    EXPECT_EQ(after_crash("/api/send", message)["id"], name);
     EXPECT_EQ(store::load_records(*test.lock(), Table::tasks).size(), 1);
+    for (auto [path, wish] : wishes) {
+        wish["request"] = base::new_uuid();
+        const Json made = after_crash(path, wish);
+        EXPECT_FALSE(made.contains("error")) << made;
+        EXPECT_EQ(after_crash(path, wish), made) << path;
+    }
 
     const Json todo{{"request", "a"}, {"title", "Buy cups"}};
     EXPECT_EQ(post("/api/todo", todo).json(), post("/api/todo", todo).json());

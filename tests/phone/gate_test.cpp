@@ -49,11 +49,16 @@ TEST_F(Phones, GetThePageAndNothingElseUntilTheyArePaired) {
 
 TEST_F(Phones, ComeInByTheCodeOnTheComputer) {
     const auto try_code = [&](const std::string& code) {
-        return post("/api/pair", {{"code", code}, {"name", std::string(80, 'x')}, {"request", code}});
+        const Json phone{{"code", code}, {"name", std::string(80, 'x')}, {"request", code}};
+        return ask("POST", "/api/pair", phone.dump(), {{"Origin", address()}});
     };
     EXPECT_EQ(try_code("").error(), wrong_code);
     const std::string code = pairing.begin();
     EXPECT_EQ(ask("POST", "/api/pair", "no JSON").error(), wrong_code);
+    for (const char* const page : {"https://evil.example", "null", "http://127.0.0.1:1"}) {
+        const Json guess{{"code", code}, {"name", "x"}};
+        EXPECT_EQ(ask("POST", "/api/pair", guess.dump(), {{"Origin", page}}).error(), not_paired) << page;
+    }
     const std::string typed = "  " + base::ascii_lower(code) + " ";
     const Answer answer = try_code(typed);
     ASSERT_EQ(answer.status, 200);

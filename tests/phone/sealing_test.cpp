@@ -68,7 +68,7 @@ class PhoneLetters : public testing::Test {
             nonce + ciphers::module().encipher(session()->bytes(), nonce, request.dump(), "p2c"));
     }
     Json request(const std::string& id, std::int64_t seconds = now) const {
-        return {{"id", id}, {"ts", seconds * 1000}, {"p", "/api/state"}};
+        return {{"id", id}, {"ts", seconds * 1000}, {"p", "/api/state"}, {"h", {{"authorization", "own"}}}};
     }
     bool take(const std::string& piece, const std::string& phone = "a") {
         return letters.take({{"t", "msg"}, {"c", phone}, {"d", piece}}).has_value();
@@ -83,7 +83,7 @@ class PhoneLetters : public testing::Test {
 
     static constexpr std::int64_t now = 1'800'000'000;
     base::TestClock clock{now};
-    TakenRequests taken;
+    TakenRequests taken{[](std::string_view authorization) { return authorization == "own"; }};
     Letters letters{own_key(), pair_id(), taken};
 };
 
@@ -114,10 +114,11 @@ TEST_F(PhoneLetters, CountOnceAndForFiveMinutes) {
     Letters again{own_key(), pair_id(), taken};
     again.take({{"t", "hello"}, {"c", "a"}, {"pub", vectors()["phone"]["public"]}});
     EXPECT_FALSE(again.take({{"t", "msg"}, {"c", "a"}, {"d", "m:0:1:" + seal(request("1"))}}));
-    // It could also say so much itself that the list is full.
+    // Whoever knows the link can say as much as they like, and shuts nobody out.
     for (int i = 0; i < 30'000; ++i)
-        taken.take("stranger " + std::to_string(i), now, 0);
+        taken.take({{"id", std::to_string(i)}, {"ts", now * 1000}});
     EXPECT_FALSE(send(request("1")));
+    EXPECT_TRUE(send(request("6")));
     clock.advance(601);
     EXPECT_TRUE(send(request("5", now + 601)));
 }

@@ -47,33 +47,46 @@ std::string avatar_in(const Json& wish, const Json& personas) {
     return "v3-" + std::string{is_known ? face : "01-tiko"};
 }
 
-Json create(Connection& db, Table table, Json record) {
-    const std::string id = base::new_uuid();
-    record["id"] = id;
+Json shown(const Json& record) {
+    return {{"id", base::member(record, "id")}, {"name", base::member(record, "name")}};
+}
+
+// The new record is known by the name of its request, as messages are: it is made once, also where the app
+// was killed before the phone had its answer, or where a relay says an old request again.
+std::optional<Json> find_created(Connection& db, Table table, const Request& request) {
+    const Record created = store::load_record(db, table, request.new_id());
+    return created ? std::optional{shown(*created)} : std::nullopt;
+}
+
+Json create(Connection& db, Table table, const Request& request, Json record) {
+    const std::string id = request.new_id();
+    record["id"] = id.empty() ? base::new_uuid() : id;
     store::save_record(db, table, record);
-    return {{"id", id}, {"name", record["name"]}};
+    return shown(record);
 }
 
 }  // namespace
 
 Json create_project(Connection& db, const Request& request) {
+    if (auto created = find_created(db, Table::projects, request)) return std::move(*created);
     const std::string name = needed_name(request.body, "Napište název projektu, nejvýš 120 znaků.");
     for (const Record& project : store::load_records(db, Table::projects))
         if (base::ascii_lower(base::text(*project, "name")) == base::ascii_lower(name))
             throw Failure{"Projekt s tímto názvem už existuje."};
     return create(
-        db, Table::projects,
+        db, Table::projects, request,
         {{"name", name}, {"description", base::collapse(base::text(request.body, "description"), 2000)}});
 }
 
 Json create_agent(Computer& computer, const Request& request) {
     const Json& wish = request.body;
-    const std::string name = needed_name(wish, "Napište jméno agenta, nejvýš 120 znaků.");
     const auto db = computer.profile.workspace.lock();
+    if (auto created = find_created(*db, Table::agents, request)) return std::move(*created);
+    const std::string name = needed_name(wish, "Napište jméno agenta, nejvýš 120 znaků.");
     const std::string_view project = base::text(wish, "projectId");
     if (!store::has_record(*db, Table::projects, project)) throw Failure{"Vyberte existující projekt."};
     const std::string permission = permission_in(wish);
-    return create(*db, Table::agents,
+    return create(*db, Table::agents, request,
                   {{"accountId", account_in(*db, wish)},
                    {"allowedCommands", Json::array()},
                    {"avatar", avatar_in(wish, persona_list(computer.front_end))},
@@ -90,8 +103,13 @@ Json save_todo(Connection& db, const Request& request) {
     Json changes = Json::object();
     for (const char* const member : {"id", "title", "due", "status"})
         if (const auto text = base::optional_text(request.body, member)) changes[member] = *text;
-    if (base::text(changes, "id").empty()) changes["owner"] = "user";
-    return planning::save_todo(db, changes, "user");
+    if (!base::text(changes, "id").empty()) return planning::save_todo(db, changes, "user");
+    changes["owner"] = "user";
+    const std::string name = request.new_id();
+    const std::string id = name.empty() ? "" : "todo-" + name;
+    for (const Json& todo : planning::load_todos(db))
+        if (!id.empty() && base::is_text(todo, "id", id)) return todo;
+    return planning::save_todo(db, changes, "user", id);
 }
 
 }  // namespace phone

@@ -7,7 +7,6 @@
 #include "phone/uploads.h"
 #include "phone/views/chat.h"
 #include "phone/views/choices.h"
-#include "programs/temporary.h"
 #include "runs/new_run.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
@@ -61,13 +60,14 @@ std::string account_of(const Json& agent) {
     return std::string{account.empty() ? "auto" : account};
 }
 
-std::string create_chat(Connection& db, const Json& agent, std::string_view wish) {
+std::string create_chat(Connection& db, const Json& agent, std::string_view wish,
+                        const std::string& id = "") {
     const runs::Route route =
         runs::route_account(db, "planning", account_of(agent), "", {store::rights_of_agent(agent)});
     const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
     return store::create_conversation(db, base::text(*route.account, "id"),
                                       is_its_own ? wish : store::first_project(agent),
-                                      base::text(agent, "id"));
+                                      base::text(agent, "id"), id);
 }
 
 // What was sent along can be long, and the phone may be where there is hardly any network.
@@ -87,7 +87,7 @@ bool has_failed_before_it_began(const Json& task) {
 // The task is known by the name of the request, so that nothing is sent twice after a crash either.
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
-    const std::string message = programs::is_uuid(request.name()) ? request.name() : "";
+    const std::string message = request.new_id();
     const Record sent = store::load_needed(*profile.workspace.lock(), Table::tasks, message);
     if (sent && !has_failed_before_it_began(*sent)) return shown_task(*sent);
     const std::string id{base::text(request.body, "agentId")};
@@ -117,8 +117,10 @@ Json send(Computer& computer, const Request& request) {
 }
 
 Json start_chat(Connection& db, const Request& request) {
+    const std::string id = request.new_id();
+    if (store::conversation_exists(db, id)) return {{"conversationId", id}};
     const Record agent = find_agent(db, request.body);
-    return {{"conversationId", create_chat(db, *agent, base::text(request.body, "projectId"))}};
+    return {{"conversationId", create_chat(db, *agent, base::text(request.body, "projectId"), id)}};
 }
 
 }  // namespace phone

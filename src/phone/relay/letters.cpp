@@ -45,12 +45,15 @@ std::optional<Place> read_piece(std::string_view piece) {
 
 }  // namespace
 
-bool TakenRequests::take(const std::string& id, std::int64_t sent, std::size_t length) {
+bool TakenRequests::take(const Json& request) {
     const std::int64_t now = base::now_seconds();
+    const std::int64_t sent = base::integer(request, "ts") / 1000;
+    const std::size_t length = base::text(request, "b").size();
     const std::int64_t last = sent + most_seconds_apart + static_cast<std::int64_t>(length / slowest_line);
     if (last < now || now + most_seconds_apart < sent) return false;
+    if (!is_paired_(base::text(base::member(request, "h"), "authorization"))) return true;
     taken_.erase(taken_.begin(), taken_.lower_bound({now, ""}));
-    return taken_.size() < most_remembered && taken_.emplace(last, id).second;
+    return taken_.size() < most_remembered && taken_.emplace(last, base::text(request, "id")).second;
 }
 
 std::optional<Letter> Letters::take(const Json& message) {
@@ -120,10 +123,8 @@ std::optional<Letter> Letters::open(const std::string& name, const Phone& phone,
     const auto text = open_from_phone(phone.key, sealed);
     auto request = text ? base::read_json(*text) : std::nullopt;
     if (!request) return std::nullopt;
-    const std::string id{base::text(*request, "id")};
-    if (id.empty() || id.size() > longest_id ||
-        !taken_.take(id, base::integer(*request, "ts") / 1000, base::text(*request, "b").size()))
-        return std::nullopt;
+    const std::string_view id = base::text(*request, "id");
+    if (id.empty() || id.size() > longest_id || !taken_.take(*request)) return std::nullopt;
     return Letter{name, phone.key, std::move(*request)};
 }
 

@@ -10,14 +10,20 @@
 
 namespace phone {
 
-// Requests that were taken already. The relay could say them again, also over a new connection, and after
-// many of its own: none is forgotten as long as it would be taken.
+// Requests of paired phones that were taken already. The relay could say them again, also over a new
+// connection, and after many of its own: none is forgotten as long as it would be taken. Others are not
+// remembered, else whoever knows the link could fill the list and shut all phones out.
 class TakenRequests {
   public:
+    // Whether a phone that sends this "Authorization" is paired.
+    using IsPaired = std::function<bool(std::string_view authorization)>;
+    explicit TakenRequests(IsPaired is_paired) : is_paired_(std::move(is_paired)) {}
+
     // False when it was here before, or is not of now. A long one was on its way for minutes.
-    bool take(const std::string& id, std::int64_t sent, std::size_t length);
+    bool take(const Json& request);
 
   private:
+    const IsPaired is_paired_;
     std::set<std::pair<std::int64_t, std::string>> taken_;  // with the time up to which each would be taken
 };
 

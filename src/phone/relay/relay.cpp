@@ -44,12 +44,18 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
     }
 }
 
-// Sends the answer piece by piece. Of large ones there is one at a time, for the sake of memory.
+// Sends the answer piece by piece. Of large ones there is one at a time, for the sake of memory: the relay
+// may not read on. What only asks is answered anew when its turn comes, and waits without its answer.
 HANDS_LOCKS_ON void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering,
                            const Letter& letter, const std::stop_token& stop) {
     std::string text = answer_relayed_request(answering, letter.request, stop);
     std::unique_lock alone{large, std::defer_lock};
-    if (text.size() > is_large) alone.lock();
+    if (text.size() > is_large && !alone.try_lock()) {
+        const bool only_asks = !base::is_text(letter.request, "m", "POST");
+        if (only_asks) text = {};
+        alone.lock();
+        if (only_asks) text = answer_relayed_request(answering, letter.request, stop);
+    }
     const std::string sealed = seal_for_phone(letter.key, std::move(text));
     const std::string_view id = base::text(letter.request, "id");
     for (std::size_t i = 0; i < count_pieces(sealed) && socket.wait_for_room(most_unsent); ++i)

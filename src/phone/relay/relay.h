@@ -13,7 +13,8 @@ namespace phone {
 // awake, and comes back by itself.
 class Relay {
   public:
-    Relay(const Pages& pages, Answering answering) : pages_(pages), answering_(std::move(answering)) {}
+    Relay(const Pages& pages, Answering answering, TakenRequests::IsPaired is_paired)
+        : pages_(pages), answering_(std::move(answering)), taken_(std::move(is_paired)) {}
     ~Relay() { stop(); }
 
     void start(const Json& pairing);  // the row of pairing.h; an earlier connection ends
