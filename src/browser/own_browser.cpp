@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 constexpr int most_looks = 50;
 constexpr auto between_looks = 200ms;
 
-// Two that start one browser at a time would take each other's port for an old one.
+// Two that start one browser at a time would open two windows.
 HANDS_LOCKS_ON std::unique_lock<std::mutex> wait_for_turn(const std::string& agent) {
     static std::mutex mutex;
     static std::map<std::string, std::mutex> turns;
@@ -32,41 +32,31 @@ HANDS_LOCKS_ON std::unique_lock<std::mutex> wait_for_turn(const std::string& age
     return std::unique_lock{turn};
 }
 
-// A busy one may need a moment longer.
-Endpoint find_running(const fs::path& profile) {
-    const Endpoint found = probe_devtools_active_port(profile);
-    return found.alive || !is_in_use(profile) ? found : probe_devtools_active_port(profile, 2s);
-}
-
 std::string profile_argument(const fs::path& profile) {
     return "--user-data-dir=" + profile.string();
 }
 
-std::uint16_t start(const fs::path& program, const fs::path& profile, const std::string& address) {
+// Without a control port: whoever is on this computer could read the person's sign-ins through it.
+void start(const fs::path& program, const fs::path& profile, const std::string& address) {
     base::or_say("Cannot create the agent's browser profile", [&] { base::make_private_folder(profile); });
-    std::error_code ignored;
-    fs::remove(profile / "DevToolsActivePort", ignored);
     base::or_say("Cannot start Chrome", [&] {
         platform::start_detached(
-            {.arguments = {program.string(), "--remote-debugging-port=0",
-                           "--remote-debugging-address=127.0.0.1", "--no-first-run",
-                           "--no-default-browser-check", "--new-window", "--disk-cache-size=104857600",
-                           profile_argument(profile), address.empty() ? "about:blank" : address}});
+            {.arguments = {program.string(), "--no-first-run", "--no-default-browser-check", "--new-window",
+                           "--disk-cache-size=104857600", profile_argument(profile),
+                           address.empty() ? "about:blank" : address}});
     });
     for (int looks = 0; looks < most_looks; ++looks) {
         std::this_thread::sleep_for(between_looks);
-        if (const Endpoint opened = probe_devtools_active_port(profile); opened.alive) return opened.port;
+        if (is_running(profile)) return;
     }
-    throw Failure{
-        "Chrome started but did not open its control port. Close the agent's Chrome window and try again."};
+    throw Failure{"Cannot start Chrome"};
 }
 
 }  // namespace
 
 Json own_browser_status(const fs::path& profile_folder, const std::string& agent) {
     const fs::path profile = join_checked_browser_name(profile_folder, agent);
-    return {{"running", probe_devtools_active_port(profile).alive},
-            {"chrome", find_browser_executable().has_value()}};
+    return {{"running", is_running(profile)}, {"chrome", find_browser_executable().has_value()}};
 }
 
 Json open_own_browser(const fs::path& profile_folder, const std::string& agent, const std::string& wanted) {
@@ -76,14 +66,14 @@ Json open_own_browser(const fs::path& profile_folder, const std::string& agent, 
     const fs::path profile = join_checked_browser_name(profile_folder, agent);
     const std::string address = wanted.empty() ? wanted : check_web_address(wanted);
     const auto turn = wait_for_turn(agent);
-    const Endpoint running = find_running(profile);
-    if (!running.alive) return {{"port", start(*program, profile, address)}};
-    if (!address.empty()) {
+    if (!is_running(profile)) {
+        start(*program, profile, address);
+    } else if (!address.empty()) {
         base::or_say("Cannot open the page", [&] {
             platform::start_detached({.arguments = {program->string(), profile_argument(profile), address}});
         });
     }
-    return {{"port", running.port}};
+    return {{"port", 0}};
 }
 
 void install_chromium() {

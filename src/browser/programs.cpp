@@ -1,17 +1,14 @@
 #include "browser/programs.h"
 
+#include <algorithm>
 #include <charconv>
 #include <csignal>
-#include <fmt/format.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
-#include "base/json.h"
-#include "base/numbers.h"
-#include "base/text.h"
-#include "net/http.h"
-#include "net/url.h"
 #include "platform/folders.h"
 
 namespace browser {
@@ -23,29 +20,6 @@ namespace fs = std::filesystem;
 constexpr const char* names[] = {"google-chrome",    "google-chrome-stable", "chromium",
                                  "chromium-browser", "microsoft-edge",       "microsoft-edge-stable"};
 constexpr const char* vendors_folders = "/opt/google/chrome:/opt/microsoft/msedge";
-
-bool is_devtools_path(std::string_view path) {
-    constexpr std::string_view beginning = "/devtools/browser/";
-    return path.starts_with(beginning) && path.size() > beginning.size() && path.size() <= 200 &&
-           base::words(path).size() == 1;
-}
-
-bool answers(std::uint16_t port, std::string_view path, std::chrono::milliseconds patience) {
-    try {
-        const net::Response response =
-            net::send({.url = fmt::format("http://127.0.0.1:{}/json/version", port),
-                       .time = patience,
-                       .most_bytes = 65'536});
-        if (response.status != 200) return false;
-        const auto told = base::read_json(response.body);
-        const auto url = net::read_url(told ? base::text(*told, "webSocketDebuggerUrl") : "");
-        return url && url->scheme == "ws" && (url->host == "127.0.0.1" || url->host == "localhost") &&
-               url->port == port && url->path == path && !url->has_login && !url->query &&
-               url->fragment.empty();
-    } catch (const Failure&) {
-        return false;
-    }
-}
 
 }  // namespace
 
@@ -73,18 +47,15 @@ bool is_in_use(const fs::path& profile) {
     return process > 0 && (::kill(process, 0) == 0 || errno == EPERM);
 }
 
-Endpoint probe_devtools_active_port(const fs::path& profile, std::chrono::milliseconds patience) {
-    std::string told;
-    try {
-        told = base::read_file(profile / "DevToolsActivePort", 4096);
-    } catch (const Failure&) {
-        return {};
-    }
-    const auto lines = base::lines(told);
-    const auto port = lines.empty() ? std::nullopt : base::read_number<std::uint16_t>(base::trim(lines[0]));
-    if (!port) return {};
-    const std::string_view path = lines.size() > 1 ? base::trim(lines[1]) : std::string_view{};
-    return {is_devtools_path(path) && answers(*port, path, patience), *port};
+// Another start of it would hand its address over there.
+bool is_running(const fs::path& profile) {
+    std::error_code error;
+    const std::string place = fs::read_symlink(profile / "SingletonSocket", error).string();
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (error || place.size() >= sizeof address.sun_path) return false;
+    std::ranges::copy(place, address.sun_path);
+    const base::Descriptor socket{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    return socket && ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
 }
 
 }  // namespace browser

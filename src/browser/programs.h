@@ -15,12 +15,7 @@ std::filesystem::path join_checked_browser_name(const std::filesystem::path& bas
 // Whether a browser runs with this profile.
 bool is_in_use(const std::filesystem::path& profile);
 
-// Where a browser that an agent has for itself listens, if it does. `port` is what its profile says.
-struct Endpoint {
-    bool alive = false;
-    std::uint16_t port = 0;
-};
-Endpoint probe_devtools_active_port(const std::filesystem::path& profile,
-                                    std::chrono::milliseconds patience = std::chrono::milliseconds{500});
+// The same, asked of the browser itself: what it has left there may be old.
+bool is_running(const std::filesystem::path& profile);
 
 }  // namespace browser

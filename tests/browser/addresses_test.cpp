@@ -1,12 +1,12 @@
 #include "browser/addresses.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include "base/files.h"
-#include "base/json.h"
 #include "browser/downloads.h"
 #include "browser/programs.h"
-#include "net/server.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 
@@ -69,30 +69,19 @@ TEST(Profiles, BelongToAgents) {
                   "Choose an agent for the browser");
 }
 
-TEST(Endpoints, AreThoseThatTheProfileNames) {
-    std::string told;
-    const net::Server server{
-        {{"GET", "/json/version", [&](const net::Incoming&) {
-              return net::answer("application/json", base::write_json({{"webSocketDebuggerUrl", told}}));
-          }}}};
-    const std::string port = std::to_string(server.port()), here = "ws://127.0.0.1:" + port;
-    const TestFolder profile;
-    const std::tuple<std::string, std::string, bool> cases[] = {
-        {"+" + port + "\r\n/devtools/browser/a\n", here + "/devtools/browser/a", true},
-        {port + "\n/devtools/browser/a", here + "/devtools/browser/b", false},
-        {port + "\n/devtools/browser/a", here + "/devtools/browser/a?b", false},
-        {port + "\n/devtools/browser/a", "ws://127.0.0.1:1/devtools/browser/a", false},
-        {port + "\n/elsewhere", here + "/elsewhere", false},
-    };
-    for (const auto& [file, url, alive] : cases) {
-        base::write_file(profile.path / "DevToolsActivePort", file);
-        told = url;
-        const browser::Endpoint found = browser::probe_devtools_active_port(profile.path);
-        EXPECT_EQ(found.alive, alive) << file << url;
-        EXPECT_EQ(found.port, server.port());
-    }
-    base::write_file(profile.path / "DevToolsActivePort", "70000\n/devtools/browser/a");
-    EXPECT_EQ(browser::probe_devtools_active_port(profile.path).port, 0);
+TEST(OwnBrowser, RunsAsLongAsItAnswers) {
+    const TestFolder folder;
+    EXPECT_FALSE(browser::is_running(folder.path));
+    const std::string place = folder.path / "socket";
+    std::filesystem::create_symlink(place, folder.path / "SingletonSocket");
+    EXPECT_FALSE(browser::is_running(folder.path)) << "a killed one left that";
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    ASSERT_LT(place.size(), sizeof address.sun_path);
+    std::ranges::copy(place, address.sun_path);
+    const base::Descriptor socket{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    ASSERT_EQ(::bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(socket.get(), 1), 0);
+    EXPECT_TRUE(browser::is_running(folder.path));
 }
 
 }  // namespace
