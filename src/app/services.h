@@ -39,6 +39,7 @@ struct Services {
     store::ActiveWork active;
     const std::unique_ptr<store::Workspace> workspace;
     store::Profile profile;
+    Lock lock;
     accounts::Accounts accounts;
     providers::SignIns sign_ins;
     store::SearchIndexer search;
@@ -52,7 +53,6 @@ struct Services {
     automation::Runner schedules{profile, queue};
     health::AutomaticBackups backups{*workspace};
     health::Previews previews;
-    Lock lock;
     support::Preview report;
     support::Feedback feedback{profile.folder, net::maker()};
     support::Updates updates = support::updates_of_this_program();

@@ -16,6 +16,7 @@
 #include "runs/approval_check.h"
 #include "runs/carry_out.h"
 #include "runs/changes.h"
+#include "runs/notification.h"
 #include "store/health/startup_check.h"
 #include "tools/approvals.h"
 
@@ -72,6 +73,7 @@ Services::Services(Session& session)
       phone{{profile, queue, speech.engine, {assets::keys, assets::find}}} {
     set_life_of_a_run();
     browser::set_browsers(&browsers);
+    runs::set_lock([this] { return base::flag(lock.status(*workspace, profile.desktop), "locked"); });
     accounts.ways = {
         {"api", [](const Json& account, const auto& key,
                    const auto& stop) { return accounts::discover_service(account, key, stop); }},

@@ -23,6 +23,8 @@ using store::Table;
 
 constexpr std::size_t most_body = 180;
 
+std::function<bool()> is_locked = [] { return false; };
+
 Json place_of(const Json& task) {
     return {{"conversationId", store::chat_of(task)}, {"agentId", base::member(task, "agentId")}};
 }
@@ -90,16 +92,25 @@ void remind(store::Profile& profile, const Json& place) {
 
 }  // namespace
 
-void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target) {
+void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target,
+            bool is_end) {
     if (profile.desktop.is_in_use()) return;
+    std::string language = "en";
     try {
         const auto db = profile.workspace.lock();
         const store::Record wish = store::load_record(*db, Table::settings, "run-notifications");
         if (wish && !base::flag(*wish, "enabled", true)) return;
+        language = store::interface_language(*db);
     } catch (const Failure&) {
         // Better one too many than none.
     }
-    profile.desktop.notify(title, body, std::move(target));
+    if (!is_locked()) return profile.desktop.notify(title, body, std::move(target));
+    const char* const said = is_end ? "done" : "news-while-locked";
+    profile.desktop.notify(base::localize_text(language, said, {"Tavrel"}), "", std::move(target));
+}
+
+void set_lock(std::function<bool()> now) {
+    is_locked = std::move(now);
 }
 
 void announce_end(store::Profile& profile, const Json& task) {
@@ -113,7 +124,7 @@ void announce_end(store::Profile& profile, const Json& task) {
         title = title_of(*db, language, task);
         body = body_of(language, task);
     }
-    notify(profile, title, body, place_of(task));
+    notify(profile, title, body, place_of(task), status == "completed");
 }
 
 void announce_question(store::Profile& profile, const Json& task) {

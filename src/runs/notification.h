@@ -11,8 +11,11 @@
 namespace runs {
 
 // Shows it on the desktop, unless the person is looking at the app or wants no notifications. `target` says
-// where the front end goes when it is clicked. Never fails.
-void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target);
+// where the front end goes when it is clicked. While the app is locked it says nothing but that there is
+// something, or with `is_end` that an agent has finished. Never fails.
+void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target,
+            bool is_end = false);
+void set_lock(std::function<bool()> is_locked);
 
 // Tells that a task has ended, with the beginning of its answer.
 void announce_end(store::Profile& profile, const Json& task);

@@ -67,6 +67,20 @@ TEST(Notifications, AnswersAreShownAsPlainWords) {
     EXPECT_EQ(test.desktop.notifications().size(), 2);
 }
 
+TEST(Notifications, TellNothingWhileTheAppIsLocked) {
+    TestProfile test;
+    set_lock([] { return true; });
+    const Json task{
+        {"status", "completed"}, {"output", "The test was negative"}, {"prompt", "My blood test"}};
+    announce_end(test.profile, task);
+    announce_question(test.profile, task);
+    notify(test.profile, "Plan “Blood pressure” is finished", "120", {});
+    set_lock([] { return false; });
+    EXPECT_THAT(test.desktop.notifications(),
+                ElementsAre("Tavrel finished the task: ", "Tavrel has something for you: ",
+                            "Tavrel has something for you: "));
+}
+
 TEST(Notifications, AreForThosePersonsWhoLookElsewhere) {
     TestProfile test;
     struct : NoDesktop {
