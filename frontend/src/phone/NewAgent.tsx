@@ -84,7 +84,10 @@ export function NewAgent({ project }: { project?: string }) {
               {
                 value: "read-only",
                 label: t("Only answers", "Jen odpovídá"),
-                hint: t("Reads what you give it and changes nothing.", "Čte, co mu dáte, a nic nemění."),
+                hint: t(
+                  "Changes no files. It can add and tick off tasks.",
+                  "Nemění soubory. Může přidávat a odškrtávat úkoly.",
+                ),
               },
               { value: "ask", ...asksFirst(possible) },
               {

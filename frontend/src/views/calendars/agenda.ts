@@ -8,7 +8,7 @@ import { type Calendar, withKnown } from "./events";
 const latest = createStore<Calendar[] | undefined>(undefined);
 
 /** The calendars that the person has connected, by name and address. */
-const useConnected = () =>
+export const useConnected = () =>
   useWorkspace(({ settings }) => settings.filter(({ id, removed }) => id.startsWith("calendar:") && removed !== true));
 
 const quarterOfAnHour = 15 * 60_000;

@@ -10,6 +10,7 @@ import { Problem } from "../../parts/Page";
 import { agentOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { formatNumber, t } from "../../texts";
+import { useConnected } from "../calendars/agenda";
 import { privacies } from "./Who";
 import { freeName } from "./finding";
 import css from "./channels.module.css";
@@ -19,6 +20,7 @@ const limits = [1, 2, 3, 5, 10, 20, 50];
 /** Who writes for a channel. The rest stands under "More". */
 export function Settings({ channel, onClose }: { channel: Channel; onClose: () => void }) {
   const agents = useWorkspace(({ agents }) => agents);
+  const hasCalendar = useConnected().length > 0;
   const before = agents.find((agent) => writesFor(agent, [channel]))?.id ?? "";
   const [writer, setWriterId] = useState(before);
   // Only what is changed here: a sign-in may be renewed meanwhile.
@@ -68,7 +70,14 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
           {!alwaysAsks && (
             <Toggle
               label={t("Goes out without asking me", "Zveřejňovat bez ptaní")}
-              hint={t("The posts go out without anyone checking them.", "Příspěvky vyjdou, aniž je někdo zkontroluje.")}
+              hint={
+                hasCalendar
+                  ? t(
+                      "The posts go out without anyone checking them. Anybody can send you an invitation, and what it says can change what the agent posts.",
+                      "Příspěvky vyjdou, aniž je někdo zkontroluje. Pozvánku do kalendáře vám může poslat kdokoli a její text může ovlivnit, co agent zveřejní.",
+                    )
+                  : t("The posts go out without anyone checking them.", "Příspěvky vyjdou, aniž je někdo zkontroluje.")
+              }
               checked={draft.mode === "auto"}
               onChange={(auto) => change({ mode: auto ? "auto" : "approve" })}
             />
