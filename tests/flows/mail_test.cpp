@@ -55,6 +55,10 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
     shown["enabled"] = true;
     publish("saveChannel", {{"value", shown}});
     EXPECT_THAT(read_by(chat), HasSubstr("Tulips"));
+    claude_does(says("Hello"));
+    end_of(write(chat_with("bob"), "bob", "Say hello"));
+    EXPECT_THAT(last_request(),
+                HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
 
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would go there
