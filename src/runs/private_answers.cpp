@@ -27,7 +27,7 @@ bool goes_on_from_private(Connection& db, const Json& task) {
 }
 
 bool is_private(Connection& db, std::string_view id) {
-    const store::Record task = id.empty() ? nullptr : store::load_if_readable(db, Table::tasks, id);
+    const store::Record task = id.empty() ? nullptr : store::load_needed(db, Table::tasks, id);
     return task && base::flag(*task, store::task::is_private);
 }
 
@@ -39,7 +39,7 @@ bool was_told_by_colleague(Connection& db, const Json& task) {
 
 bool was_told_in_team(Connection& db, const Json& task) {
     const std::string_view id = base::text(task, "teamRunId");
-    const store::Record team = id.empty() ? nullptr : store::load_if_readable(db, Table::settings, id);
+    const store::Record team = id.empty() ? nullptr : store::load_needed(db, Table::settings, id);
     return team && std::ranges::any_of(base::texts(*team, "taskIds"),
                                        [&](const std::string& member) { return is_private(db, member); });
 }

@@ -186,10 +186,10 @@ bool is_held_by_team(Connection& db, Table table, std::string_view id) {
 void forget_notes_of(Connection& db, std::string_view conversation, const std::set<std::string>& tasks) {
     for (const std::string& id :
          find_ids(db, Table::memory, {.kind = "run-digest", .conversation = conversation}))
-        delete_record(db, Table::memory, id);
+        delete_for_person(db, Table::memory, id);
     for (const std::string& task : tasks)
-        delete_record(db, Table::memory, "auto-" + task);
-    delete_record(db, Table::memory, "summary-" + std::string{conversation});
+        delete_for_person(db, Table::memory, "auto-" + task);
+    delete_for_person(db, Table::memory, "summary-" + std::string{conversation});
 }
 
 struct Kind {

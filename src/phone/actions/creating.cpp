@@ -54,7 +54,7 @@ Json shown(const Json& record) {
 // The new record is known by the name of its request, as messages are: it is made once, also where the app
 // was killed before the phone had its answer, or where a relay says an old request again.
 std::optional<Json> find_created(Connection& db, Table table, const Request& request) {
-    const Record created = store::load_record(db, table, request.new_id());
+    const Record created = store::load_needed(db, table, request.new_id());
     return created ? std::optional{shown(*created)} : std::nullopt;
 }
 
