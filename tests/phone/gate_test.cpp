@@ -26,7 +26,7 @@ TEST_F(Phones, GetThePageAndNothingElseUntilTheyArePaired) {
         {"GET", "/avatars/nobody.webp", 404, ""},
         {"GET", "/project-icons/book.svg", 200, "book.svg"},
         {"GET", "/project-icons/book", 404, ""},
-        {"GET", "/project-icons/%2E%2E/secret.svg", 404, ""},
+        {"GET", "/project-icons/..%2Fsecret.svg", 404, ""},
         {"GET", "/project-icons/nobody.svg", 404, ""},
         {"POST", "/", 401, not_paired},
         {"GET", "/api/state", 401, not_paired},
