@@ -12,7 +12,6 @@
 #include <mutex>
 #include <thread>
 
-#include "base/guarded.h"
 #include "net/server.h"
 
 namespace net {
@@ -77,8 +76,8 @@ class Talk : public WebSocket {
         thread_ = std::thread{[this] { context_.run(); }};
     }
 
-    asio::io_context context_ GUARDED_BY(mutex_){1};
-    websocket::stream<Below> stream_ GUARDED_BY(mutex_);
+    asio::io_context context_{1};
+    websocket::stream<Below> stream_;
 
     void give_up() {
         closing_ = true;
@@ -135,19 +134,19 @@ class Talk : public WebSocket {
         changed_.notify_all();
     }
 
-    std::optional<asio::executor_work_guard<asio::io_context::executor_type>> work_ GUARDED_BY(mutex_);
+    std::optional<asio::executor_work_guard<asio::io_context::executor_type>> work_;
     std::thread thread_;
 
     // The thread's own.
-    boost::beast::flat_buffer buffer_ GUARDED_BY(mutex_);
-    std::deque<std::string> outbox_ GUARDED_BY(mutex_);
-    bool closing_ GUARDED_BY(mutex_) = false;
+    boost::beast::flat_buffer buffer_;
+    std::deque<std::string> outbox_;
+    bool closing_ = false;
 
     std::mutex mutex_;
     std::condition_variable changed_;
-    std::size_t unsent_ GUARDED_BY(mutex_) = 0;
-    std::deque<std::string> inbox_ GUARDED_BY(mutex_);
-    bool ended_ GUARDED_BY(mutex_) = false;
+    std::size_t unsent_ = 0;
+    std::deque<std::string> inbox_;
+    bool ended_ = false;
 };
 
 }  // namespace net
