@@ -1,6 +1,7 @@
 #include "pictures/edit.h"
 
 #include "painted.h"
+#include "pictures/fitting.h"
 
 namespace pictures {
 namespace {
@@ -167,6 +168,32 @@ TEST(Colour, IsReadFromItsSixDigits) {
     EXPECT_EQ(parse_hex_colour("#FFa500"), (Colour{255, 165, 0}));
     for (const char* text : {"", "ffa500", "#fff", "#ffa5000", "#ffa50g", "#\xC3\xA9\xC3\xA9\xC3\xA9"})
         EXPECT_EQ(failure_of([&] { parse_hex_colour(text); }), "Use a colour like #ffffff") << text;
+}
+
+TEST(PhotoForPosts, IsMadeAsSmallAsANetworkTakesIt) {
+    const TestFolder folder;
+    const fs::path photo = folder.path / "photo.jpg";
+    paint(photo, {600, 200}, [](int x, int y) {
+        const auto noise = static_cast<Byte>(x * 7919 + y * 104'729 + x * y * 31);
+        return Colour{noise, static_cast<Byte>(noise * 5), static_cast<Byte>(noise * 11)};
+    });
+    const std::string file = base::read_file(photo, 1 << 20);
+    ASSERT_GT(file.size(), 20'000u);
+    const auto size_with = [&](const Bounds& bounds) {
+        const auto jpeg = make_fit(file, bounds);
+        if (!jpeg) return Size{};
+        if (bounds.bytes > 0) EXPECT_LE(jpeg->size(), bounds.bytes);
+        const fs::path made = folder.path / "made.jpg";
+        base::write_file(made, *jpeg);
+        return look_at(made).size;
+    };
+    const Size small = size_with({.bytes = 20'000});
+    EXPECT_NEAR(small.width, 3 * small.height, 3);
+    EXPECT_GT(small.width, 100);
+    EXPECT_EQ(size_with({.pixels = 30'000}), (Size{300, 100}));
+    EXPECT_EQ(size_with({.widest = 1.5}), (Size{300, 200}));
+    EXPECT_EQ(size_with({.bytes = 1 << 20, .pixels = 1'000'000, .widest = 3}), Size{}) << "it fits as it is";
+    EXPECT_FALSE(make_fit("no photo", {.pixels = 1}));
 }
 
 }  // namespace

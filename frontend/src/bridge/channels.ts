@@ -85,8 +85,9 @@ export async function saveChannel(value: Partial<Channel>): Promise<Channel> {
   return saved;
 }
 
-/** Asks the network whose account it is; publishes nothing. */
-export const testChannel = async (id: string) => (await publish<{ account: string }>("testChannel", { id })).account;
+/** Asks the network whose account it is; publishes nothing. The channel knows then whether its sign-in holds. */
+export const testChannel = async (id: string) =>
+  (await publish<{ account: string }>("testChannel", { id }).finally(refreshWorkspace)).account;
 
 export async function removeChannel(id: string): Promise<void> {
   await publish("deleteChannel", { id });
