@@ -43,9 +43,6 @@ const withoutPage: Record<string, string> = {
   "schedule retryDate": "kept by the app while one begins",
 };
 
-/** Nobody can choose these yet. Whoever offers one takes it out. */
-const notYet = ["row conversation-summaries", "schedule includeIdeas"];
-
 const readAll = (folder: string, wanted: RegExp) =>
   readdirSync(folder, { recursive: true, encoding: "utf8" })
     .filter((path) => wanted.test(path))
@@ -81,8 +78,7 @@ function* everything(): Generator<[name: string, isOffered: boolean]> {
 test("what the back end does and obeys is offered by a page", () => {
   const all = new Map(everything());
   expect(all.size).toBeGreaterThan(300);
-  const isKnown = (name: string) => name in withoutPage || notYet.includes(name);
-  const missing = [...all].filter(([name, isOffered]) => !isOffered && !isKnown(name));
+  const missing = [...all].filter(([name, isOffered]) => !isOffered && !(name in withoutPage));
   const help = "Let a page write, show or call these, or say in the table why none does";
   expect(
     missing.map(([name]) => name),

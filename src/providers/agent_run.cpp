@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/time.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
 #include "providers/folder_question.h"
@@ -64,6 +65,21 @@ fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::str
     return canonical(copy, "Cannot open the work copy");
 }
 
+// With many gigabytes it takes minutes, and says so for as long.
+std::string save_restore_point(const AgentRun& agent, const fs::path& folder) {
+    Json& activity = agent.run.task()["activity"];
+    const Json before = activity;
+    agent.run.add_activity({{{"kind", "checkpoint"},
+                             {"text", "Saving a restore point of the folder"},
+                             {"at", base::now_seconds()}}});
+    agent.run.save();
+    std::string point = restore_points::create_restore_point(
+        agent.profile_folder(), folder, "Before Tavrel run " + agent.run.id(), agent.run.stop());
+    activity = before;
+    agent.run.emit({{"activity", Json::array()}});
+    return point;
+}
+
 // Before an agent changes files, the folder gets its restore point. A run that is tried again keeps the first
 // one: what the earlier try changed is its change, too.
 fs::path working_folder(const AgentRun& agent) {
@@ -74,8 +90,7 @@ fs::path working_folder(const AgentRun& agent) {
 
     std::string point{base::text(task, store::task::restore_point)};
     if (point.empty()) {
-        point = restore_points::create_restore_point(agent.profile_folder(), folder,
-                                                     "Before Tavrel run " + agent.run.id(), agent.run.stop());
+        point = save_restore_point(agent, folder);
         task[store::task::restore_point] = point;
     }
     task["checkpointCoverage"] =

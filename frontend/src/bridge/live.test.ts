@@ -84,3 +84,9 @@ test.each([
 ])("marks for the program are not shown: %j", (answer, shown) => {
   expect(withoutMarks(answer)).toBe(shown);
 });
+
+test("that the folder is being saved is said for as long as that takes", () => {
+  const saving = withProgress({ activity: steps("a") }, { activity: [{ kind: "checkpoint", text: "Saving", at: 2 }] });
+  expect(saving.activity).toHaveLength(2);
+  expect(withProgress(saving, { activity: [] }).activity).toEqual(steps("a"));
+});

@@ -82,6 +82,8 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
     : current.activity;
   const last = done.at(-1);
   if (delta && last && ["wait", "retry"].includes(last.kind)) done = [...done.slice(0, -1), { ...last, over: true }];
+  // Nothing new means that what had to be done first is done.
+  if (activity?.length === 0) done = done.filter(({ kind }) => kind !== "checkpoint");
   return {
     ...(delta === undefined ? { text, ahead } : grown({ text, ahead }, delta)),
     whole: partialOutput !== undefined || current.whole,

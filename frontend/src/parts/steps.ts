@@ -10,6 +10,7 @@ import {
   Image,
   Images,
   ListTodo,
+  Mail,
   type LucideIcon,
   MessageSquareText,
   Paperclip,
@@ -66,6 +67,14 @@ const known: [RegExp, LucideIcon, () => string][] = [
   [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
   [/^(mcp__?)?tavrel_history/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
   [/^(mcp__?)?tavrel_files/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
+  [/^(mcp__?)?tavrel_mail[ ·_]+save_draft/, Mail, () => t("Writes a draft", "Píše koncept")],
+  [/^(mcp__?)?tavrel_mail/, Mail, () => t("Looks into your mail", "Nahlíží do vaší pošty")],
+  [
+    /^(mcp__?)?tavrel_agents[ ·_]+(read|update)_todo/,
+    ListTodo,
+    () => t("Keeps the list of tasks", "Vede seznam úkolů"),
+  ],
+  [/^(mcp__?)?tavrel_marketing/, BookOpen, () => t("Reads how to promote things", "Čte, jak věci propagovat")],
   [/^(mcp__?)?tavrel_media/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
   [/^(mcp__?)?tavrel_vision/, Images, () => t("Works on your boards", "Pracuje na vašich nástěnkách")],
   [/^(mcp__?)?tavrel_(folder|projects)/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
@@ -148,6 +157,12 @@ export function readStep(entry: ActivityEntry): Step {
           entry.number ?? 1,
           entry.most ?? 1,
         ),
+      };
+    case "checkpoint":
+      return {
+        icon: History,
+        doing: t("Saves a restore point of the folder", "Ukládá bod obnovy složky"),
+        subject: "",
       };
     case "background":
       return {

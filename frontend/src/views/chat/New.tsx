@@ -107,10 +107,10 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     opened.current = { chat, agentId: agentOf, project, choice };
     return chat;
   };
-  const start = async (text: string, files: string[]) => {
+  const start = async (text: string, files: string[], waitsFor?: string) => {
     const goOn = wayOn();
     const chat = await open();
-    await sendFirst(chat.id, () => send(chat, { text, files, choice, agentId: agentOf }));
+    await sendFirst(chat.id, () => send(chat, { text, files, choice, agentId: agentOf, waitsFor }));
     opened.current = undefined; // whoever has pressed "New chat" meanwhile writes the next one here
     goOn("chat", chat.id);
   };

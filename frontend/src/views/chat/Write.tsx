@@ -14,6 +14,7 @@ import { t } from "../../texts";
 import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
+import { After, useWorkElsewhere } from "./After";
 import { Attach, Attached } from "./Attached";
 import { Choice } from "./Choice";
 import { LimitHint } from "./LimitHint";
@@ -31,7 +32,8 @@ interface Props {
   choice: ChatChoice;
   onChoice: (choice: ChatChoice) => unknown;
   placeholder: string;
-  onSend: (text: string, files: string[]) => Promise<unknown>;
+  /** `after`: the run that has to succeed first. */
+  onSend: (text: string, files: string[], after?: string) => Promise<unknown>;
   onStop?: () => unknown;
   /** Where the message may also go to a team. */
   team?: TeamPlace;
@@ -58,6 +60,9 @@ export function Write({
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
   const team = useTeam(teamPlace);
+  const elsewhere = useWorkElsewhere(agent, place);
+  const [after, setAfter] = useState<string>();
+  const waits = elsewhere !== undefined && after === elsewhere.id;
 
   /** `work` tells whether the message has arrived. */
   const deliver = async (work: () => Promise<unknown>) => {
@@ -79,7 +84,10 @@ export function Write({
     await team.ask(text, files.paths);
     return false;
   };
-  const send = () => (files.problem ? files.look() : deliver(() => (team.on ? askTeam() : onSend(text, files.paths))));
+  const send = () =>
+    files.problem
+      ? files.look()
+      : deliver(() => (team.on ? askTeam() : onSend(text, files.paths, waits ? after : undefined)));
 
   return (
     <div className={css.write} data-over={over || undefined}>
@@ -102,6 +110,14 @@ export function Write({
         team.on && <Members team={team} lead={teamPlace!.lead} />
       )}
       <LimitHint chosen={choice.accountId || agent?.accountId || account} />
+      {agent && elsewhere && !team.on && (
+        <After
+          task={elsewhere}
+          name={agent.name}
+          waits={waits}
+          onChange={(waits) => setAfter(waits ? elsewhere.id : undefined)}
+        />
+      )}
       <Composer
         label={placeholder}
         placeholder={over ? t("Drop the files here", "Pusťte soubory sem") : placeholder}

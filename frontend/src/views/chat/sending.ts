@@ -85,6 +85,8 @@ export interface Message {
   agentId?: string;
   /** The end of the chosen way through an imported chat. */
   branch?: string;
+  /** The run that has to succeed first. */
+  waitsFor?: string;
   /** Goes on with what this run has left unfinished. */
   continueFrom?: string;
   /** The run that is tried once more: what another agent wrote stays that agent's. */
@@ -99,7 +101,7 @@ const whoHasFiles = (chat: string) =>
 
 /** Sends a message. The answer is the run that took it, which may be one that was already working. */
 export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
-  const { text, files, choice, agentId = "", branch, continueFrom, again } = message;
+  const { text, files, choice, agentId = "", branch, waitsFor, continueFrom, again } = message;
   const { agents, accounts, accountsForAsking, settings } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   const able = accounts.filter((one) => canServe(one, agent, accountsForAsking));
@@ -120,6 +122,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     effort: choice.effort || null,
     attachments: files?.length ? files : null,
     branch,
+    dependsOn: waitsFor ? [waitsFor] : null,
     continueFrom,
     again,
     language: currentLanguage(),

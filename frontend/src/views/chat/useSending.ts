@@ -33,7 +33,7 @@ export function useSending(chat: ReturnType<typeof useChat>, choice: ChatChoice,
     };
     return {
       showEnd,
-      sendMessage: (text: string, files: string[]) => say({ text, files }),
+      sendMessage: (text: string, files: string[], waitsFor?: string) => say({ text, files, waitsFor }),
       rewrite: ({ after, ...message }: Rewritten) => say({ ...message, branch: after }),
       again: (task: Task) => {
         const { chat, choice } = latest.current;

@@ -10,7 +10,7 @@ import { TextArea } from "../../parts/Field";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { report } from "../../parts/Toast";
-import { counted, formatDate, formatDays, formatTime, t } from "../../texts";
+import { counted, formatDate, formatDays, formatNumber, formatTime, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
 import css from "./journal.module.css";
@@ -158,13 +158,19 @@ function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: 
   );
 }
 
+/** Who did how much, or for what. One alone did it all, as the list says. */
+function Shares({ names }: { names: { name: string; runs: number }[] }) {
+  if (names.length < 2) return null;
+  return <p>{names.map(({ name, runs }) => `${name} ${formatNumber(runs)}`).join(" · ")}</p>;
+}
+
 function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
   const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
   const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   useEffect(() => void reload(), [ended]);
   if (problem !== undefined && !value) return <Problem problem={problem} />;
   if (value?.day !== day) return <Working label={t("Loading…", "Načítá se…")} />;
-  const { done, failed, plans, items, note } = value;
+  const { done, failed, agents, projects, plans, items, note } = value;
   return (
     <section className={css.day}>
       <header>
@@ -188,6 +194,8 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
       {plans.length > 0 && (
         <p>{t("Plans that made progress: {0}", "Plány, které se posunuly: {0}", plans.join(", "))}</p>
       )}
+      <Shares names={agents} />
+      <Shares names={projects} />
       <ul role="list" className={css.items}>
         {items.map((item, index) => (
           <Item key={index} item={item} />

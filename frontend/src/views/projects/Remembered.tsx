@@ -30,7 +30,15 @@ interface Note {
   confirmed?: boolean;
   conversationId?: string;
   createdAt?: number;
+  /** The same, where an agent wrote it down. */
+  at?: number;
 }
+
+const writtenAt = ({ createdAt, at }: Note) => createdAt ?? at;
+const ago = (note: Note) => {
+  const at = writtenAt(note);
+  return at ? formatAgo(at) : undefined;
+};
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {
@@ -221,9 +229,7 @@ export function Remembered({ project }: { project: string }) {
                   key={note.id}
                   leading={note.source === "agent" ? <Bot aria-hidden /> : <PenLine aria-hidden />}
                   title={note.text}
-                  detail={[writtenBy(note), note.createdAt && formatAgo(note.createdAt), isLeft(note) && ownerIsGone()]
-                    .filter(Boolean)
-                    .join(" · ")}
+                  detail={[writtenBy(note), ago(note), isLeft(note) && ownerIsGone()].filter(Boolean).join(" · ")}
                   actions={more(note)}
                   onPress={() => setWriting(note)}
                 />
@@ -241,7 +247,7 @@ export function Remembered({ project }: { project: string }) {
                     leading={<History aria-hidden />}
                     title={question}
                     detail={answer}
-                    trailing={note.createdAt && formatAgo(note.createdAt)}
+                    trailing={ago(note)}
                     actions={more(note)}
                     onPress={chat ? () => go("chat", chat) : undefined}
                   />

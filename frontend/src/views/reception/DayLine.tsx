@@ -6,12 +6,13 @@ import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/action";
 import { IconButton } from "../../parts/Button";
 import { Menu, type MenuItem } from "../../parts/Menu";
-import { formatAgo, formatNumber, t, useMinute } from "../../texts";
+import { counted, formatAgo, formatNumber, t, useMinute } from "../../texts";
 import { openBoard } from "../boards/places";
 import { AssetsDialog, CountryDialog, TradingDialog } from "./DayChoices";
 import {
   type Quote,
   type Said,
+  type Trading,
   chooseNameDay,
   chooseTicker,
   chosenAssets,
@@ -77,6 +78,26 @@ function Price({ said, inDollars }: { said: Said<Quote>; inDollars: boolean }) {
   );
 }
 
+function Traded({ said }: { said: Said<Trading> }) {
+  const { netPnlUsd, equityUsd, trades, feesUsd, fundingUsd } = said.value;
+  const sum = (amount: number | null | undefined, words: (amount: string) => string) =>
+    typeof amount === "number" && words(money(amount, dollars));
+  const others = [
+    typeof trades === "number" &&
+      counted(trades, ["{0} trade", "{0} trades"], ["{0} obchod", "{0} obchody", "{0} obchodů"]),
+    sum(equityUsd, (amount) => t("balance {0}", "zůstatek {0}", amount)),
+    sum(feesUsd, (amount) => t("fees {0}", "poplatky {0}", amount)),
+    sum(fundingUsd, (amount) => t("funding {0}", "financování {0}", amount)),
+  ].filter(Boolean);
+  return (
+    <Fact said={said}>
+      ZelBot{" "}
+      {typeof netPnlUsd === "number" && <strong>{money(netPnlUsd, { ...dollars, signDisplay: "exceptZero" })}</strong>}
+      {others.length > 0 && ` ${others.join(" · ")}`}
+    </Fact>
+  );
+}
+
 /** Something that the person dreams of or plans, another card each day. */
 function Dream({ board, card }: CardOfTheDay) {
   return (
@@ -89,7 +110,7 @@ function Dream({ board, card }: CardOfTheDay) {
 
 /** The day at one glance: what has nothing to say isn't there. */
 export function DayLine() {
-  const { nameDay, quotes, gain } = useStore(day);
+  const { nameDay, quotes, trading } = useStore(day);
   const settings = useWorkspace(({ settings }) => settings);
   const choice = useStore(choosing);
   const card = useCardOfTheDay(isCardShown(settings));
@@ -118,11 +139,7 @@ export function DayLine() {
       const asset = assetOf(said.value.symbol);
       return <Price key={said.value.symbol} said={said} inDollars={!asset || isInDollars(asset)} />;
     }),
-    gain && linked && !isTradingOff(settings) && (
-      <Fact key="trading" said={gain}>
-        ZelBot <strong>{money(gain.value, { ...dollars, signDisplay: "exceptZero" })}</strong>
-      </Fact>
-    ),
+    trading && linked && !isTradingOff(settings) && <Traded key="trading" said={trading} />,
   ].filter(Boolean);
 
   const switchPrices = () => {

@@ -23,10 +23,19 @@ interface Fed {
   stale?: true;
   error?: string;
 }
+/** What a ZelBot made on that day, in dollars. */
+export interface Trading {
+  date?: string;
+  netPnlUsd?: number | null;
+  feesUsd?: number | null;
+  fundingUsd?: number | null;
+  equityUsd?: number | null;
+  trades?: number | null;
+}
 export interface DayAnswer {
   nameDay: Partial<NameDay> & Fed;
   prices: { coins?: Quote[] } & Fed;
-  zelbot: { date?: string; netPnlUsd?: number | null } & Fed;
+  zelbot: Trading & Fed;
   userName: string | null;
   at: number;
 }
@@ -45,8 +54,7 @@ export interface Said<Value> {
 export interface Day {
   nameDay?: Said<NameDay>;
   quotes: Said<Quote>[];
-  /** In dollars. */
-  gain?: Said<number>;
+  trading?: Said<Trading>;
   /** As this computer calls the person; null where that is no name. */
   userName?: string | null;
 }
@@ -64,7 +72,7 @@ export function withAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: 
   return {
     nameDay: latest(nameDay.names === undefined ? undefined : (nameDay as NameDay), nameDay, day.nameDay),
     quotes: prices.coins?.map(quote).filter((said) => said !== undefined) ?? day.quotes,
-    gain: latest(zelbot.netPnlUsd ?? undefined, zelbot, day.gain),
+    trading: latest(zelbot.date === undefined ? undefined : (zelbot as Trading), zelbot, day.trading),
     userName,
   };
 }
@@ -206,6 +214,7 @@ async function choose(value: Setting, forgotten: Partial<Day> = {}) {
 
 export const chooseNameDay = (change: NameDayRow) => choose({ ...stored("name-day"), ...change });
 export const chooseTicker = (ticker: Ticker) => choose({ id: "ticker", ...ticker }, { quotes: [] });
-export const linkTrading = (url: string, token: string) => choose({ id: tradingRow, url, token }, { gain: undefined });
-export const unlinkTrading = () => choose({ id: tradingRow, enabled: false }, { gain: undefined });
+export const linkTrading = (url: string, token: string) =>
+  choose({ id: tradingRow, url, token }, { trading: undefined });
+export const unlinkTrading = () => choose({ id: tradingRow, enabled: false }, { trading: undefined });
 export const showTrading = (shown: boolean) => choose({ ...stored(tradingRow), off: !shown });

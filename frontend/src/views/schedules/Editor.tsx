@@ -17,6 +17,7 @@ import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
 import { knownOf } from "../agents/rights";
 import { Hire } from "../gallery/Hire";
+import { linkRow } from "../plan/ideas";
 import { Days } from "./Days";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
@@ -140,6 +141,8 @@ function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: b
 }
 
 function Extras({ schedule, change }: PieceProps) {
+  const advanced = useAdvanced();
+  const sharesIdeas = useWorkspace(({ settings }) => settings.some(({ id }) => id === linkRow));
   return (
     <Card>
       <Toggle
@@ -170,6 +173,22 @@ function Extras({ schedule, change }: PieceProps) {
             onChange={(count) => change({ newsHours: Number(count) })}
           />
         </div>
+      )}
+      {(advanced || schedule.includeHistory) && (
+        <Toggle
+          label={t("Imported chats", "Importované chaty")}
+          hint={t("What they say about the task goes along.", "Přidá se, co se v nich píše o úkolu.")}
+          checked={schedule.includeHistory ?? false}
+          onChange={(includeHistory) => change({ includeHistory })}
+        />
+      )}
+      {(sharesIdeas || schedule.includeIdeas) && (
+        <Toggle
+          label={t("Your ideas", "Vaše nápady")}
+          hint={t("The list that you share in Plan › Ideas.", "Seznam, který sdílíte v Plánu › Nápady.")}
+          checked={schedule.includeIdeas ?? false}
+          onChange={(includeIdeas) => change({ includeIdeas })}
+        />
       )}
       <Toggle
         label={t("Suggestions only", "Jen návrhy")}

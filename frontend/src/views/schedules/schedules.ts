@@ -40,6 +40,9 @@ export interface Schedule {
   enabled: boolean;
   ended?: boolean;
   autoApprove?: boolean;
+  /** What was said in imported chats, and the shared list of ideas. */
+  includeHistory?: boolean;
+  includeIdeas?: boolean;
   /** Its agent may do other things than those that were accepted. */
   scopeChanged?: boolean;
 

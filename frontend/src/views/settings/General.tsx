@@ -9,7 +9,7 @@ import { Card, Entry, Page, Section } from "../../parts/Page";
 import { type Language, languages, t, useLanguage } from "../../texts";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useStore } from "../../bridge/store";
-import { workspace } from "../../bridge/workspace";
+import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
 import { TextField } from "../../parts/Field";
 import { report } from "../../parts/Toast";
 import { chooseName, chosenName, day } from "../reception/day";
@@ -84,7 +84,10 @@ function Name() {
   );
 }
 
+const summaries = "conversation-summaries";
+
 export default function General() {
+  const summarises = useWorkspace(({ settings }) => settings.find(({ id }) => id === summaries)?.enabled !== false);
   const language = useLanguage();
   const compact = useCompactDock();
   const advanced = useAdvanced();
@@ -127,6 +130,17 @@ export default function General() {
             checked={compact}
             onChange={setCompactDock}
           />
+          {(advanced || !summarises) && (
+            <Toggle
+              label={t("Summaries of chats", "Souhrny chatů")}
+              hint={t(
+                "Long chats are summed up now and then, so that agents remember them. That uses the chat's account.",
+                "Dlouhé chaty se občas shrnou, aby si je agenti pamatovali. Použije se k tomu účet chatu.",
+              )}
+              checked={summarises}
+              onChange={(enabled) => saveRecord("settings", { id: summaries, enabled })}
+            />
+          )}
           <Places />
         </Card>
       </Section>
