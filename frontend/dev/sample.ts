@@ -134,6 +134,7 @@ const run = (index: number) => ({
   ],
   ...(index % 5 === 1 && {
     changes: [{ status: "M", path: "src/prices.ts" }],
+    checks: { command: "npm test", ok: false, code: 1, output: "✖ prices are rounded\n3 tests failed\n", seconds: 4 },
     diff: "diff --git a/src/prices.ts b/src/prices.ts\n@@ -1 +1 @@\n-const tax = 0.2;\n+const tax = 0.21;\n",
     hasDiff: true,
     checkpoint: "before",

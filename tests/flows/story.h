@@ -77,8 +77,11 @@ class Story : public testing::Test {
         return ask("task", {{"id", task["id"]}});
     }
     void wait_for_a_sign_of(const Json& task) {
-        progress(
-            task, [](const Json& payload) { return payload.contains("activity"); }, "sign of the agent");
+        const auto is_of_agent = [](const Json& payload) {
+            const Json& steps = base::array(payload, "activity");
+            return !steps.empty() && !base::is_text(steps[0], "kind", "checkpoint");
+        };
+        progress(task, is_of_agent, "sign of the agent");
     }
 
     // What Claude Code does with the next messages; "read" takes one.

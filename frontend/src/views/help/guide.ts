@@ -146,6 +146,7 @@ const names: Record<string, () => string> = {
   withTeam: () => t("With a team", "S týmem"),
   work: () => t("Work", "Práce"),
   workflows: () => `${t("Catalog", "Katalog")} › ${t("Workflows", "Pracovní postupy")}`,
+  whoChecks: () => t("Who checks its answers", "Kdo kontroluje jeho odpovědi"),
   worksFreely: () => t("Works freely", "Pracuje volně"),
   worksInFolder: () => t("Works in its folder", "Pracuje ve své složce"),
   writeWithAgent: () => t("Write with an agent", "Napsat s agentem"),

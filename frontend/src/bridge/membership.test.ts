@@ -1,0 +1,18 @@
+import { expect, test, vi } from "vitest";
+import { joinProject } from "./membership";
+import type { Agent, Project } from "./records";
+import { workspace } from "./workspace";
+
+const call = vi.hoisted(() => vi.fn());
+vi.mock("./call", () => ({ call }));
+
+test("whoever gets work in another project joins it, and still begins in their own", async () => {
+  call.mockResolvedValue({ lists: {} });
+  const agents = [{ id: "ada", name: "Ada", projects: ["shop"] }] as Agent[];
+  const projects = [{ id: "shop" }, { id: "garden" }] as Project[];
+  workspace.set((now) => ({ ...now, agents, projects }));
+  for (const project of ["garden", "shop", "removed", ""]) await joinProject("ada", project);
+  await joinProject("", "garden");
+  const saved = call.mock.calls.map(([, { action, payload }]) => action === "save" && payload.value).filter(Boolean);
+  expect(saved).toEqual([{ ...agents[0], projects: ["shop", "garden"] }]);
+});
