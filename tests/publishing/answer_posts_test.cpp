@@ -3,6 +3,8 @@
 #include "promotion/media_files.h"
 #include "promotion/publishing/posts.h"
 #include "publishing/shop.h"
+#include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -61,6 +63,18 @@ Json item(const char* channel, const char* text, const Json& more = Json::object
     Json item = {{"channel", channel}, {"text", text}};
     item.update(more);
     return item;
+}
+
+TEST_F(AnswerPosts, ForAChannelThatIsSwitchedOffSayWhyThereAreNone) {
+    save(Table::accounts, {{"id", "account"}, {"provider", "anthropic"}});
+    const std::string chat = create_conversation(*test.lock(), "account", "", "mia");
+    end(task({item("off", "Monday"), item("off", "Tuesday"), item("x", "today")},
+             {{"conversationId", chat}}));
+    EXPECT_THAT(texts(), ElementsAre("today"));
+    const Json messages = load_messages(*test.lock(), chat)["messages"];
+    ASSERT_EQ(messages.size(), 1);
+    EXPECT_THAT(messages[0]["text"].get<std::string>(),
+                testing::HasSubstr("The posts for off were not kept"));
 }
 
 TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {

@@ -5,6 +5,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/localize.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "promotion/clock.h"
@@ -15,8 +16,10 @@
 #include "promotion/publishing/media_of_run.h"
 #include "promotion/publishing/posts.h"
 #include "providers/activity.h"
+#include "runs/notes.h"
 #include "store/purposes.h"
 #include "store/records.h"
+#include "store/settings.h"
 
 namespace publishing {
 
@@ -59,7 +62,8 @@ struct Asking {
     const Json& task;
     Json own_channels;  // of the agent
     std::vector<Record> channels;
-    std::vector<Record> team;  // the tasks of its other members
+    std::vector<Record> closed;  // those that the person has switched off
+    std::vector<Record> team;    // the tasks of its other members
 };
 
 bool is_one_of(const Json& ids, const Json& channel) {
@@ -80,9 +84,11 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
     const Json& given = base::member(task, "teamChannels");
     const Json& allowed = given.is_array() ? given : asking.own_channels;
     asking.channels = load_channels(*db);
-    std::erase_if(asking.channels, [&](const Record& channel) {
-        return !is_one_of(allowed, *channel) || !base::flag(*channel, "enabled");
-    });
+    std::erase_if(asking.channels, [&](const Record& channel) { return !is_one_of(allowed, *channel); });
+    const auto closed = std::ranges::stable_partition(
+        asking.channels, [](const Record& channel) { return base::flag(*channel, "enabled"); });
+    asking.closed.assign(closed.begin(), closed.end());
+    asking.channels.erase(closed.begin(), closed.end());
     if (const Record team = load_record(*db, Table::settings, base::text(task, "teamRunId"))) {
         for (const std::string& id : base::texts(*team, "taskIds"))
             if (Record member = store::load_record(*db, Table::tasks, id)) asking.team.push_back(member);
@@ -90,11 +96,11 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
     return asking;
 }
 
-Record find_channel(const Asking& asking, std::string_view name) {
-    const auto channel = std::ranges::find_if(asking.channels, [&](const Record& each) {
+Record find_channel(const std::vector<Record>& channels, std::string_view name) {
+    const auto channel = std::ranges::find_if(channels, [&](const Record& each) {
         return base::is_text(*each, "name", name) || base::is_text(*each, "id", name);
     });
-    return channel == asking.channels.end() ? nullptr : *channel;
+    return channel == channels.end() ? nullptr : *channel;
 }
 
 std::string text_of(const Json& item, const char* member, std::size_t most) {
@@ -159,7 +165,7 @@ void approve_if_taken(const Asking& asking, const Json& channel, Json& post) {
 
 // Null when something is missing that the channel needs.
 Json make_post(const Asking& asking, const Json& item) {
-    const Record channel = find_channel(asking, base::text(item, "channel"));
+    const Record channel = find_channel(asking.channels, base::text(item, "channel"));
     if (!channel || !serves_project(*channel, asking.task)) return nullptr;
     const Platform& platform = platform_of(*channel);
     const std::int64_t now = base::now_seconds();
@@ -224,7 +230,23 @@ void save_posts(Connection& db, const Json& task, std::vector<Json> posts) {
     savepoint.release();
 }
 
-void queue_posts(const store::Profile& profile, const Json& task) {
+// Else the answer would show posts of which there is nothing anywhere.
+void tell_of_closed_channels(store::Profile& profile, const Asking& asking, const Json& items) {
+    std::vector<std::string> names;
+    for (const Json& item : items) {
+        const std::string_view wanted = base::text(item, "channel");
+        const Record channel =
+            find_channel(asking.channels, wanted) ? nullptr : find_channel(asking.closed, wanted);
+        const std::string name{channel ? base::text(*channel, "name") : ""};
+        if (!name.empty() && std::ranges::count(names, name) == 0) names.push_back(name);
+    }
+    if (names.empty()) return;
+    const std::string language = store::interface_language(*profile.workspace.lock());
+    runs::post_note(profile, asking.task,
+                    base::localize_text(language, "posts-for-closed-channel", {base::join(names, ", ")}));
+}
+
+void queue_posts(store::Profile& profile, const Json& task) {
     if (!may_ask(task)) return;
     const Json items = read_block(base::text(task, "output"));
     if (items.is_null()) return;
@@ -232,6 +254,7 @@ void queue_posts(const store::Profile& profile, const Json& task) {
     std::vector<Json> posts;
     if (!asking.channels.empty()) posts = make_posts(asking, items);
     save_posts(*profile.workspace.lock(), task, std::move(posts));
+    tell_of_closed_channels(profile, asking, items);
     tell_of_posts(profile);
 }
 
