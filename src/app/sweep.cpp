@@ -78,6 +78,10 @@ bool setup_of_a_run(const Entry& entry) {
 bool after_two_days(const Entry& entry) {
     return entry.age > 2 * day;
 }
+bool left_empty(const Entry& entry) {
+    std::error_code error;
+    return after_two_days(entry) && fs::is_empty(entry.path, error) && !error;
+}
 // What agents asked for is carried out first (agents/requests.h; vision/requests.h has "vision-RUN").
 bool requests_of_no_run(const Entry& entry) {
     constexpr std::string_view of_boards = "vision-";
@@ -148,6 +152,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"tool-approvals", at_once},
     {"agent-requests", requests_of_no_run},
     {"program-probes", at_once},
+    {"work-programs", left_empty},  // what is in others is settled first (programs/policy_folder.h)
     {"skill-runs", after_two_days},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},

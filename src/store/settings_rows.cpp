@@ -18,6 +18,7 @@ constexpr SettingsRow own[] = {
     {.id = "placeholder-accounts-dropped", .kept = nothing, .is_unasked = true},
     {.id = "runs-trimmed", .kept = nothing, .is_unasked = true},
     {.id = repair_report, .restored = [](Json& row) { row["seen"] = true; }, .is_unasked = true},
+    {.id = "lost-last-writes", .restored = [](Json& row) { row["seen"] = true; }, .is_unasked = true},
     {.id = "restored-copy", .refusal = by_the_app, .kept = nothing, .is_unasked = true},
     {.id = "migration:", .kind = "migration", .kept = nothing, .is_unasked = true},
     {.id = "ui-language", .is_unasked = true},

@@ -227,4 +227,22 @@ TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
     EXPECT_THAT(left, ElementsAre("damaged-1", "damaged-35"));
 }
 
+// After a power cut. SQLite takes what comes before the break and says nothing of the rest.
+TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
+    TestWorkspace test;
+    for (const char* const agent : {"ada", "bob", "cy"})
+        save_record(*test.lock(), Table::agents, {{"id", agent}, {"text", std::string(5000, 'x')}});
+    for (const bool is_broken : {false, true}) {
+        const TestFolder profile;
+        const fs::path file = profile.path / "workspace.sqlite3";
+        fs::copy_file(test.file(), file);
+        std::string log = base::read_file(test.file().native() + "-wal", 1 << 28);
+        if (is_broken) log[log.size() - 12'000] ^= 1;
+        base::write_file(file.native() + "-wal", log);
+        const auto workspace = health::open_workspace(profile.path);
+        EXPECT_EQ(has_record(*workspace->lock(), Table::settings, "lost-last-writes"), is_broken);
+        EXPECT_EQ(has_record(*workspace->lock(), Table::agents, "cy"), !is_broken);
+    }
+}
+
 }  // namespace

@@ -16,7 +16,7 @@ import { LeftOut } from "./LeftOut";
 import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
-import { Repaired } from "./Repaired";
+import { LostWrites, Repaired } from "./Repaired";
 import { TopBar } from "./TopBar";
 import { begin } from "./focus";
 import { pages } from "./pages";
@@ -68,6 +68,7 @@ export function Frame() {
         <TopBar />
         <LeftOut />
         <Repaired />
+        <LostWrites />
         <main className={css.pane} data-side={page.sideParts} tabIndex={-1}>
           <Parts key={page.id} page={page} chosen={part} />
           <div className={css.view}>

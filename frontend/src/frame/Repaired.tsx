@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+import type { Setting } from "../bridge/records";
 import { saveRecord, useWorkspace } from "../bridge/workspace";
 import { Button } from "../parts/Button";
 import { Status } from "../parts/Status";
@@ -13,8 +15,9 @@ export interface Mended {
   agentsFromBackup: string[];
 }
 
-/** Where the back end leaves it in the repaired workspace. */
+/** Where the back end leaves what the person has to know after a start. */
 const reportRow = "repair-report";
+const lostRow = "lost-last-writes";
 
 export function outcome({ missing, fromBackup, mayLackMore }: Mended) {
   const parts = [
@@ -53,26 +56,46 @@ export function outcome({ missing, fromBackup, mayLackMore }: Mended) {
   return parts.join(" ");
 }
 
-/** What became of the workspace, once it is open again. */
-export function Repaired() {
-  const report = useWorkspace(({ settings }) => settings.find(({ id }) => id === reportRow)) as
-    (Mended & { seen?: boolean }) | undefined;
-  if (!report || report.seen) return null;
-  const agents = report.agentsFromBackup;
+/** What happened to the workspace before this start, until the person has read it. */
+function News({ row, children }: { row: string; children: ReactNode }) {
   return (
     <div className={css.leftOut}>
-      <Status>
-        {t("Your workspace was repaired.", "Váš pracovní prostor je opravený.")} {outcome(report)}
-        {agents.length > 0 &&
-          ` ${t(
-            "Check what these agents may do, because their rights come from the backup, too: {0}.",
-            "Zkontrolujte, co smějí tito agenti, protože ze zálohy jsou i jejich oprávnění: {0}.",
-            formatList(agents),
-          )}`}
-      </Status>
-      <Button size="small" onPress={() => saveRecord("settings", { id: reportRow, seen: true })}>
+      <Status>{children}</Status>
+      <Button size="small" onPress={() => saveRecord("settings", { id: row, seen: true })}>
         {t("OK", "OK")}
       </Button>
     </div>
+  );
+}
+
+const useUnseen = (row: string) => useWorkspace(({ settings }) => settings.find(({ id, seen }) => id === row && !seen));
+
+export function Repaired() {
+  const report = useUnseen(reportRow) as (Setting & Mended) | undefined;
+  if (!report) return null;
+  const agents = report.agentsFromBackup;
+  return (
+    <News row={reportRow}>
+      {t("Your workspace was repaired.", "Váš pracovní prostor je opravený.")} {outcome(report)}
+      {agents.length > 0 &&
+        ` ${t(
+          "Check what these agents may do, because their rights come from the backup, too: {0}.",
+          "Zkontrolujte, co smějí tito agenti, protože ze zálohy jsou i jejich oprávnění: {0}.",
+          formatList(agents),
+        )}`}
+    </News>
+  );
+}
+
+export function LostWrites() {
+  const lost = useUnseen(lostRow);
+  if (!lost) return null;
+  return (
+    <News row={lostRow}>
+      {t(
+        "The computer stopped while Tavrel was saving. The last things you did before may be missing.",
+        "Počítač se zastavil, když Tavrel ukládal. To poslední, co jste předtím udělali, možná chybí.",
+      )}
+    </News>
   );
 }

@@ -129,8 +129,9 @@ void remove_old_repair_files(const std::filesystem::path& profile, std::int64_t 
     const std::string_view copy = repaired_file;
     const auto is_left_over = [&](std::string_view name) {
         if (name.starts_with("workspace.repair-stale-")) return true;
-        return !is_installation_due && name.starts_with(copy) &&
-               (name == copy || name.substr(copy.size()) == "-wal" || name.substr(copy.size()) == "-shm");
+        if (is_installation_due || !name.starts_with(copy)) return false;
+        const std::string_view ending = name.substr(copy.size());
+        return ending.empty() || ending == "-wal" || ending == "-shm" || ending == "-journal";
     };
     for (const FoundFile& file : entries(profile, Kind::file, is_left_over)) {
         if (now - file.time > 7 * day) std::filesystem::remove(file.path, ignored);

@@ -5,12 +5,15 @@
 #include <future>
 
 #include "base/failure.h"
+#include "base/time.h"
 #include "platform/seal.h"
 #include "store/damage.h"
 #include "store/health/database_files.h"
 #include "store/health/installation.h"
 #include "store/health/interface_state.h"
+#include "store/health/lost_log.h"
 #include "store/health/profile_files.h"
+#include "store/records.h"
 #include "store/schema.h"
 
 namespace health {
@@ -120,12 +123,17 @@ std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
     const auto file = profile / workspace_file;
     const bool is_new = !fs::exists(file);
     if (!is_new) take_back_unfinished_write(file);
+    const bool lacks_last_writes = !is_new && has_log_lost_its_end(file);
     // Both read the whole file. Whatever the opening stumbles over, the check has the better sentence.
     std::future<void> check = std::async(std::launch::async, [&] {
         if (!is_new) check_workspace(file);
     });
     try {
-        return std::make_unique<store::Workspace>(file, later, [&] { check.get(); });
+        auto workspace = std::make_unique<store::Workspace>(file, later, [&] { check.get(); });
+        if (lacks_last_writes)
+            save_record(*workspace->lock(), store::Table::settings,
+                        {{"id", "lost-last-writes"}, {"at", base::now_seconds()}});
+        return workspace;
     } catch (const Failure&) {
         if (check.valid()) check.get();
         throw;

@@ -1,0 +1,82 @@
+#include "store/health/lost_log.h"
+
+#include <array>
+#include <bit>
+#include <cstdint>
+#include <fstream>
+#include <span>
+#include <vector>
+
+#include "store/health/database_files.h"
+
+namespace health {
+
+namespace {
+
+// As SQLite's documentation has it: numbers are big-endian, and a running sum covers all that stands before.
+constexpr std::size_t header_size = 32;
+constexpr std::size_t frame_header_size = 24;
+constexpr std::uint32_t magic = 0x377f0682;  // its last bit: the sum takes numbers as big-endian, too
+
+using Bytes = std::span<const unsigned char>;
+
+std::uint32_t number_at(Bytes bytes, std::size_t place) {
+    return static_cast<std::uint32_t>(bytes[place]) << 24 |
+           static_cast<std::uint32_t>(bytes[place + 1]) << 16 |
+           static_cast<std::uint32_t>(bytes[place + 2]) << 8 | bytes[place + 3];
+}
+
+struct Sum {
+    bool is_big_endian;
+    std::uint32_t first = 0;
+    std::uint32_t second = 0;
+
+    void add(Bytes bytes) {
+        const auto word = [&](std::size_t place) {
+            const std::uint32_t number = number_at(bytes, place);
+            return is_big_endian ? number : __builtin_bswap32(number);
+        };
+        for (std::size_t place = 0; place + 8 <= bytes.size(); place += 8) {
+            first += word(place) + second;
+            second += word(place + 4) + first;
+        }
+    }
+    bool is(Bytes bytes, std::size_t place) const {
+        return number_at(bytes, place) == first && number_at(bytes, place + 4) == second;
+    }
+};
+
+}  // namespace
+
+bool has_log_lost_its_end(const std::filesystem::path& file) {
+    std::ifstream log{with_suffix(file, "-wal"), std::ios::binary};
+    const auto read = [&](std::vector<unsigned char>& bytes) {
+        return static_cast<bool>(
+            log.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())));
+    };
+    std::vector<unsigned char> header(header_size);
+    if (!read(header) || (number_at(header, 0) & ~1U) != magic) return false;
+    Sum sum{.is_big_endian = (number_at(header, 0) & 1U) != 0};
+    sum.add(Bytes{header}.first(header_size - 8));
+    const std::uint32_t page_size = number_at(header, 8);
+    if (!sum.is(header, header_size - 8) || !std::has_single_bit(page_size) || page_size > 65'536)
+        return false;
+
+    std::vector<unsigned char> frame(frame_header_size + page_size);
+    bool is_whole = true;
+    while (read(frame)) {
+        // What is left of an earlier round has other salts.
+        const bool is_of_this_round =
+            number_at(frame, 8) == number_at(header, 16) && number_at(frame, 12) == number_at(header, 20);
+        is_whole = is_whole && is_of_this_round;
+        if (!is_of_this_round) continue;
+        sum.add(Bytes{frame}.first(8));
+        sum.add(Bytes{frame}.subspan(frame_header_size));
+        is_whole = is_whole && sum.is(frame, 16);
+        const bool ends_transaction = number_at(frame, 4) != 0;
+        if (!is_whole && ends_transaction) return true;
+    }
+    return false;
+}
+
+}  // namespace health
