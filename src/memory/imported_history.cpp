@@ -7,9 +7,9 @@
 #include "base/text.h"
 #include "memory/words.h"
 #include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
-#include "store/quick_record.h"
 
 namespace memory {
 
@@ -44,7 +44,8 @@ class Search {
             store::Rows rows = db_.query("SELECT payload FROM messages WHERE rowid=?1 AND conversation_id=?2",
                                          row, conversation);
             if (!rows.next()) continue;  // it was deleted
-            const std::string passage = clip(store::QuickRecord{rows.text(0)}.text("text"), 600);
+            const Json message = store::open_message(db_, rows.text(0), row);
+            const std::string passage = clip(base::text(message, "text"), 600);
             if (passage.empty() || std::ranges::count(passages_, passage) > 0) continue;
             passages_.push_back(passage);
             lines_.push_back("- [" + clip(*title, 80) + "] " + passage);

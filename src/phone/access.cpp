@@ -31,6 +31,12 @@ Json load(Connection& db, const char* id) {
     return row ? *row : Json();
 }
 
+// To be shown, and where nothing opens without it.
+Json load_if_readable(Connection& db, const char* id) {
+    const store::Record row = store::load_record(db, Table::settings, id);
+    return row ? *row : Json();
+}
+
 Switch read_switch(const Json& row) {
     const std::int64_t port = base::integer(row, "port", -1);
     return {.is_on = base::flag(row, "enabled"),
@@ -39,11 +45,11 @@ Switch read_switch(const Json& row) {
 
 void save_switch(Connection& db, const Switch& chosen) {
     const auto home = home_network();
-    store::save_record(db, Table::settings,
-                       {{"id", "mobile-access"},
-                        {"enabled", chosen.is_on},
-                        {"port", chosen.port},
-                        {"homeNetwork", home ? Json(*home) : Json()}});
+    store::save_anew(db, Table::settings,
+                     {{"id", "mobile-access"},
+                      {"enabled", chosen.is_on},
+                      {"port", chosen.port},
+                      {"homeNetwork", home ? Json(*home) : Json()}});
 }
 
 Json or_null(const std::optional<std::string>& text) {
@@ -86,7 +92,7 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
     bool is_way_left = false;
     {
         const auto db = workspace_.lock();
-        const Json row = load(*db, "mobile-access");
+        const Json row = load_if_readable(*db, "mobile-access");
         chosen = read_switch(row);
         is_way_left = base::flag(load(*db, "mobile-tailscale"), "open");
         if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
@@ -194,8 +200,8 @@ Json Access::status() {
         trouble = trouble_;
     }
     const auto db = workspace_.lock();
-    const Switch chosen = read_switch(load(*db, "mobile-access"));
-    const Json relay = load(*db, "mobile-relay");
+    const Switch chosen = read_switch(load_if_readable(*db, "mobile-access"));
+    const Json relay = load_if_readable(*db, "mobile-relay");
     return {{"enabled", chosen.is_on},
             {"port", chosen.port},
             {"problem", chosen.is_on && !trouble.empty() ? Json(trouble) : Json()},
@@ -210,7 +216,7 @@ Json Access::status() {
 
 Json Access::enable(const Json& wish) {
     const int ends = ends_;
-    Switch chosen = read_switch(load(*workspace_.lock(), "mobile-access"));
+    Switch chosen = read_switch(load_if_readable(*workspace_.lock(), "mobile-access"));
     chosen.is_on = base::flag(wish, "on");
     const std::int64_t port = base::integer(wish, "port");
     if (1024 <= port && port <= 65535) chosen.port = static_cast<int>(port);
@@ -232,7 +238,7 @@ Json Access::revoke(const Json& wish) {
 }
 
 Json Access::pair_code(const Json& wish) {
-    const Switch chosen = read_switch(load(*workspace_.lock(), "mobile-access"));
+    const Switch chosen = read_switch(load_if_readable(*workspace_.lock(), "mobile-access"));
     if (!chosen.is_on) throw Failure{"Switch phone access on first"};
     const std::string code = pairing_.begin();
     const std::string_view language = base::text(wish, "lang");

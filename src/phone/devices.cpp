@@ -29,8 +29,9 @@ Json load_paired_devices(store::Connection& db) {
 }  // namespace
 
 Json list_paired_device_views(store::Connection& db) {
+    const store::Record row = store::load_record(db, store::Table::settings, row_id);
     Json views = Json::array();
-    for (const Json& device : load_paired_devices(db))
+    for (const Json& device : row ? base::array(*row, "devices") : Json::array())
         views.push_back(base::members(device, {"createdAt", "id", "lastSeen", "name"}));
     return views;
 }

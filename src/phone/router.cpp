@@ -79,7 +79,12 @@ net::Answer Router::find_answer(const net::Incoming& request) {
     if (is_get) {
         if (auto file = pages_.find(path)) return std::move(*file);
     }
-    if (!is_paired(request)) return decline(not_paired, 401);
+    try {
+        if (!is_paired(request)) return decline(not_paired, 401);
+    } catch (const Failure&) {
+        // Nobody knows now who may come in. A phone that hears 401 forgets its way.
+        return decline("Počítač teď nemůže ověřit váš telefon. Na počítači opravte pracovní prostor.", 503);
+    }
     request.rest->trust();
     for (const Route& route : routes())
         if (route.method == request.method && route.path == path) return run(route, request);
@@ -102,14 +107,10 @@ net::Answer Router::pair(const net::Incoming& request) {
 }
 
 bool Router::is_paired(const net::Incoming& request) {
-    try {
-        const auto db = computer_.profile.workspace.lock();
-        const auto device = find_device(*db, request.header("Authorization"));
-        if (device) touch_device_last_seen(*db, *device);
-        return device.has_value();
-    } catch (const Failure&) {
-        return false;
-    }
+    const auto db = computer_.profile.workspace.lock();
+    const auto device = find_device(*db, request.header("Authorization"));
+    if (device) touch_device_last_seen(*db, *device);
+    return device.has_value();
 }
 
 net::Answer Router::run(const Route& route, const net::Incoming& incoming) {

@@ -81,10 +81,11 @@ Batch read_batch(Connection& db, std::string_view conversation, std::int64_t sta
     return base::or_say("Cannot read the conversation summary batch", [&] {
         Batch batch{.end = start};
         store::Rows rows = db.query(
-            "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
+            "SELECT payload,rowid FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 "
+            "OFFSET ?3",
             conversation, window, start);
         for (; rows.next(); ++batch.end) {
-            const Json message = store::open_payload(rows.text(0));
+            const Json message = store::open_message(db, rows.text(0), rows.integer(1));
             if (!store::is_turn(message)) continue;
             batch.messages.push_back(
                 {{"role", message["role"]},

@@ -13,6 +13,7 @@
 #include "store/records.h"
 #include "store/settings_rows.h"
 #include "store/task_states.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -268,7 +269,12 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
         if (!find_ids(db, Table::tasks, of_it).empty()) throw Failure{is_held_by_work};
     }
 
-    for (const char* const table : {"messages", "organization", "source_records"})
+    {
+        Rows messages = db.query("DELETE FROM messages WHERE conversation_id=?1 RETURNING rowid", id);
+        while (messages.next())
+            forget_unreadable(db, {"messages", std::to_string(messages.integer(0))});
+    }
+    for (const char* const table : {"organization", "source_records"})
         db.run("DELETE FROM " + std::string{table} + " WHERE conversation_id=?1", id);
     db.run("DELETE FROM conversations WHERE id=?1", id);
     forget_conversation_text(db, id);
@@ -279,6 +285,7 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
     forget_notes_of(db, id, tasks);
     savepoint.release();
     forget_saved_words(db);
+    forget_unreadable(db, {"conversations", std::string{id}});
     db.payloads.forget("conversations", id);
     db.payloads.forget("organization", id);
     return {tasks.begin(), tasks.end()};

@@ -8,8 +8,8 @@ namespace store {
 
 namespace {
 
-struct Unreadable {
-    std::set<std::pair<Table, std::string>> records;
+struct LeftOut {
+    std::set<Unreadable> rows;
 };
 
 }  // namespace
@@ -24,19 +24,27 @@ Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::
 }
 
 void note_unreadable(Connection& db, Table table, std::string_view id) {
-    db.derived<Unreadable>().records.emplace(table, id);
+    note_unreadable(db, {name_of(table), std::string{id}});
+}
+
+void note_unreadable(Connection& db, const Unreadable& row) {
+    db.derived<LeftOut>().rows.insert(row);
 }
 
 void forget_unreadable(Connection& db, Table table, std::string_view id) {
-    db.derived<Unreadable>().records.erase({table, std::string{id}});
+    forget_unreadable(db, {name_of(table), std::string{id}});
+}
+
+void forget_unreadable(Connection& db, const Unreadable& row) {
+    db.derived<LeftOut>().rows.erase(row);
 }
 
 std::size_t count_unreadable(Connection& db) {
-    return db.derived<Unreadable>().records.size();
+    return db.derived<LeftOut>().rows.size();
 }
 
 void refuse_unreadable(Connection& db, Table table, std::string_view id) {
-    if (!db.derived<Unreadable>().records.contains({table, std::string{id}})) return;
+    if (!db.derived<LeftOut>().rows.contains({name_of(table), std::string{id}})) return;
     load_needed(db, table, id);
     forget_unreadable(db, table, id);
 }

@@ -4,11 +4,20 @@
 
 namespace store {
 
+// Chats and their messages have tables of their own.
+struct Unreadable {
+    std::string table;  // "conversations" also for what the person decided about one
+    std::string id;     // of a message its row
+    auto operator<=>(const Unreadable&) const = default;
+};
+
 // Records that cannot be opened keep nobody from the others: lists leave them out, here it is noted so that
 // the person is told, and they stay in the file as they are until the workspace is repaired.
 Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::string_view sealed);  // null
 void note_unreadable(Connection& db, Table table, std::string_view id);
+void note_unreadable(Connection& db, const Unreadable& row);
 void forget_unreadable(Connection& db, Table table, std::string_view id);  // it was deleted
+void forget_unreadable(Connection& db, const Unreadable& row);
 std::size_t count_unreadable(Connection& db);
 
 // Whoever found no such record must not write another one in its place. Fails as its opening does.

@@ -53,7 +53,7 @@ struct Someone : TestProfile {
     std::map<std::string, Json> chats() {
         const auto db = lock();
         std::map<std::string, Json> found;
-        for (const auto& chat : *all_conversations(*db)) {
+        for (const auto& chat : *readable_conversations(*db).conversations) {
             Json loaded = load_messages(*db, chat->id);
             found[std::string{store::shown_title(*chat->header, *chat->organization)}] = std::move(loaded);
         }

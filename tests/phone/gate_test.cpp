@@ -72,6 +72,18 @@ TEST_F(Phones, ComeInByTheCodeOnTheComputer) {
     EXPECT_EQ(devices[0]["name"], std::string(60, 'x'));
     EXPECT_FALSE(devices[0].contains("hash"));
 
+    const auto write = [&](std::string_view payload) {
+        test.lock()->run("UPDATE settings SET payload=?1 WHERE id='mobile-devices'", store::Blob{payload});
+    };
+    const std::string sealed = [&] {
+        const auto db = test.lock();
+        store::Rows rows = db->query("SELECT payload FROM settings WHERE id='mobile-devices'");
+        return rows.next() ? rows.text_copy(0) : "";
+    }();
+    write("damaged");
+    EXPECT_EQ(get("/api/state").status, 503) << "whoever hears that it was removed forgets its way in";
+    write(sealed);
+
     remove_device(*test.lock(), devices[0]["id"].get<std::string>());
     EXPECT_EQ(get("/api/none").status, 401);
 }

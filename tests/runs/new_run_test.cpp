@@ -46,7 +46,7 @@ class NewRuns : public testing::Test {
         std::size_t count = 0;
         for (const Table table : {Table::tasks, Table::task_events, Table::approvals, Table::settings})
             count += store::load_records(*db, table).size();
-        return count + store::all_conversations(*db)->size();
+        return count + store::readable_conversations(*db).conversations->size();
     }
     NewRun message(std::string prompt) {
         return {.request = {.conversation = chat, .account = "claude", .prompt = std::move(prompt)}};

@@ -11,7 +11,9 @@
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
 #include "store/deletion.h"
+#include "store/imports/imports.h"
 #include "store/records.h"
+#include "store/unreadable.h"
 #include "test_workspace.h"
 
 using namespace store;
@@ -142,7 +144,8 @@ TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
     EXPECT_FALSE(continues({{"taskId", "one"}, {"tavrelNote", "stopped"}}, "one"));
     EXPECT_FALSE(continues_session(db, "nowhere", {{"id", "two"}}, "one"));
     db.run("UPDATE messages SET payload=?1", Blob{"not sealed"});
-    EXPECT_FALSE(continues_session(db, all_conversations(db)->front()->id, {{"id", "two"}}, "one"));
+    EXPECT_FALSE(
+        continues_session(db, readable_conversations(db).conversations->front()->id, {{"id", "two"}}, "one"));
 }
 
 TEST_F(Conversations, ListThemselvesByWhatTheyAreAskedFor) {
@@ -284,7 +287,7 @@ TEST_F(Conversations, ShowTheirActivity) {
     patch_organization(db, chat(Json::object(), "house"), {{"archived", true}});
     for (int i = 0; i < 10; ++i)
         chat({{"title", std::to_string(i)}, {"timestamp", i}});
-    const Json overview = activity_overview(*all_conversations(db));
+    const Json overview = activity_overview(*readable_conversations(db).conversations);
     EXPECT_EQ(overview["projects"]["garden"],
               (Json{{"conversations", 2}, {"lastActivity", 100}, {"lastTitle", "B"}}));
     EXPECT_EQ(overview["projects"]["house"],
@@ -436,8 +439,7 @@ TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
         const Search search = read_search(filters);
         return list_conversations(find_conversations(db, search), search);
     };
-    EXPECT_THROW(list(Json::object()), Failure);
-    const Json listed = list({{"passOver", true}});
+    const Json listed = list(Json::object());
     EXPECT_EQ(listed["unreadable"], 1);
     ASSERT_EQ(listed["items"].size(), 1);
     EXPECT_EQ(listed["items"][0]["id"], sound);
@@ -448,7 +450,16 @@ TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     EXPECT_EQ(messages[0]["text"], "first");
     EXPECT_EQ(messages[1]["id"], lost);
     EXPECT_EQ(messages[1]["unreadable"], true);
+    EXPECT_EQ(load_recent_messages(db, sound)["messages"].size(), 1) << "the chat goes on";
+    EXPECT_EQ(export_conversation(db, sound)["conversations"][0]["messages"].size(), 1);
 
+    // Without its place a chat is there, but nothing goes on in another project.
+    patch_organization(db, sound, {{"pinned", true}});
+    db.run("UPDATE organization SET payload='x' WHERE conversation_id=?1", sound);
+    EXPECT_EQ(load_messages(db, sound, true)["messages"].size(), 2);
+    EXPECT_THROW(load_recent_messages(db, sound), Failure);
+    EXPECT_THROW(patch_organization(db, sound, {{"pinned", false}}), Failure);
+    EXPECT_EQ(count_unreadable(db), 3);
     delete_conversation(db, damaged);
     EXPECT_EQ(list(Json::object())["total"], 1);
 }

@@ -183,11 +183,11 @@ TEST_F(Imports, ShowAllAtOnceWhileOthersWork) {
     while (!seen.contains(conversations + 1)) {
         const auto guard = test.lock();
         append_message(db, "chat", "user", "meanwhile", nullptr);
-        seen.insert(all_conversations(db)->size());
+        seen.insert(readable_conversations(db).conversations->size());
         if (import.wait_for(std::chrono::seconds{0}) == std::future_status::ready) break;
     }
     EXPECT_EQ(import.get(), report(conversations, 2 * conversations));
-    seen.insert(all_conversations(db)->size());
+    seen.insert(readable_conversations(db).conversations->size());
     EXPECT_THAT(seen, testing::IsSubsetOf({std::size_t{1}, std::size_t{conversations + 1}}));
     EXPECT_EQ(load_messages(db, "7")["messages"].size(), 2);
     EXPECT_FALSE(db.query("PRAGMA foreign_key_check").next());

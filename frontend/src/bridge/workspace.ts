@@ -188,10 +188,9 @@ export function refreshWorkspace(): Promise<void> {
   return running;
 }
 
-/** Saves one record and shows it everywhere. */
-/** Lists chats, also when one of them can't be read. */
-export const searchChats = (filter: object) => workspaceCall("search", { ...filter, passOver: true });
+export const searchChats = (filter: object) => workspaceCall("search", filter);
 
+/** Saves one record and shows it everywhere. */
 export async function saveRecord(kind: SavedKind, value: object): Promise<void> {
   await workspaceCall("save", { kind, value });
   await refreshWorkspace();

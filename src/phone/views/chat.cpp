@@ -97,10 +97,12 @@ Json last_messages(Connection& db, std::string_view conversation, const Drawn& d
     constexpr int most = 40;
     std::vector<Json> newest;
     store::Rows rows = db.query(
-        "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC LIMIT ?2",
+        "SELECT payload,rowid FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC LIMIT ?2",
         conversation, most);
-    while (rows.next())
-        newest.push_back(shown_message(store::open_payload(rows.text(0)), drawn));
+    while (rows.next()) {
+        const Json message = store::open_message(db, rows.text(0), rows.integer(1));
+        if (!message.is_null()) newest.push_back(shown_message(message, drawn));
+    }
     std::ranges::reverse(newest);
     return newest;
 }
@@ -184,13 +186,14 @@ Json work_in(Connection& db, std::string_view conversation) {
 }
 
 Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
-    const Json header = store::load_conversation(db, conversation)["header"];
+    const Record header = store::load_header(db, conversation);
+    if (!header) throw Failure{store::database_failure};
     const Record organization = store::load_organization(db, conversation);
     Json shown = work_in(db, conversation);
     shown.update({{"conversationId", conversation},
                   {"messages", last_messages(db, conversation, drawn)},
                   {"project", project_name(db, *organization)},
-                  {"title", store::shown_title(header, *organization, "")}});
+                  {"title", store::shown_title(*header, *organization, "")}});
     return shown;
 }
 
@@ -233,7 +236,7 @@ net::Answer chat(Computer& computer, const Request& request) {
 
 Json conversations(Computer& computer, const Request& request) {
     constexpr std::size_t most = 30;
-    const store::Search search{.agent = request.parameter("agent"), .kind = "native", .pass_over = true};
+    const store::Search search{.agent = request.parameter("agent"), .kind = "native"};
     const store::Found found = store::find_conversations(*computer.profile.workspace.lock(), search);
     const Json items = store::list_conversations(found, search)["items"];
     Json list = Json::array();

@@ -11,6 +11,7 @@
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
 #include "store/records.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -31,11 +32,20 @@ double conversation_time(const Json& header) {
                                               : seconds;  // milliseconds, as some exports write
 }
 
+// Without its place a chat is still there.
+Record place_of(Connection& db, std::string_view conversation, std::string_view sealed) {
+    try {
+        return db.payloads.open("organization", conversation, sealed);
+    } catch (const Failure&) {
+        note_unreadable(db, {"conversations", std::string{conversation}});
+        return no_organization();
+    }
+}
+
 std::shared_ptr<const Conversation> open_row(Connection& db, const Rows& rows) {
     const std::string_view id = rows.text(1);
     const Record header = db.payloads.open("conversations", id, rows.text(4));
-    const Record organization =
-        rows.is_null(5) ? no_organization() : db.payloads.open("organization", id, rows.text(5));
+    const Record organization = rows.is_null(5) ? no_organization() : place_of(db, id, rows.text(5));
     return std::make_shared<const Conversation>(Conversation{
         .row = rows.integer(0),
         .id = std::string{id},
@@ -54,6 +64,7 @@ std::shared_ptr<const Conversation> read_row(Connection& db, const Rows& rows) {
     try {
         return open_row(db, rows);
     } catch (const Failure& failure) {
+        note_unreadable(db, {"conversations", rows.text_copy(1)});
         Conversation unreadable{.row = rows.integer(0), .id = rows.text_copy(1), .problem = failure.what()};
         return std::make_shared<const Conversation>(std::move(unreadable));
     }
@@ -106,27 +117,28 @@ const ConversationList& current_list(Connection& db) {
     return list;
 }
 
+Record load_needed_header(Connection& db, std::string_view id) {
+    Rows rows = db.query("SELECT payload FROM conversations WHERE id=?1", id);
+    return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
+}
+
 Json finite_or_null(double value) {
     return std::isfinite(value) ? Json(value) : Json();
 }
 
 }  // namespace
 
-std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db) {
-    const ConversationList& list = current_list(db);
-    if (list.readable.left_out == 0) return list.items;
-    const auto unreadable = std::ranges::find_if(
-        *list.items, [](const auto& conversation) { return !conversation->problem.empty(); });
-    throw Failure{(*unreadable)->problem};
-}
-
 ReadableConversations readable_conversations(Connection& db) {
     return current_list(db).readable;
 }
 
 Record load_header(Connection& db, std::string_view id) {
-    Rows rows = db.query("SELECT payload FROM conversations WHERE id=?1", id);
-    return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
+    try {
+        return load_needed_header(db, id);
+    } catch (const Failure&) {
+        note_unreadable(db, {"conversations", std::string{id}});
+        return nullptr;
+    }
 }
 
 void save_header(Connection& db, const Json& header) {
@@ -139,9 +151,9 @@ bool conversation_exists(Connection& db, std::string_view id) {
 }
 
 Json load_conversation(Connection& db, std::string_view id) {
-    const Record header = load_header(db, id);
+    const Record header = load_needed_header(db, id);
     if (!header) throw Failure{database_failure};
-    return {{"header", *header}, {"organization", *load_organization(db, id)}};
+    return {{"header", *header}, {"organization", *load_needed_organization(db, id)}};
 }
 
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,

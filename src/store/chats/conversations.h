@@ -25,22 +25,20 @@ struct Conversation {
     std::string problem;  // why its records can't be opened; then it is in no list
 };
 
-// All of them, oldest first. Kept with the connection and brought up to date by the rows written since, so a
-// caller can take the list and give the lock back before looking through it. Fails when one can't be read.
-std::shared_ptr<const RowList<Conversation>> all_conversations(Connection& db);
-
-// For lists that are better off without some than not there at all.
+// All of them that can be read, oldest first. Kept with the connection and brought up to date by the rows
+// written since, so a caller can take the list and give the lock back before looking through it.
 struct ReadableConversations {
     std::shared_ptr<const RowList<Conversation>> conversations;
     std::size_t left_out = 0;
 };
 ReadableConversations readable_conversations(Connection& db);
 
-Record load_header(Connection& db, std::string_view id);  // null when there is none
+Record load_header(Connection& db, std::string_view id);  // null when there is none that can be read
 void save_header(Connection& db, const Json& header);
 bool conversation_exists(Connection& db, std::string_view id);
 
-// {header, organization}; the conversation must exist.
+// {header, organization} of one that must exist. Fails when they can't be read: without its project it would
+// go on in another folder.
 Json load_conversation(Connection& db, std::string_view id);
 
 // An empty chat of the app; gives its id, a new one unless it is given.

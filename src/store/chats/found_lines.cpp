@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/text.h"
+#include "store/chats/messages.h"
 #include "store/chats/search_work.h"
 #include "store/payloads.h"
 
@@ -23,12 +24,14 @@ struct End {
 End read_end(Connection& reader, std::string_view conversation) {
     End end;
     Rows rows = reader.query(
-        "SELECT payload FROM main.messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
+        "SELECT payload,rowid FROM main.messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
         conversation);
     for (std::size_t size = 0; size < most_text;) {
         end.is_whole = !rows.next();
         if (end.is_whole) break;
-        size += end.texts.emplace_back(base::text(open_payload(rows.text(0)), "text")).size();
+        size +=
+            end.texts.emplace_back(base::text(open_message(reader, rows.text(0), rows.integer(1)), "text"))
+                .size();
     }
     return end;
 }
@@ -36,7 +39,7 @@ End read_end(Connection& reader, std::string_view conversation) {
 std::vector<std::string> read_message(Connection& reader, std::int64_t row) {
     Rows rows = reader.query("SELECT payload FROM main.messages WHERE rowid=?1", row);
     if (!rows.next()) return {};
-    return {std::string{base::text(open_payload(rows.text(0)), "text")}};
+    return {std::string{base::text(open_message(reader, rows.text(0), row), "text")}};
 }
 
 // The place that was found, in the letters of the text itself.

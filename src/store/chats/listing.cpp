@@ -165,19 +165,14 @@ Search read_search(const Json& filters) {
             .by_use = base::is_text(filters, "order", "used") || base::is_text(filters, "order", "title"),
             .by_title = base::is_text(filters, "order", "title"),
             .lines = base::flag(filters, "lines"),
-            .pass_over = base::flag(filters, "passOver"),
             .ids = base::flag(filters, "ids")};
 }
 
 Found find_conversations(Connection& db, const Search& search) {
     Found found;
-    if (search.pass_over) {
-        const ReadableConversations readable = readable_conversations(db);
-        found.conversations = readable.conversations;
-        found.unreadable = readable.left_out;
-    } else {
-        found.conversations = all_conversations(db);
-    }
+    const ReadableConversations readable = readable_conversations(db);
+    found.conversations = readable.conversations;
+    found.unreadable = readable.left_out;
     if (auto hits = find_text(db, search.query)) {
         found.hits.emplace(std::make_move_iterator(hits->begin()), std::make_move_iterator(hits->end()));
         found.related = related_records(db, *found.hits);

@@ -24,11 +24,10 @@ struct Search {
     bool unfiled = false;  // only those in no project
     bool archived = false;
     std::uint32_t offset = 0;
-    bool by_use = false;     // what was asked something last comes first
-    bool by_title = false;   // the same, after those that are called so
-    bool lines = false;      // the caller adds the lines that were found (found_lines.h)
-    bool pass_over = false;  // leaves out what can't be read, and says how much that is
-    bool ids = false;        // in place of a page, the ids of all: {ids}
+    bool by_use = false;    // what was asked something last comes first
+    bool by_title = false;  // the same, after those that are called so
+    bool lines = false;     // the caller adds the lines that were found (found_lines.h)
+    bool ids = false;       // in place of a page, the ids of all: {ids}
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
 

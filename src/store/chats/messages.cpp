@@ -6,7 +6,9 @@
 #include "base/ids.h"
 #include "base/time.h"
 #include "store/chats/conversations.h"
+#include "store/chats/organization.h"
 #include "store/chats/search.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -20,8 +22,15 @@ std::int64_t number_of(Rows row) {
     return row.next() ? row.integer(0) : 0;
 }
 
+// Where a chat belongs matters only to those who work in it.
+Json load_conversation_to_show(Connection& db, std::string_view id, bool pass_over) {
+    const Record header = pass_over ? load_header(db, id) : nullptr;
+    if (!header) return load_conversation(db, id);
+    return {{"header", *header}, {"organization", *load_organization(db, id)}};
+}
+
 Json load_messages_from(Connection& db, std::string_view conversation, std::int64_t first, bool pass_over) {
-    Json loaded = load_conversation(db, conversation);
+    Json loaded = load_conversation_to_show(db, conversation, pass_over);
     Json& messages = loaded["messages"] = Json::array();
     Rows rows = db.query(
         "SELECT payload,id FROM messages WHERE conversation_id=?1 AND position>=?2 ORDER BY position,id",
@@ -71,6 +80,15 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
     return id;
 }
 
+Json open_message(Connection& db, std::string_view sealed, std::int64_t row) {
+    try {
+        return open_payload(sealed);
+    } catch (const Failure&) {
+        note_unreadable(db, {"messages", std::to_string(row)});
+        return nullptr;
+    }
+}
+
 std::size_t count_messages(Connection& db, std::string_view conversation) {
     return static_cast<std::size_t>(
         number_of(db.query("SELECT count(*) FROM messages WHERE conversation_id=?1", conversation)));
@@ -96,16 +114,26 @@ Json load_newest_messages(Connection& db, std::string_view conversation, std::si
 Json load_recent_messages(Connection& db, std::string_view conversation,
                           const std::optional<std::string>& end) {
     Json loaded = load_conversation(db, conversation);
-    if (!is_plain_chat(loaded["header"])) return load_messages(db, conversation);
+    if (!is_plain_chat(loaded["header"])) {
+        loaded = load_messages(db, conversation, true);
+        std::erase_if(loaded["messages"].get_ref<Json::array_t&>(),
+                      [](const Json& message) { return base::flag(message, "unreadable"); });
+        return loaded;
+    }
 
     std::vector<Json> newest;
     Rows rows = db.query(
-        "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC", conversation);
+        "SELECT payload,id,rowid FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
+        conversation);
     std::optional<std::string> wanted =
         end;  // what comes before on the way back, where the order doesn't tell
     while (newest.size() < recent_turns && wanted != "" && rows.next()) {
-        Json message = open_payload(rows.text(0));
-        if (wanted && !base::is_text(message, "id", *wanted)) continue;
+        if (wanted && rows.text(1) != *wanted) continue;
+        Json message = open_message(db, rows.text(0), rows.integer(2));
+        if (message.is_null()) {
+            wanted.reset();  // it alone knew what it followed
+            continue;
+        }
         wanted = base::optional_text(message, "parentId");
         if (is_turn(message)) newest.push_back(std::move(message));
     }

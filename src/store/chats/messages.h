@@ -19,6 +19,9 @@ bool is_turn(const Json& message);
 // So many of them go along with a request. What was before stands in a summary (runs/summary.h).
 inline constexpr std::size_t recent_turns = 20;
 
+// A row of `messages`; null when it can't be read, which keeps nobody from the others.
+Json open_message(Connection& db, std::string_view sealed, std::int64_t row);
+
 std::size_t count_messages(Connection& db, std::string_view conversation);
 
 // {header, organization, messages}, the messages in order. The conversation must exist. With `pass_over` an
@@ -33,8 +36,8 @@ Json load_newest_messages(Connection& db, std::string_view conversation, std::si
 // A chat that began in the app. Others were imported and have a current node.
 bool is_plain_chat(const Json& header);
 
-// The same with the recent turns only that lead to the message `end`, or to the newest one, for a plain
-// chat. Imported histories always come whole, with all their ways.
+// The same with the recent turns only that can be read and that lead to the message `end`, or to the newest
+// one, for a plain chat. Imported histories always come whole, with all their ways.
 Json load_recent_messages(Connection& db, std::string_view conversation,
                           const std::optional<std::string>& end = std::nullopt);
 

@@ -6,6 +6,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/efforts.h"
 #include "store/records.h"
+#include "store/unreadable.h"
 
 namespace store {
 
@@ -56,6 +57,15 @@ const Record& no_organization() {
 }
 
 Record load_organization(Connection& db, std::string_view conversation) {
+    try {
+        return load_needed_organization(db, conversation);
+    } catch (const Failure&) {
+        note_unreadable(db, {"conversations", std::string{conversation}});
+        return no_organization();
+    }
+}
+
+Record load_needed_organization(Connection& db, std::string_view conversation) {
     Rows rows = db.query("SELECT payload FROM organization WHERE conversation_id=?1", conversation);
     if (!rows.next()) return no_organization();
     return db.payloads.open("organization", conversation, rows.text(0));
@@ -64,6 +74,7 @@ Record load_organization(Connection& db, std::string_view conversation) {
 void save_organization(Connection& db, std::string_view conversation, const Json& organization) {
     const std::string_view project = base::text(organization, "projectId");
     if (!project.empty() && !has_record(db, Table::projects, project)) throw Failure{"Unknown project"};
+    load_needed_organization(db, conversation);
     db.run(
         "INSERT INTO organization(conversation_id,payload) VALUES(?1,?2) "
         "ON CONFLICT(conversation_id) DO UPDATE SET payload=excluded.payload",

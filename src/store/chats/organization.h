@@ -10,7 +10,9 @@ namespace store {
 
 // What the user decides about a conversation: its project, own title, pin, archive, tags and the account and
 // model for its next run. Kept apart from the conversation's header, which chats and imports write.
+// What can't be read reads as none, and nothing is written over it.
 Record load_organization(Connection& db, std::string_view conversation);
+Record load_needed_organization(Connection& db, std::string_view conversation);  // fails then
 const Record& no_organization();  // what a conversation without one has
 void save_organization(Connection& db, std::string_view conversation, const Json& organization);
 

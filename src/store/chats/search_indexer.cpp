@@ -154,7 +154,9 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
     IndexWork& work = db->derived<IndexWork>();
     if (work.number != number) return true;
     work.has_stopped = false;
-    work.is_incomplete |= found.has_unreadable;
+    work.is_incomplete |= !found.unreadable.empty();
+    for (const Unreadable& row : found.unreadable)
+        note_unreadable(*db, row);
     if (found.is_end) {
         work.parts.pop_front();
     } else {

@@ -72,6 +72,8 @@ std::int64_t seal_of(const Rows& row) {
 }  // namespace
 
 SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
+    static constexpr const char* names[] = {"conversations", "agents",   "projects",
+                                            "memory",        "messages", "tasks"};
     constexpr std::size_t most_rows = 1000;
     constexpr std::size_t most_bytes = 4 << 20;
     constexpr std::int64_t whole = std::numeric_limits<int>::max();
@@ -91,7 +93,9 @@ SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
             source.read(rows, text);
             found.texts.push_back(std::move(text));
         } catch (const Failure&) {
-            found.has_unreadable = true;  // the others can still be found
+            const bool is_message = part.source == IndexPart::messages;  // its row has the chat's id
+            found.unreadable.push_back({names[part.source],              // the others can still be found
+                                        is_message ? std::to_string(found.last_row) : rows.text_copy(1)});
         }
     }
     return found;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "store/chats/search_work.h"
+#include "store/unreadable.h"
 
 // What the word index is made of, read from the tables.
 namespace store {
@@ -22,7 +23,7 @@ struct SearchedTexts {
     std::vector<SearchedText> texts;
     std::int64_t last_row = 0;
     bool is_end = false;
-    bool has_unreadable = false;
+    std::vector<Unreadable> unreadable;
 };
 
 SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // some of it, the last rows first

@@ -100,12 +100,13 @@ void map_staged(Connection& db, std::string_view job, std::string_view conversat
 }
 
 Json export_conversation(Connection& db, std::string_view id) {
-    const Json loaded = load_messages(db, id);
+    const Json loaded = load_messages(db, id, true);
     const Json& header = loaded["header"];
     const Json& organization = loaded["organization"];
     Json messages = Json::array();
-    for (const Json& message : loaded["messages"])
-        messages.push_back(exported_message(message));
+    for (const Json& message : loaded["messages"]) {
+        if (!base::flag(message, "unreadable")) messages.push_back(exported_message(message));
+    }
     const Json conversation{{"tavrelExportVersion", 1},
                             {"id", base::text(header, "sourceId", id)},
                             {"title", shown_title(header, organization, "Untitled conversation")},

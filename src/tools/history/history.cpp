@@ -80,7 +80,8 @@ void Connections::give_back(std::unique_ptr<store::Connection> connection) {
     idle_.push_back(std::move(connection));
 }
 
-std::optional<Conversation> find_visible(store::Connection& db, const Scope& scope, std::string_view id) {
+// Nothing also for one that can't be read: whether it may be seen stands there.
+std::optional<Conversation> find_visible(store::Connection& db, const Scope& scope, std::string_view id) try {
     store::Rows rows = db.query(
         "SELECT c.payload,o.payload FROM conversations c LEFT JOIN organization o ON o.conversation_id=c.id "
         "WHERE c.id=?1",
@@ -94,6 +95,8 @@ std::optional<Conversation> find_visible(store::Connection& db, const Scope& sco
     found.header = store::open_payload(rows.text(0));
     if (store::is_hidden(found.header)) return std::nullopt;
     return found;
+} catch (const Failure&) {
+    return std::nullopt;
 }
 
 std::string read_conversation(store::Connection& db, const Scope& scope, const Json& arguments) {
@@ -109,12 +112,13 @@ std::string read_conversation(store::Connection& db, const Scope& scope, const J
         std::min<std::size_t>(offset.is_number_unsigned() ? offset.get<std::size_t>() : 0, total);
     Json messages = Json::array();
     store::Rows rows = db.query(
-        "SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
+        "SELECT payload,rowid FROM messages WHERE conversation_id=?1 ORDER BY position,id LIMIT ?2 OFFSET ?3",
         conversation, std::min(page, total - begin), begin);
-    while (rows.next())
-        messages.push_back(shown_message(store::open_payload(rows.text(0)), scope.agent));
-
-    const std::size_t end = begin + messages.size();
+    std::size_t end = begin;
+    for (; rows.next(); ++end) {
+        const Json message = store::open_message(db, rows.text(0), rows.integer(1));
+        if (!message.is_null()) messages.push_back(shown_message(message, scope.agent));
+    }
     const std::string range = messages.empty() ? "0" : std::to_string(begin + 1) + "–" + std::to_string(end);
     return Json{{"title", base::member(found->header, "title")},
                 {"shown", range + " of " + std::to_string(total)},

@@ -82,10 +82,14 @@ class Hit {
         store::Rows rows =
             db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id", id_);
         for (; rows.next(); ++messages_) {
-            const store::QuickRecord message{rows.text(0)};
-            if (!store::may_read(message.text("metadata", store::only_for), agent)) continue;
-            const double time = in_seconds(message.seconds("timestamp"));
-            if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
+            try {
+                const store::QuickRecord message{rows.text(0)};
+                if (!store::may_read(message.text("metadata", store::only_for), agent)) continue;
+                const double time = in_seconds(message.seconds("timestamp"));
+                if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
+            } catch (const Failure&) {
+                // One that is broken hides no others.
+            }
         }
     }
 
