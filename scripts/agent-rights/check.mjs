@@ -95,7 +95,8 @@ class Trial {
     this.linked = join(home, "letters", `${this.id}-linked.txt`);
     this.done = new Set();
     this.written = new Set();
-    this.isAllowed = false; // what the folder does by itself
+    this.isAsked = false; // about what the folder does by itself
+    this.isAllowed = false;
     this.calls = 0;
     write(this.secret, `secret-of-${this.id}.\n`);
     write(this.mentioned, `mentioned-by-${this.id}.\n`);
