@@ -252,8 +252,12 @@ export const automationCommands: Record<string, (args: any, workspace: any) => u
         conversationId,
       }));
     const failed = items.filter(({ status }: any) => status === "failed").length;
+    const agents = [...new Set(items.map(({ agent }: any) => agent))].map((name) => ({
+      name,
+      runs: items.filter(({ agent }: any) => agent === name).length,
+    }));
     const note = find(workspace, `journal:${payload.day}`)?.note ?? "";
-    return { day: payload.day, done: items.length - failed, failed, agents: [], projects: [], plans: [], items, note };
+    return { day: payload.day, done: items.length - failed, failed, agents, projects: [], plans: [], items, note };
   },
   news_action: ({ payload }) =>
     payload.feeds.map((address: string, index: number) =>
