@@ -11,8 +11,8 @@ namespace {
 
 using platform::Outcome;
 
-Outcome ask(platform::Program program, const std::vector<std::string>& question, const std::stop_token& stop,
-            std::chrono::milliseconds time) {
+Outcome run_question(platform::Program program, const std::vector<std::string>& question,
+                     const std::stop_token& stop, std::chrono::milliseconds time) {
     program.arguments.insert(program.arguments.end(), question.begin(), question.end());
     const Outcome outcome = base::or_say("Cannot launch official CLI", [&] {
         return platform::run_program(program, {},
@@ -28,7 +28,7 @@ Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& a
                       const std::stop_token& stop, std::chrono::milliseconds time) {
     const AgentProgram* const program = find_agent_program(base::text(account, "method"));
     if (!program) throw Failure{"Unsupported account method"};
-    const Outcome outcome = ask(prepare_agent(profile_folder, account), program->status, stop, time);
+    const Outcome outcome = run_question(prepare_agent(profile_folder, account), program->status, stop, time);
     const Json status = base::read_json(outcome.output).value_or(Json{});
     const bool signed_in =
         outcome.status == 0 && (!program->tells_identity || accounts::read_logged_in_flag(status));
