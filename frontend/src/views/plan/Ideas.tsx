@@ -24,7 +24,6 @@ import {
   linkRow,
   loadIdeas,
   markIdea,
-  newSource,
   removeIdea,
   rewriteIdea,
   shareIdeas,
@@ -37,13 +36,11 @@ const longest = 2000;
 function QuickEntry() {
   const [text, setText] = useDraft("ideas");
   const { busy, problem, attempt } = useAttempt();
-  const source = useRef(newSource());
   const form = useRef<HTMLFormElement>(null);
   const add = async () => {
     if (!text.trim()) return;
-    await addIdea({ text, sourceId: source.current });
-    source.current = newSource();
-    setText("");
+    await addIdea(text);
+    setText((now) => (now === text ? "" : now)); // it may have been corrected meanwhile
     goOnAt(form.current?.querySelector("input"), form.current);
   };
   const ask = t("What came to your mind?", "Co vás napadlo?");

@@ -27,21 +27,30 @@ export const loadIdeas = loaderOf(ideasState, async () => ideasIn(await act("lis
 const change =
   <Given extends object>(action: string) =>
   async (given: Given): Promise<Idea> => {
-    const idea = (await act(action, given)) as Idea;
-    await loadIdeas();
-    return idea;
+    try {
+      return (await act(action, given)) as Idea;
+    } finally {
+      await loadIdeas(); // others may have removed it meanwhile
+    }
   };
 
-/** By the `sourceId` a shared list knows an idea that is sent a second time. */
-export const addIdea = change<{ text: string; sourceId: string }>("add");
+const add = change<{ text: string; sourceId: string }>("add");
+const newSource = () => `tavrel-${crypto.randomUUID()}`;
+/** What was sent last and may have arrived or not. A shared list knows by the source that it comes a second time. */
+let sent = { text: "", sourceId: "" };
+
+export async function addIdea(text: string): Promise<Idea> {
+  if (sent.text !== text) sent = { text, sourceId: newSource() };
+  const idea = await add(sent);
+  sent = { text: "", sourceId: "" };
+  return idea;
+}
 export const rewriteIdea = change<{ id: string; text: string }>("edit");
 export const markIdea = change<{ id: string; done: boolean }>("toggle");
 export const removeIdea = change<{ id: string }>("delete");
 
-export const newSource = () => `tavrel-${crypto.randomUUID()}`;
-
 export async function bringBack({ title, done }: Idea): Promise<void> {
-  const { id } = await addIdea({ text: title, sourceId: newSource() });
+  const { id } = await addIdea(title);
   if (done) await markIdea({ id, done });
 }
 
