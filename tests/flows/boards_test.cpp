@@ -84,7 +84,7 @@ TEST_F(BoardStory, WhatAnAgentAskedForSurvivesTheEndOfTheApp) {
                 uses("add_card", {{"board", "Trip to the lake"}, {"kind", "image"}, {"image_url", slow}}) +
                 uses("add_card", {{"board", "Trip to the lake"}, {"kind", "word"}, {"title", "Blue"}}) +
                 says("Three"));
-    end_of(write(chat_with("ada"), "ada", "Fill my board Trip to the lake, please"));
+    end_of(write(chat_with("ada"), "ada", "Fill my board Trip to the lake, please, with " + slow));
     filled(2);
     tavrel->kill();
     web.on("/slow.jpg", {net::answer("text/html", "gone", 404)});

@@ -130,7 +130,6 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     page.run("location.hash = '#/promotion/posts'");
     page.press("Ask Mila for posts");
     page.type("textarea", "\uE007");
-    press_once_settled(page, "Let it start");
     press_once_settled(page, "Approve all 2");  // the posts stand below the answer
     page.run("location.hash = '#/promotion/posts'");
     page.wait_for("Went out");
