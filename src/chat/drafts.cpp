@@ -10,6 +10,7 @@
 #include "chat_texts.h"
 #include "platform/child.h"
 #include "providers/agent_process.h"
+#include "providers/persons_sign_in.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
 #include "store/records.h"
@@ -109,6 +110,7 @@ std::string ask(const store::Profile& profile, const Json& account, const std::s
     platform::Program program = providers::prepare_agent(profile.folder, account);
     const Names arguments = is_codex ? codex_arguments(model) : claude_arguments(model);
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+    providers::bring_persons_sign_in(program, account);
     program.folder = profile.folder / "readonly-runs";
     base::or_say("Cannot prepare the draft", [&] { base::make_private_folder(program.folder); });
     const platform::Outcome outcome = base::or_say("Cannot start the CLI for the draft", [&] {

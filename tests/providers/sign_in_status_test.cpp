@@ -37,6 +37,17 @@ TEST_F(SignInStatus, IsWhatTheOfficialProgramSays) {
     }
 }
 
+TEST_F(SignInStatus, OfCodexIsNotNeededForAServiceOfThePersonsOwn) {
+    AgentStandIn codex{home_ / "bin", "codex"};
+    for (const bool needed : {false, true}) {
+        codex.play(std::string{"print {\"id\":1,\"result\":{}}\nread\nread\nread\n"} +
+                   R"(print {"id":2,"result":{"account":null,"requiresOpenaiAuth":)" +
+                   (needed ? "true" : "false") + "}}\nread all\n[login status]\nexit 1");
+        const Json answer = providers::discover_sign_in(home_, {{"id", "a"}, {"method", "codex"}});
+        EXPECT_EQ(answer["status"], needed ? "not-configured" : "connected");
+    }
+}
+
 TEST_F(SignInStatus, FailsInTimeWithItsReason) {
     const Json account{{"id", "a"}, {"method", "codex"}};
     const auto reason = [&](std::chrono::milliseconds time) -> std::string {

@@ -14,6 +14,7 @@
 #include "providers/claude/plugins.h"
 #include "providers/claude/setup.h"
 #include "providers/forbidden.h"
+#include "providers/persons_sign_in.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 
@@ -258,6 +259,7 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
             (platform::home_folder() / ".claude" / "plugins").string();
     }
     append(start.arguments, Arguments{agent}.build(input));
+    bring_persons_sign_in(start, agent.account);
 }
 
 }  // namespace providers

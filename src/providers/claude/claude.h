@@ -26,4 +26,6 @@ Json observe_claude(const std::filesystem::path& profile_folder, const Json& acc
 // The account with a program that can tell that; fails when there is none.
 Json with_recent_claude(Json account, const std::stop_token& stop);
 
+void bring_claude_sign_in(platform::Program& start, const std::filesystem::path& home);
+
 }  // namespace providers

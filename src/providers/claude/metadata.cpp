@@ -7,6 +7,7 @@
 #include "base/time.h"
 #include "providers/agent_process.h"
 #include "providers/claude/claude.h"
+#include "providers/persons_sign_in.h"
 
 namespace providers {
 
@@ -57,6 +58,7 @@ class Claude {
     Outcome ask_claude(const std::vector<std::string>& question, const char* failure) const {
         platform::Program program = prepare_agent(profile_folder_, account_);
         program.arguments.insert(program.arguments.end(), question.begin(), question.end());
+        bring_persons_sign_in(program, account_);
         program.folder = folder_;
         program.finishing = finishing;
         platform::Environment& environment = *program.environment;

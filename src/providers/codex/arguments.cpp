@@ -7,6 +7,7 @@
 #include "providers/codex/codex.h"
 #include "providers/codex/permissions.h"
 #include "providers/codex/setup.h"
+#include "providers/persons_sign_in.h"
 #include "store/chats/efforts.h"
 #include "store/task_members.h"
 
@@ -181,6 +182,7 @@ class Arguments {
 
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
     Arguments{start, agent}.add_all(input);
+    bring_persons_sign_in(start, agent.account);
 }
 
 bool ask_less_of_codex(platform::Program& start, std::string_view failure) {

@@ -33,4 +33,9 @@ Json choose_codex_plugins(const std::vector<std::string>& names);
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop);
 
+// Some people use it with a service of their own, for which nobody signs in.
+bool codex_needs_sign_in(const std::filesystem::path& profile_folder, const Json& account,
+                         const std::stop_token& stop);
+void bring_codex_sign_in(platform::Program& start, const std::filesystem::path& home);
+
 }  // namespace providers

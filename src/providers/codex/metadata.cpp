@@ -195,19 +195,35 @@ platform::Program app_server(const std::filesystem::path& profile_folder, const 
     return program;
 }
 
+Json ask_for_account(AppServer& server) {
+    server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", platform::version}}}});
+    base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
+    return server.call(2, "account/read", {{"refreshToken", false}});
+}
+
+bool asks_for_sign_in(const Json& told) {
+    return base::flag(told, "requiresOpenaiAuth", true);
+}
+
 }  // namespace
+
+bool codex_needs_sign_in(const std::filesystem::path& profile_folder, const Json& account,
+                         const std::stop_token& stop) {
+    try {
+        AppServer server{app_server(profile_folder, account), stop};
+        return asks_for_sign_in(ask_for_account(server));
+    } catch (const Failure&) {
+        return true;  // an older one doesn't tell
+    }
+}
 
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop) {
     constexpr seconds patience{3};  // the limits come from far
     AppServer server{app_server(profile_folder, account), stop};
-    server.call(1, "initialize", {{"clientInfo", {{"name", "tavrel"}, {"version", platform::version}}}});
-    base::or_say("CLI metadata handshake failed", [&] { server.send({{"method", "initialized"}}); });
-    const Json told = server.call(2, "account/read", {{"refreshToken", false}});
+    const Json told = ask_for_account(server);
     const Json& person = base::member(told, "account");
-    // Some people use it with a service of their own, for which nobody signs in.
-    if (person.is_null() && base::flag(told, "requiresOpenaiAuth", true))
-        throw Failure{not_signed_in, accounts::signed_out};
+    if (person.is_null() && asks_for_sign_in(told)) throw Failure{not_signed_in, accounts::signed_out};
 
     const Json models = read_models(server);
     const auto limits =

@@ -8,6 +8,8 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/toml.h"
+#include "platform/folders.h"
+#include "providers/codex/codex.h"
 
 namespace providers {
 
@@ -94,6 +96,30 @@ void hide_variables(Json& server, Hidden& hidden) {
     for (const Json& argument : base::array(server, "args"))
         arguments.push_back(argument);
     server.update({{"command", "/bin/sh"}, {"args", std::move(arguments)}, {"env_vars", std::move(passed)}});
+}
+
+void hide_keys(Json& service, platform::Environment& environment, std::vector<std::string>& overrides) {
+    Hidden hidden{"service", environment, overrides};
+    if (const auto key = base::optional_text(service, "experimental_bearer_token")) {
+        service.erase("experimental_bearer_token");
+        service["env_key"] = hidden.add("key", *key);
+    }
+    Json named = base::member(service, "env_http_headers");
+    if (!named.is_object()) named = Json::object();
+    const Json headers = base::member(service, "http_headers");
+    for (const auto& [header, value] : headers.items())
+        if (headers.is_object() && value.is_string())
+            named[header] = hidden.add("header_" + std::to_string(named.size()), value.get<std::string>());
+    service.erase("http_headers");
+    if (!named.empty()) service["env_http_headers"] = named;
+
+    // These may be among what no agent inherits otherwise.
+    named["key"] = base::member(service, "env_key");
+    for (const auto& [_, variable] : named.items()) {
+        if (!variable.is_string() || environment.contains(variable.get<std::string>())) continue;
+        const auto inherited = platform::environment(variable.get<std::string>().c_str());
+        if (inherited) environment[variable.get<std::string>()] = *inherited;
+    }
 }
 
 void add_settings(std::vector<std::string>& overrides, const char* section, const std::string& name,
@@ -217,6 +243,33 @@ void remove_codex_servers(const std::filesystem::path& home, std::string_view ru
         if (name.starts_with(profile_start + std::string{run}) && name.ends_with(profile_ending))
             std::filesystem::remove(file, ignored);
     }
+}
+
+std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
+                                       platform::Environment& environment) {
+    const Json config = read_config(codex_home);
+    std::vector<std::string> overrides;
+    const auto keep = [&](const char* name) {
+        if (const auto value = base::optional_text(config, name))
+            overrides.push_back(fmt::format("{}={}", name, write_toml(*value)));
+    };
+    for (const char* const name :
+         {"model_provider", "openai_base_url", "chatgpt_base_url", "cli_auth_credentials_store"})
+        keep(name);
+    const std::string id{base::text(config, "model_provider")};
+    Json service = base::member(base::member(config, "model_providers"), id);
+    if (!service.is_object()) return overrides;
+    keep("model");  // the usual one is unknown there
+    hide_keys(service, environment, overrides);
+    Json services;
+    services[id] = std::move(service);
+    overrides.push_back("model_providers=" + write_toml(services));
+    return overrides;
+}
+
+void bring_codex_sign_in(platform::Program& start, const std::filesystem::path& home) {
+    if (std::ranges::count(start.arguments, "--ignore-user-config") > 0)
+        add_codex_settings(start, codex_service(home, *start.environment));
 }
 
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings) {

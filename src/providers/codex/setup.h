@@ -45,6 +45,11 @@ void remove_codex_servers(const std::filesystem::path& home, std::string_view ru
 std::vector<std::string> codex_server(const std::string& name, Json server,
                                       platform::Environment& environment);
 
+// Which service the person uses Codex with, and how it is signed in to, as arguments of "-c". Keys go through
+// the environment that Codex is given.
+std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
+                                       platform::Environment& environment);
+
 // Settings count for this start alone.
 void add_codex_settings(platform::Program& start, const std::vector<std::string>& settings);
 

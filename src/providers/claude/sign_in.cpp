@@ -1,0 +1,51 @@
+// A company's address, key or cloud, as the person has told Claude Code: runs start without their settings.
+#include <algorithm>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "providers/claude/claude.h"
+
+namespace providers {
+
+namespace {
+
+constexpr std::size_t most_bytes = 16 << 20;
+
+Json read_settings(const std::filesystem::path& home) {
+    try {
+        return base::read_json(base::read_file(home / "settings.json", most_bytes)).value_or(nullptr);
+    } catch (const std::exception&) {
+        return nullptr;  // there are none, or none that the program could read
+    }
+}
+
+// Commands that fetch a key. They may hold one themselves, and arguments can be read by others, so those only
+// name a variable.
+void bring_helpers(std::string& settings, const Json& persons, platform::Environment& environment) {
+    if (!settings.ends_with('}')) return;
+    for (const char* const name :
+         {"apiKeyHelper", "awsAuthRefresh", "awsCredentialExport", "gcpAuthRefresh"}) {
+        const auto command = base::optional_text(persons, name);
+        if (!command || command->empty()) continue;
+        const std::string variable = std::string{"TAVREL_"} + name;
+        environment[variable] = *command;
+        settings.pop_back();
+        settings += "," + base::write_json(name) + ":" + base::write_json("eval \"$" + variable + "\"") + "}";
+    }
+}
+
+}  // namespace
+
+void bring_claude_sign_in(platform::Program& start, const std::filesystem::path& home) {
+    auto& arguments = start.arguments;
+    if (std::ranges::count(arguments, "--setting-sources") == 0) return;  // then it reads them itself
+    const Json persons = read_settings(home);
+    const Json& variables = base::member(persons, "env");
+    for (const auto& [name, value] : variables.items())
+        if (variables.is_object() && value.is_string()) (*start.environment)[name] = value.get<std::string>();
+    const auto settings = std::ranges::find(arguments, "--settings");
+    if (settings != arguments.end() && settings + 1 != arguments.end())
+        bring_helpers(settings[1], persons, *start.environment);
+}
+
+}  // namespace providers

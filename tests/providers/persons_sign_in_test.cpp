@@ -1,0 +1,67 @@
+#include "providers/persons_sign_in.h"
+
+#include <gmock/gmock.h>
+
+#include "base/text.h"
+#include "home.h"
+
+using namespace testing;
+
+namespace {
+
+class PersonsSignIn : public Home {
+  protected:
+    platform::Program start(const char* method, const char* profile, std::vector<std::string> arguments) {
+        platform::Program program{.arguments = std::move(arguments), .environment = platform::Environment{}};
+        providers::bring_persons_sign_in(program, {{"id", "a"}, {"method", method}, {"profile", profile}});
+        return program;
+    }
+};
+
+TEST_F(PersonsSignIn, GoesAlongWithClaudeCodeAndNothingElseDoes) {
+    put(".claude/settings.json", 0600, R"({
+        "env": {"ANTHROPIC_BASE_URL": "https://models.example.org", "CLAUDE_CODE_USE_BEDROCK": "1"},
+        "apiKeyHelper": "echo sk-secret", "hooks": {"Stop": []}, "enabledPlugins": {"x@y": true}})");
+    const std::vector<std::string> arguments{"claude", "--setting-sources", "", "--settings",
+                                             R"({"disableAllHooks":true})"};
+    const auto program = start("claude-code", "default", arguments);
+    EXPECT_THAT(*program.environment,
+                UnorderedElementsAre(Pair("ANTHROPIC_BASE_URL", "https://models.example.org"),
+                                     Pair("CLAUDE_CODE_USE_BEDROCK", "1"), Pair(_, "echo sk-secret")));
+    const Json settings = Json::parse(program.arguments.back());
+    EXPECT_EQ(settings.size(), 2) << settings;
+    EXPECT_EQ(settings["disableAllHooks"], true);
+    EXPECT_THAT(base::join(program.arguments, " "), Not(HasSubstr("secret"))) << "others can read that";
+
+    const auto other = start("claude-code", "isolated", arguments);
+    EXPECT_EQ(other.arguments, arguments);
+    EXPECT_THAT(*other.environment, IsEmpty());
+}
+
+TEST_F(PersonsSignIn, GoesAlongWithCodexAndNothingElseDoes) {
+    set("OPENAI_API_KEY", "sk-inherited");
+    put(".codex/config.toml", 0600, R"(
+        model_provider = "company"
+        model = "gpt-company"
+        [model_providers.company]
+        base_url = "https://models.example.org/v1"
+        experimental_bearer_token = "secret-1"
+        http_headers = { "X-Team" = "secret-2" }
+        env_http_headers = { "X-Key" = "OPENAI_API_KEY" }
+        [model_providers.other]
+        base_url = "https://other.example.org"
+        [mcp_servers.mine]
+        command = "mine")");
+    const std::vector<std::string> arguments{"codex", "exec", "--ignore-user-config"};
+    const auto program = start("codex", "default", arguments);
+    const std::string line = base::join(program.arguments, " ");
+    EXPECT_THAT(line,
+                AllOf(HasSubstr(R"(-c model_provider="company")"), HasSubstr(R"(-c model="gpt-company")"),
+                      HasSubstr(R"("base_url"="https://models.example.org/v1")"), Not(HasSubstr("other")),
+                      Not(HasSubstr("mine")), Not(HasSubstr("secret"))));
+    EXPECT_THAT(*program.environment, UnorderedElementsAre(Pair(_, "secret-1"), Pair(_, "secret-2"),
+                                                           Pair("OPENAI_API_KEY", "sk-inherited")));
+    EXPECT_EQ(start("codex", "isolated", arguments).arguments, arguments);
+}
+
+}  // namespace
