@@ -32,7 +32,6 @@ std::uint64_t changed_at(const Record& plan) {
 }
 
 std::vector<Record> latest_first(std::vector<Record> plans) {
-    std::ranges::reverse(plans);  // of the same second the later one comes first
     std::ranges::stable_sort(plans, std::greater{}, changed_at);
     return plans;
 }
@@ -95,6 +94,20 @@ std::vector<std::size_t> marks_in(std::string_view text) {
         if (mark) marks.push_back(static_cast<std::size_t>(line.data() - text.data()) + *mark);
     }
     return marks;
+}
+
+std::string without_marks(std::string text) {
+    for (const std::size_t mark : marks_in(text))
+        text[mark] = ' ';
+    return text;
+}
+
+// Then the text before the first of these ticks is kept already.
+bool has_just_been_ticked(const Json& plan) {
+    const Json& versions = base::array(plan, "versions");
+    return !versions.empty() && base::is_text(plan, "updatedBy", "user") &&
+           without_marks(std::string{base::text(versions[0], "text")}) ==
+               without_marks(std::string{base::text(plan, "text")});
 }
 
 Json new_plan(std::string_view agent, const std::string& title, std::string_view text, std::string_view by) {
@@ -188,8 +201,13 @@ Json tick_step(Connection& db, std::string_view agent, std::string_view id, cons
     const std::size_t at = step.is_number_unsigned() ? step.get<std::size_t>() : marks.size();
     if (at >= marks.size()) return *plan;  // the agent has just changed it
     text[marks[at]] = done ? 'x' : ' ';
+    if (base::is_text(*plan, "text", text)) return *plan;
     Json ticked = *plan;
-    ticked.update({{"text", text}, {"updatedAt", base::now_seconds()}, {"updatedBy", "user"}});
+    if (has_just_been_ticked(*plan)) {
+        ticked.update({{"text", text}, {"updatedAt", base::now_seconds()}});
+    } else {
+        replace_text(ticked, text, "user");
+    }
     store::save_record(db, Table::settings, ticked);
     return ticked;
 }

@@ -73,10 +73,14 @@ TEST_F(Plans, HaveStepsThatThePersonTicks) {
     const Json ticked = tick_step(db, "ada", id, 2u, true);
     EXPECT_EQ(ticked["text"], text_with(' ', 'x', 'x'));
     EXPECT_EQ(ticked["updatedBy"], "user");
-    EXPECT_TRUE(ticked["versions"].empty());
+    ASSERT_EQ(ticked["versions"].size(), 1u) << "one for all these ticks";
+    EXPECT_EQ(ticked["versions"][0]["text"], plan["text"]);
     for (const Json& step : {Json(3u), Json(-1), Json("0")})
         EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step;
     EXPECT_EQ(failure_of([&] { tick_step(db, "Ada", id, 0u, true); }), "Unknown plan");
+
+    const Json rewritten = save_plan(db, "ada", "Trip", text_with('x', 'x', 'x'), "agent");
+    EXPECT_EQ(tick_step(db, "ada", id, 0u, false)["versions"][0]["text"], rewritten["text"]);
 }
 
 TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {
@@ -101,6 +105,9 @@ TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {
 
     for (int i = 0; i < 11; ++i)
         save_plan(db, "ada", std::to_string(i), "", "agent");
+    EXPECT_THAT(titles("ada"),
+                ElementsAre("Budget \"27\"", "0", "1", "2", "3", "4", "5", "6", "7", "8", "9", "10"))
+        << "those of one second in their order";
     EXPECT_EQ(failure_of([&] { save_plan(db, "ada", "One more", "", "agent"); }),
               "An agent keeps at most 12 plans; delete one first");
     EXPECT_EQ(failure_of([&] { save_plan(db, "ada", " \n", "", "agent"); }), "Give the plan a name");
