@@ -15,6 +15,7 @@
 #include "app/window/window.h"
 #include "base/failure.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "platform/opener.h"
 #include "platform/person.h"
 #include "platform/restart.h"
@@ -121,6 +122,7 @@ bool show_window(Setup setup, bool automation) {
 }  // namespace
 
 int run_desktop(bool automation) {
+    if (!automation) platform::ask_login_shell();
     std::optional<Setup> setup;
     try {
         setup = set_up();

@@ -11,6 +11,7 @@
 #include "net/hosts.h"
 #include "platform/child.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 
 namespace browser {
 
@@ -90,7 +91,7 @@ bool is_browser_tool_installed(const fs::path& root) {
 
 // Nothing of the person's npm reaches it: no other registry, no key for one.
 platform::Environment own_environment_of_npm(const fs::path& staging) {
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::persons_environment();
     std::erase_if(environment, [](const auto& variable) {
         return variable.first == "NODE_OPTIONS" || variable.first == "NODE_PATH" ||
                base::ascii_lower(variable.first).starts_with("npm_config_");

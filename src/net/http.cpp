@@ -14,6 +14,7 @@
 #include "net/curl.h"
 #include "net/hosts.h"
 #include "net/url.h"
+#include "platform/login_shell.h"
 
 namespace net {
 
@@ -157,6 +158,18 @@ struct Body {
     bool empty() const { return text.empty() && !parts; }
 };
 
+std::optional<std::string> first_variable(std::initializer_list<const char*> names) {
+    for (const char* const name : names)
+        if (auto value = platform::persons_variable(name)) return value;
+    return std::nullopt;
+}
+
+// As the person's other programs find it.
+std::optional<std::string> proxy_for(const Url& url) {
+    return url.scheme == "https" ? first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+                                 : first_variable({"http_proxy", "all_proxy", "ALL_PROXY"});
+}
+
 // One request and its answer, without redirects.
 class Exchange {
   public:
@@ -189,7 +202,12 @@ class Exchange {
             set(CURLOPT_FRESH_CONNECT, 1L);
             set(CURLOPT_FORBID_REUSE, 1L);
         }
-        if (way != by_proxy) set(CURLOPT_NOPROXY, "*");
+        if (way == by_proxy) {
+            set(CURLOPT_PROXY, proxy_for(url).value_or("").c_str());
+            set(CURLOPT_NOPROXY, first_variable({"no_proxy", "NO_PROXY"}).value_or("").c_str());
+        } else {
+            set(CURLOPT_NOPROXY, "*");
+        }
         set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
         set(CURLOPT_OPENSOCKETDATA, public_only ? this : nullptr);
         set(CURLOPT_HEADERFUNCTION, &take_header);
@@ -438,14 +456,7 @@ class BehindProxy {
 };
 
 bool may_use_proxy(const Request& request, const Url& url) {
-    const auto is_set = [](const char* name) {
-        const char* const value = std::getenv(name);
-        return value && *value;
-    };
-    const bool has_proxy =
-        is_set("all_proxy") || is_set("ALL_PROXY") ||
-        (url.scheme == "https" ? is_set("https_proxy") || is_set("HTTPS_PROXY") : is_set("http_proxy"));
-    return has_proxy && request.reach == Request::anywhere && !is_local_host(url.host) &&
+    return proxy_for(url) && request.reach == Request::anywhere && !is_local_host(url.host) &&
            !redirected(url.origin());
 }
 

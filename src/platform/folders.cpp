@@ -10,6 +10,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "platform/login_shell.h"
 
 namespace platform {
 
@@ -40,7 +41,7 @@ std::filesystem::path named_folder(const char* name, const char* usual) {
 }
 
 std::string search_path() {
-    return environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    return persons_variable("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
 }
 
 }  // namespace

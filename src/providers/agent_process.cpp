@@ -8,6 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "providers/agent_programs.h"
 
 namespace providers {
@@ -99,7 +100,7 @@ platform::Program prepare_program(store::Profile& profile, const Json& account) 
 }
 
 platform::Environment agent_environment(const std::filesystem::path& program) {
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::persons_environment();
     for (const auto& [name, value] : fixed)
         environment[name] = value;
     environment["PATH"] = platform::search_path_with_node();

@@ -8,6 +8,7 @@
 #include "base/time.h"
 #include "platform/child.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
 
@@ -47,7 +48,7 @@ void update_once_a_day(platform::Program program) {
 
 Json observe_antigravity(const Path& profile_folder, const std::stop_token& stop) {
     constexpr const char* untold = "Antigravity CLI did not report its usage; update it and sign in again";
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::persons_environment();
     for (const char* const name : {"GEMINI_API_KEY", "GOOGLE_API_KEY"})
         environment.erase(name);
     environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "platform/child.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "tools/outside/dialog.h"
 
 namespace outside {
@@ -61,7 +62,7 @@ platform::Program program_of(const Json& server) {
     std::string command{base::trim(base::text(server, "command"))};
     std::vector<std::string> arguments = base::texts(server, "args");
     check_batch_arguments(command, arguments);
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::persons_environment();
     const std::string& path = environment["PATH"] = platform::search_path_with_node();
     if (const auto found = platform::find_program(command, path);
         found && command.find('/') == std::string::npos)
