@@ -108,8 +108,12 @@ bool create_board(Connection& db, const Json& task, Json& row, const Json& reque
     // Where no agent was chosen, the next request in the project finds it all the same.
     if (base::text(task, "agentId").empty())
         wish["projectIds"] = Json::array({base::member(task, "projectId")});
+    const bool is_new_name = !find_board(db, task, row, base::text(request, "name"));
     const Json board = save_board(db, wish);
     row["boards"].push_back(board["id"]);
+    // Their pictures take time, in which the person may rename it.
+    for (Json& waiting : row["requests"])
+        if (is_new_name && is_called(board, base::text(waiting, "board"))) waiting["board"] = board["id"];
     return true;
 }
 

@@ -46,6 +46,14 @@ std::vector<Record> boards_of(const providers::AgentRun& agent) {
     return list_usable_boards(*agent.run.profile().workspace.lock(), agent.task());
 }
 
+bool belongs_to(const Json& board, const Json& task) {
+    const auto is_among = [&](const char* owner, const char* owners) {
+        const std::string_view id = base::text(task, owner);
+        return !id.empty() && std::ranges::count(base::texts(board, owners), id) > 0;
+    };
+    return is_among("agentId", "agentIds") || is_among("projectId", "projectIds");
+}
+
 std::string describe(const Json& board) {
     constexpr std::size_t most_characters = 300;
     std::string line = fmt::format("- {} ({} cards)", base::collapse(base::text(board, "name")),
@@ -68,19 +76,15 @@ std::string_view without_beginning(std::string_view id) {
 std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) {
     constexpr std::size_t shortest_name = 3;
     const std::string words = words_of_person(task);
-    const auto belongs = [&](const Json& board, const char* owner, const char* owners) {
-        const std::string_view id = base::text(task, owner);
-        return !id.empty() && std::ranges::count(base::texts(board, owners), id) > 0;
-    };
+    const std::vector<std::string> already_named = base::texts(task, named_boards);
     const auto is_named = [&](const Json& board) {
+        if (std::ranges::count(already_named, base::text(board, "id")) > 0) return true;
         const std::string name = base::lower(base::trim(base::text(board, "name")));
         return base::count_characters(name) >= shortest_name && words.find(name) != std::string::npos;
     };
     std::vector<Record> boards = read_board_rows(db);
-    std::erase_if(boards, [&](const Record& board) {
-        return !belongs(*board, "agentId", "agentIds") && !belongs(*board, "projectId", "projectIds") &&
-               !is_named(*board);
-    });
+    std::erase_if(boards,
+                  [&](const Record& board) { return !belongs_to(*board, task) && !is_named(*board); });
     return boards;
 }
 
@@ -100,6 +104,10 @@ std::optional<providers::ToolServer> offer_boards(const providers::AgentRun& age
     if (base::flag(agent.task(), "quick")) return std::nullopt;
     const std::vector<Record> boards = boards_of(agent);
     if (boards.empty() && !speaks_of_boards(agent.task())) return std::nullopt;
+    Json named = Json::array();
+    for (const Record& board : boards)
+        if (!belongs_to(*board, agent.task())) named.push_back((*board)["id"]);
+    if (!named.empty()) agent.run.task()[named_boards] = std::move(named);
     const fs::path folder = agent_requests_folder(agent.profile_folder(), agent.run.id());
     base::or_say(cannot_prepare, [&] {
         Json shown = Json::array();

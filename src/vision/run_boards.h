@@ -13,6 +13,9 @@
 // names.
 namespace vision {
 
+// Of a task: the boards that the person named, which stay named when they are renamed meanwhile.
+inline constexpr const char* named_boards = "namedBoards";
+
 std::vector<store::Record> list_usable_boards(store::Connection& db, const Json& task);
 
 // Whether `named`, as agents write it, means that board: its name or its id.

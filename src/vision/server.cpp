@@ -175,9 +175,13 @@ bool is_being_created(const Folder& folder, std::string_view named) {
 }
 
 Json add_card(const Folder& folder, const Json& arguments) {
-    const std::string board{argument(arguments, "board")};
-    if (!is_being_created(folder, board) && !find_usable_board(folder, board))
+    std::string board{argument(arguments, "board")};
+    // The person may rename it before the card comes.
+    if (const auto usable = find_usable_board(folder, board)) {
+        board = base::text(*usable, "id");
+    } else if (!is_being_created(folder, board)) {
         throw Failure{"Add cards only to a board you may use or one you create with create_board"};
+    }
     Json card = arguments.is_object() ? arguments : Json::object();
     if (base::member(card, "kind").is_null())
         card["kind"] = base::member(card, "image_url").is_string() ? "image" : "note";
@@ -193,11 +197,10 @@ Json add_card(const Folder& folder, const Json& arguments) {
 }
 
 Json set_style(const Folder& folder, const Json& arguments) {
-    needed_board(folder, arguments);
+    const Json board = needed_board(folder, arguments);
     const std::string style = clean_board_text(base::text(arguments, "style"), 1200);
     if (base::trim(style).empty()) throw Failure{"Write the style description"};
-    agent_tools::note_request(
-        folder, {{"type", "set_style"}, {"board", argument(arguments, "board")}, {"style", style}});
+    agent_tools::note_request(folder, {{"type", "set_style"}, {"board", board["id"]}, {"style", style}});
     return text_tool_result("The style description will be saved when your answer is finished.");
 }
 

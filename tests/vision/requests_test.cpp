@@ -227,6 +227,18 @@ TEST_F(AgentOfBoards, FindsInTheProjectWhatNobodysAgentHasMade) {
     EXPECT_EQ((*usable.front())["name"], "Menu");
 }
 
+TEST_F(AgentOfBoards, FindsThemWhenThePersonRenamesThemMeanwhile) {
+    show({trip, garden});
+    task[named_boards] = Json::array({garden});
+    call("add_card", word("Trip", "Tent"));
+    call("add_card", word("garden", "Rose"));
+    save_board(*test.lock(), {{"id", trip}, {"name", "Summer"}});
+    save_board(*test.lock(), {{"id", garden}, {"name", "Yard"}});
+    end_run();
+    EXPECT_THAT(titles(trip), ElementsAre("Tent"));
+    EXPECT_THAT(titles(garden), ElementsAre("Rose"));
+}
+
 TEST_F(AgentOfBoards, IsHeldToItsLimitsAndThePersonIsTold) {
     for (const char* const name : {"One", "Two", "Three", "Four"})
         call("create_board", {{"name", name}});
