@@ -47,19 +47,21 @@ void leave_out_imports(Connection& db) {
     drop_free_pages(db);
 }
 
-}  // namespace
+// Its end without the last step takes everything back.
+using Copy = std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)>;
 
-void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step) {
+Copy begin_copy(Connection& from, Connection& to) {
+    Copy copy{sqlite3_backup_init(to.handle(), "main", from.handle(), "main"), &sqlite3_backup_finish};
+    if (!copy) throw Failure{database_failure, database_refused};
+    return copy;
+}
+
+void take_steps(sqlite3_backup& copy, const std::function<void()>& before_step) {
     constexpr int pages = 256;
     constexpr auto pause = std::chrono::milliseconds{1};
-    const View view{from};
-    // Its end without the last step takes everything back.
-    const std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)> copy{
-        sqlite3_backup_init(to.handle(), "main", from.handle(), "main"), &sqlite3_backup_finish};
-    if (!copy) throw Failure{database_failure, database_refused};
     while (true) {
         before_step();
-        const int result = sqlite3_backup_step(copy.get(), pages);
+        const int result = sqlite3_backup_step(&copy, pages);
         if (result == SQLITE_DONE) return;
         if (result != SQLITE_OK && result != SQLITE_BUSY && result != SQLITE_LOCKED)
             throw Failure{database_failure, database_refused};
@@ -67,28 +69,47 @@ void copy_contents(Connection& from, Connection& to, const std::function<void()>
     }
 }
 
+template <class Work>
+auto or_refuse(const char* sentence, Work&& work) {
+    return sentence ? base::or_say(sentence, work) : work();
+}
+
+}  // namespace
+
+void copy_contents(Connection& from, Connection& to, const std::function<void()>& before_step,
+                   const CopyRefusals& say) {
+    const auto view = or_refuse(say.begin, [&] { return std::make_unique<View>(from); });
+    const Copy copy = or_refuse(say.begin, [&] { return begin_copy(from, to); });
+    or_refuse(say.copy, [&] { take_steps(*copy, before_step); });
+}
+
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy,
-                    const std::function<void()>& before_step) {
+                    const std::function<void()>& before_step, const CopyRefusals& say) {
     base::Descriptor disk;
     {
-        Connection target{copy, Connection::read_write};
+        Connection target = or_refuse(say.open, [&] { return Connection{copy, Connection::read_write}; });
         disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
         // Whoever asked removes a copy that was not finished.
-        target.script("PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF");
-        Connection source{file, Connection::read_only};
-        copy_contents(source, target, [&] {
+        or_refuse(say.open, [&] { target.script("PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF"); });
+        Connection source = or_refuse(say.begin, [&] { return Connection{file, Connection::read_only}; });
+        const auto write_along = [&] {
             before_step();
             base::start_writing(disk.get());
+        };
+        copy_contents(source, target, write_along, say);
+        or_refuse(say.finish, [&] {
+            drop_foreign_parts(target);
+            leave_out_imports(target);
+            target.script("PRAGMA journal_mode=DELETE");
         });
-        drop_foreign_parts(target);
-        leave_out_imports(target);
-        target.script("PRAGMA journal_mode=DELETE");
     }
-    if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure, database_refused};
+    or_refuse(say.finish, [&] {
+        if (!disk || ::fsync(disk.get()) != 0) throw Failure{database_failure, database_refused};
+    });
 }
 
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy) {
-    copy_workspace(file, copy, [] {});
+    copy_workspace(file, copy, [] {}, {});
 }
 
 }  // namespace store

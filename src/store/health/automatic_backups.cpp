@@ -64,11 +64,10 @@ class Notes {
 };
 
 bool is_large(const fs::path& file) {
-    const auto size = base::or_say("Cannot measure the workspace", [&] {
-        store::Connection db{file, store::Connection::read_only};
-        return size_of(db);
+    store::Connection db = base::or_say("Cannot open backup database", [&] {
+        return store::Connection{file, store::Connection::read_only};
     });
-    return size > largest_backup;
+    return base::or_say("Cannot measure the workspace", [&] { return size_of(db); }) > largest_backup;
 }
 
 void write_archive(const fs::path& snapshot, TemporaryFile& archive, const std::stop_token& stop) {
@@ -100,11 +99,14 @@ fs::path make_backup(const fs::path& workspace, const std::stop_token& stop) {
         return base::or_say(refusal, [&] { return std::make_unique<TemporaryFile>(notes.new_file()); });
     };
     const auto snapshot = temporary("Cannot create backup snapshot");
-    base::or_say("Cannot finish consistent backup", [&] {
-        store::copy_workspace(workspace, snapshot->path(), [&] {
-            if (stop.stop_requested()) throw Failure{"Stopped"};
-        });
-    });
+    const auto end_when_stopped = [&] {
+        if (stop.stop_requested()) throw Failure{"Stopped"};
+    };
+    store::copy_workspace(workspace, snapshot->path(), end_when_stopped,
+                          {.open = "Cannot open backup snapshot",
+                           .begin = "Cannot begin consistent backup",
+                           .copy = "Cannot finish consistent backup",
+                           .finish = "Cannot finish standalone snapshot"});
     const fs::path backup = folder / (new_name("workspace-auto-", ".zip"));
     platform::behind_others([&] {
         {

@@ -142,13 +142,16 @@ void settle_copy(const std::filesystem::path& copy, store::Connection* today) {
     store::Connection db{copy, store::Connection::read_write};
     store::open_record_index(db);
     store::open_search_index(db);
-    store::Savepoint savepoint{db, "finish_restore"};
+    constexpr const char* not_finished = "Cannot finish the restore";
+    store::Savepoint savepoint = base::or_say(not_finished, [&] {
+        return store::Savepoint{db, "finish_restore"};
+    });
     store::keep_todays_settings(today, db);
     if (today) keep_published_posts(*today, db);
     settle_restored_records(db);
     store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
     note_contents(db);
-    savepoint.release();
+    base::or_say(not_finished, [&] { savepoint.release(); });
 }
 
 }  // namespace health

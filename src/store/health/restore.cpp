@@ -70,14 +70,14 @@ std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& ho
 void replace_contents(Connection& db, const fs::path& settled) {
     const BackupReader contents{settled};
     need_room(db.file().parent_path(), size_of(*contents));  // all of it passes through the log
-    base::or_say(not_complete, [&] {
-        try {
-            store::copy_contents(*contents, db);
-        } catch (const Failure&) {
-            fold_log_into_file(db);  // else it keeps the room that it took
-            throw;
-        }
-    });
+    try {
+        store::copy_contents(
+            *contents, db, [] {},
+            {.begin = "Cannot start atomic restore; safety backup retained", .copy = not_complete});
+    } catch (const Failure&) {
+        fold_log_into_file(db);  // else it keeps the room that it took
+        throw;
+    }
     db.forget_derived();
     store::index_all_later(db);
 }
