@@ -10,7 +10,8 @@ import { lastDraft } from "./drafts";
 
 /** Opened while the computer sleeps. It goes on by itself as soon as somebody answers. */
 export function Asleep() {
-  const isOffline = useStore(away)?.why === "offline";
+  const now = useStore(away);
+  const isOffline = now?.why === "offline";
   const draft = lastDraft();
   return (
     <Sign
@@ -18,10 +19,12 @@ export function Asleep() {
       lead={
         isOffline
           ? t("As soon as there is one, this page goes on by itself.", "Jakmile bude, stránka se rozběhne sama.")
-          : t(
-              "Or it's offline, Tavrel is closed, or it lets no phones in. Once it's back, this page goes on by itself.",
-              "Nebo je bez internetu, Tavrel je zavřený, nebo nepouští telefony. Jakmile se vrátí, stránka se rozběhne sama.",
-            )
+          : now?.says
+            ? `${now.says} ${t("Once it's back, this page goes on by itself.", "Jakmile se vrátí, stránka se rozběhne sama.")}`
+            : t(
+                "Or it's offline, Tavrel is closed, or it lets no phones in. Once it's back, this page goes on by itself.",
+                "Nebo je bez internetu, Tavrel je zavřený, nebo nepouští telefony. Jakmile se vrátí, stránka se rozběhne sama.",
+              )
       }
     >
       {draft && (

@@ -13,12 +13,14 @@ export function Quiet() {
     <p className={css.quiet} role="status">
       {now.why === "offline"
         ? t("No connection here. Last updated at {0}.", "Tady není připojení. Poslední stav: {0}.", time)
-        : t(
-            "{0} is asleep or offline. Last updated at {1}.",
-            "{0} spí, nebo je bez internetu. Poslední stav: {1}.",
-            computerName(),
-            time,
-          )}
+        : now.says
+          ? `${now.says} ${t("Last updated at {0}.", "Poslední stav: {0}.", time)}`
+          : t(
+              "{0} is asleep or offline. Last updated at {1}.",
+              "{0} spí, nebo je bez internetu. Poslední stav: {1}.",
+              computerName(),
+              time,
+            )}
     </p>
   );
 }

@@ -1,4 +1,8 @@
 import { away, get, readJson } from "./computer";
+import { pair } from "./device";
+
+/** A relay is asked less and less often, the plain way always soon. */
+const pauseWhileAway = (tries: number) => (pair ? Math.min(30, 2 ** tries) * 1000 : 3000);
 
 /** As the computer does it, so that it can tell whether this still holds: the length, and a sum of 32 bits. */
 export function markOf(bytes: Uint8Array): string {
@@ -31,6 +35,7 @@ export function keepAsking<Value>(
   let isAsking = false;
   let isWanted = false;
   let isOver = false;
+  let tries = 0;
   const ask = async () => {
     clearTimeout(timer);
     isWanted = isAsking;
@@ -52,8 +57,9 @@ export function keepAsking<Value>(
       isAsking = false;
     }
     if (isOver) return;
+    tries = away.get() ? tries + 1 : 0;
     if (isWanted) void ask();
-    else timer = setTimeout(ask, away.get() ? 3000 : every);
+    else timer = setTimeout(ask, tries ? pauseWhileAway(tries) : every);
   };
   others.add(ask);
   void ask();

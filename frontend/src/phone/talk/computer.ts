@@ -8,7 +8,7 @@ import { type Answer, Away, type Request, straight } from "./road";
 const send = pair ? relay(pair, computerKey) : straight;
 
 /** Why nobody answers, and when somebody did so last, in seconds. */
-export const away = createStore<{ why: Away["why"]; since: number } | undefined>(undefined);
+export const away = createStore<{ why: Away["why"]; says?: string; since: number } | undefined>(undefined);
 let lastAnswer = Date.now() / 1000;
 
 async function ask(request: Omit<Request, "headers"> & { headers?: Record<string, string> }): Promise<Answer> {
@@ -20,7 +20,7 @@ async function ask(request: Omit<Request, "headers"> & { headers?: Record<string
     lastAnswer = Date.now() / 1000;
     away.set(undefined);
   } catch (failure) {
-    if (failure instanceof Away) away.set({ why: failure.why, since: lastAnswer });
+    if (failure instanceof Away) away.set({ why: failure.why, says: failure.says, since: lastAnswer });
     throw failure;
   }
   if (answer.status === 200) return answer;
@@ -74,8 +74,8 @@ const mostByRelay = 23_500_000;
 export async function upload(file: File, signal: AbortSignal, onSent: (part: number) => void): Promise<string> {
   if (pair && file.size > mostByRelay)
     throw t(
-      "This file is larger than 22 MB, which is the most that can be sent from here.",
-      "Tenhle soubor má víc než 22 MB. Větší se odsud poslat nedají.",
+      "Through the Tavrel server a file can be at most 25 MB. Send bigger ones at home or through Tailscale.",
+      "Přes server Tavrel může mít soubor nejvýš 25 MB. Větší pošlete doma nebo přes Tailscale.",
     );
   const headers = { ...bytes, "X-File-Name": encodeURIComponent(file.name) };
   const sending = { body: file, time: 120_000, signal, onSent };

@@ -1,4 +1,3 @@
-import { Refusal } from "../../bridge/call";
 import { t } from "../../texts";
 import { type Answer, Away, type Request } from "./road";
 
@@ -6,14 +5,28 @@ import { type Answer, Away, type Request } from "./road";
 
 const { subtle } = globalThis.crypto ?? {};
 const curve = { name: "ECDH", namedCurve: "P-256" };
-const patience = 20_000;
+const longestConnecting = 12_000;
 const patienceWhenBusy = 60_000;
+const patienceFor = (bytes: number) => (bytes > 1_000_000 ? 600_000 : 90_000);
 /** While somebody looks at the page, something comes every few seconds. */
 const longestSilence = 30_000;
 
 /** The computer takes 61 of one request. The smaller they are, the sooner something else gets in between. */
 const mostPieces = 60;
 const shortestPiece = 50_000;
+
+const isGone = () =>
+  new Away(
+    t(
+      "The computer is not available. Is it on with Tavrel running?",
+      "Počítač není dostupný. Je zapnutý a běží na něm Tavrel?",
+    ),
+  );
+const isDropped = () =>
+  new Away(t("The connection to the Tavrel server dropped.", "Spojení se serverem Tavrel se přerušilo."));
+const isUnreadable = () =>
+  new Away(t("The computer's answer could not be opened.", "Odpověď počítače se nepodařilo otevřít."));
+const isLate = () => new Away(t("The computer did not answer in time.", "Počítač neodpověděl včas."));
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -97,21 +110,21 @@ export function relay(pair: string, computer: string) {
         if (number === latest) line = undefined;
         if (waiting.size === 0) socket.close();
       };
-      const end = () => {
-        reject(new Away());
-        failAll(new Away());
+      const end = (why = isDropped()) => {
+        reject(why);
+        failAll(why);
         leave();
       };
       const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end, leave };
-      const timer = setTimeout(end, patience);
-      socket.onclose = end;
+      const timer = setTimeout(() => end(isGone()), longestConnecting);
+      socket.onclose = () => end();
       socket.onmessage = ({ data }) => {
         own.heardAt = Date.now();
         const message = JSON.parse(data);
-        if (message.t === "pc" && !message.online) return end();
+        if (message.t === "pc" && !message.online) return end(isGone());
         if (message.t === "pc") {
           clearTimeout(timer);
-          failAll(new Away()); // the computer has come back, and knows nothing of what was under way
+          failAll(isDropped()); // the computer has come back, and knows nothing of what was under way
           socket.send(JSON.stringify({ t: "hello", pub }));
           resolve(own);
         }
@@ -136,16 +149,17 @@ export function relay(pair: string, computer: string) {
     waiting.delete(id);
     clearTimeout(request.timer);
     try {
-      const { id: answered, s, ty, b = "" } = JSON.parse(await open(key, request.pieces.join("")));
-      if (answered !== id) throw new Away(); // the relay gave the answer to something else
+      const answer = JSON.parse(await open(key, request.pieces.join("")));
+      if (answer.id !== id) throw new Error("The relay gave the answer to something else");
+      const { s = 502, ty = "application/octet-stream", b = "" } = answer;
       request.take({ status: s, type: ty, bytes: decode(b) });
-    } catch (failure) {
-      request.fail(failure);
+    } catch {
+      request.fail(isUnreadable()); // what was asked may be done: another try must be the same request
     }
   };
 
   /** Piece by piece, so that what is asked meanwhile gets in between. */
-  const send = async (own: Line, id: string, sealed: string, { time = patience, onSent }: Request) => {
+  const send = async (own: Line, id: string, sealed: string, time: number, onSent: Request["onSent"]) => {
     const { socket, waiting } = own;
     const length = Math.max(shortestPiece, Math.ceil(sealed.length / mostPieces));
     const count = Math.ceil(sealed.length / length);
@@ -156,7 +170,7 @@ export function relay(pair: string, computer: string) {
       request.timer = setTimeout(() => {
         if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) return wait();
         if (!waiting.delete(id)) return;
-        request.fail(new Away());
+        request.fail(isLate());
         own.leave();
       }, time);
     });
@@ -172,7 +186,11 @@ export function relay(pair: string, computer: string) {
   };
 
   return async (request: Request): Promise<Answer> => {
-    if (!computer) throw new Refusal("Kód je špatně nebo vypršel. Na počítači zobraz nový.");
+    if (!computer)
+      throw t(
+        "This phone is not paired yet. Scan the code on the computer again.",
+        "Tento telefon ještě není spárovaný. Naskenujte znovu kód na počítači.",
+      );
     let own = await (line ??= connect());
     // After a phone has slept, its line may lead nowhere, and nobody tells it.
     if (own.waiting.size === 0 && Date.now() - own.heardAt > longestSilence) {
@@ -185,14 +203,14 @@ export function relay(pair: string, computer: string) {
     const named = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]));
     const letter = { id, ts: Date.now(), m: method, p: path, h: named, b: encode(plain) };
     const sealed = await seal(own.key, bytesOf(JSON.stringify(letter)));
-    if (own.socket.readyState !== WebSocket.OPEN) throw new Away();
+    if (own.socket.readyState !== WebSocket.OPEN) throw isDropped();
     return new Promise((take, fail) => {
       own.waiting.set(id, { pieces: [], take, fail });
       request.signal?.addEventListener("abort", () => {
         own.waiting.delete(id);
         fail(request.signal!.reason);
       });
-      void send(own, id, sealed, request);
+      void send(own, id, sealed, patienceFor(plain.length), request.onSent);
     });
   };
 }

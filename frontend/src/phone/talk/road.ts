@@ -3,8 +3,10 @@ import { noAnswer } from "../../bridge/call";
 /** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. */
 export class Away extends Error {
   override name = "Away";
-  constructor(readonly why: "asleep" | "offline" = navigator.onLine ? "asleep" : "offline") {
-    super(noAnswer);
+  readonly why = navigator.onLine ? "asleep" : "offline";
+  /** `says` is a sentence for the person, where more is known than that nobody answers. */
+  constructor(readonly says?: string) {
+    super(says ?? noAnswer);
   }
 }
 
