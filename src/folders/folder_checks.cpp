@@ -59,7 +59,8 @@ constexpr std::string_view network_systems[] = {"9p",
 
 bool is_excluded(const fs::path& resolved) {
     const std::string first = (++resolved.begin())->string();
-    return std::ranges::count(system_folders, first) != 0 ||
+    const bool is_on_added_disk = resolved.native().starts_with("/run/media/");
+    return (std::ranges::count(system_folders, first) != 0 && !is_on_added_disk) ||
            std::ranges::any_of(resolved, [](const fs::path& part) {
                return std::ranges::count(excluded_names, base::lower(part.string())) != 0;
            });

@@ -40,8 +40,10 @@ const std::vector<Terminal>& terminals() {
         {"kitty", {}},
         {"alacritty", {"-e"}},
         {"foot", {}},
+        {"ptyxis", {"--standalone", "--"}},
         {"xterm", {"-e"}},
         {"x-terminal-emulator", {"-e"}},
+        {"xdg-terminal-exec", {}},  // whichever the person has; some of them don't stay
     };
     return all;
 }

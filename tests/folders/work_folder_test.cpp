@@ -81,6 +81,7 @@ TEST_F(WorkFolders, AreRefusedInPlainWords) {
         {"/", "Choose a named folder, not an entire drive"},
         {"/etc", excluded},
         {"/usr/share/new", excluded},
+        {"/run/user", excluded},
         {(top / "Projects" / "tool" / ".git" / "hooks").string(), excluded},
         {(home / "Program Files").string(), excluded},
         {(home / ".SSH").string(), excluded},

@@ -72,6 +72,13 @@ TEST_F(OpenerTest, ShowsItemsWithoutOpeningThem) {
 TEST_F(OpenerTest, OpensTheChosenTerminal) {
     const Program program{.arguments = {"sh", "-c", "echo 'a b'"}};
     EXPECT_THROW(open_in_terminal(program), Failure);
+    install("xdg-terminal-exec");
+    open_in_terminal(program).get();
+    EXPECT_EQ(calls(), "xdg-terminal-exec|sh|-c|echo 'a b'|");
+    install("ptyxis");
+    open_in_terminal(program).get();
+    EXPECT_EQ(calls(), "ptyxis|--standalone|--|sh|-c|echo 'a b'|");
+    std::filesystem::remove(folder_ / "bin" / "ptyxis");
     install("xterm");
     EXPECT_EQ(open_in_terminal(program).get(), 0);
     EXPECT_EQ(calls(), "xterm|-e|sh|-c|echo 'a b'|");
