@@ -126,6 +126,8 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     workspace.tasks.splice(0, Infinity, ...workspace.tasks.filter(({ conversationId }) => stays(conversationId)));
     return true;
   },
+  hasMaker: () => false,
+  previewRevert: ({ undo }) => (undo ? { count: 0, files: [] } : { count: 2, files: ["notes.md", "src/prices.ts"] }),
   hideRun: ({ id }, { tasks }) => {
     tasks.find((task) => task.id === id).hidden = true;
     return true;

@@ -75,6 +75,10 @@ std::string encode_restore_point_coverage(const Coverage& coverage) {
     record["excluded"] = paths(coverage.excluded);
     record["emptyFolders"] = paths(coverage.empty_folders);
     record["ownersAlone"] = paths(coverage.owners_alone);
+    Ordered unheld = Ordered::array();
+    for (const auto& [path, size, modified] : coverage.unheld)
+        unheld.push_back(Ordered::array({path_value(path), size, modified}));
+    record["unheld"] = std::move(unheld);
     return record.dump();
 }
 
@@ -92,6 +96,9 @@ Coverage decode_restore_point_coverage(std::string_view text) {
         coverage.excluded = read_paths(record, "excluded");
         coverage.empty_folders = read_paths(record, "emptyFolders");
         coverage.owners_alone = read_paths(record, "ownersAlone");
+        for (const Json& one : base::array(record, "unheld"))
+            coverage.unheld.push_back(
+                {read_path(one.at(0)), one.at(1).get<std::uint64_t>(), one.at(2).get<std::int64_t>()});
         return coverage;
     });
 }

@@ -16,6 +16,14 @@ struct Omission {
     bool operator==(const Omission&) const = default;
 };
 
+// Something that a restore point does not hold, as it was then.
+struct Unheld {
+    std::string path;
+    std::uint64_t size = 0;
+    std::int64_t modified = 0;  // in nanoseconds; 0: only whether it is there counts
+    bool operator==(const Unheld&) const = default;
+};
+
 // What a restore point holds beside the project's ordinary files, and what it does not hold. Paths are bytes,
 // relative to the folder.
 struct Coverage {
@@ -25,6 +33,7 @@ struct Coverage {
     std::vector<std::string> excluded;       // files and whole folders that the rules leave out
     std::vector<std::string> empty_folders;  // without anything that is held: git knows none
     std::vector<std::string> owners_alone;   // files and folders that nobody else may read: git forgets that
+    std::vector<Unheld> unheld;              // what was left out, to tell later what became of it
 };
 
 void check_restore_point_id(std::string_view id);

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/operations.h"
+#include "restore_points/unheld.h"
 
 namespace restore_points {
 
@@ -48,7 +49,10 @@ std::optional<Restored> try_to_restore(const Store& store, const std::string& id
     if (!safety_point) return {};
     base::or_say("Cannot remove a file created by the run", [&] { placement.remove(); });
     placement.write();
-    return Restored{changes.size(), *safety_point};
+    Restored restored{changes.size(), *safety_point};
+    for (Difference& change : changes)
+        restored.paths.push_back(std::move(change.path));
+    return restored;
 }
 
 }  // namespace
@@ -123,7 +127,8 @@ std::string create_restore_point(const fs::path& profile, const fs::path& folder
     Store store{profile, folder, std::move(stop)};
     store.prepare();
     remove_left_aside(store.folder());
-    const auto coverage = stage(store, store.own_tree());
+    auto coverage = stage(store, store.own_tree());
+    coverage.unheld = note_unheld(store.folder(), coverage);
     auto id = record(store, coverage, message);
     maintain_later(store.place());
     return id;
@@ -139,11 +144,13 @@ Changes list_restore_point_changes(const fs::path& profile, const fs::path& fold
     check_restore_point_id(id);
     const Store store{profile, folder, std::move(stop)};
     verify(store, id);
-    const auto left_out = left_out_paths(read_coverage(store.place(), id));
+    const auto then = read_coverage(store.place(), id);
     auto now = stage(store, store.own_tree());
     const auto all = compare(store, store.own_tree(), id, now);
-    const auto changes = without(without(all, left_out), omitted_paths(now));
-    return describe(store, store.own_tree(), id, changes, changes.size() == all.size());
+    const auto differences = without(without(all, left_out_paths(then)), omitted_paths(now));
+    Changes changes = describe(store, store.own_tree(), id, differences, differences.size() == all.size());
+    changes.lost = find_lost(store.folder(), then.unheld);
+    return changes;
 }
 
 Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path& folder,

@@ -20,7 +20,8 @@ struct Change {
 
 struct Changes {
     std::vector<Change> files;
-    std::string diff;  // at most 200 KiB, marked where it was cut
+    std::string diff;               // at most 200 KiB, marked where it was cut
+    std::vector<Change> lost = {};  // what no restore point holds and nothing brings back
 };
 
 // Returns the id of the restore point.
@@ -37,6 +38,7 @@ Changes list_restore_point_changes(const std::filesystem::path& profile, const s
 struct Restored {
     std::size_t files = 0;
     std::string safety_point;  // the folder as it was just before
+    std::vector<std::string> paths = {};
 };
 
 using KeepSafetyPoint = std::function<void(const std::string& id)>;

@@ -24,6 +24,7 @@ using restore_points::Changes;
 // Of their names. A record that is too large could never be saved.
 constexpr std::size_t most_listed = 4 << 20;
 constexpr std::size_t size_beside_path = 30;
+constexpr std::size_t most_lost = 50;
 
 constexpr const char* are_unknown = "changesUnknown";
 constexpr const char* copy_is_doubtful = "copyIsDoubtful";
@@ -33,10 +34,20 @@ bool has_restore_point(const Json& task) {
            base::member(task, store::task::work_folder).is_string();
 }
 
+Json list_lost(const std::vector<restore_points::Change>& lost) {
+    Json listed = Json::array();
+    for (const restore_points::Change& change : lost) {
+        if (listed.size() == most_lost) break;
+        listed.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
+    }
+    return listed;
+}
+
 // What the task's record says of them.
 Json describe(const Changes& changes, const Json& task) {
     Json told = Json::object();
     if (base::member(task, store::task::work_copy).is_string()) told["pendingMerge"] = !changes.files.empty();
+    if (!changes.lost.empty()) told["beyondUndo"] = list_lost(changes.lost);
     if (changes.files.empty()) return told;
     Json& files = told["changes"] = Json::array();
     std::size_t bytes = 0;
@@ -130,6 +141,7 @@ Changes list_changes(const fs::path& profile, const Json& task, std::stop_token 
 void note_changes(providers::Run& run, bool has_answer) {
     Json& task = run.task();
     task.erase(are_unknown);
+    task.erase("beyondUndo");
     if (!has_restore_point(task)) return;
     const fs::path& profile = run.profile().folder;
     // Whoever has stopped the agent still wants to see what it changed.

@@ -1,10 +1,13 @@
 #include "runs/folder_commands.h"
 
 #include <algorithm>
+#include <sys/stat.h>
+#include <unordered_set>
 
 #include "base/failure.h"
 #include "base/json.h"
 #include "base/needed_text.h"
+#include "base/text.h"
 #include "base/time.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -17,6 +20,8 @@ namespace runs {
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr std::size_t most_named = 500;
 
 Json load_task(store::Profile& profile, const std::string& id) {
     auto db = profile.workspace.lock();
@@ -91,6 +96,33 @@ void check_direction(const Json& task, bool undo) {
     }
 }
 
+std::string target_of(const Json& task, bool undo) {
+    return base::needed_text(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
+                             "This run has no restore point");
+}
+
+// When the folder was last as the run, or the person's decision about it, had left it.
+std::int64_t settled_at(const Json& task) {
+    std::int64_t at = 0;
+    for (const char* const member : {"finishedAt", "mergedAt", "revertedAt"})
+        at = std::max(at, base::integer(task, member));
+    return at;
+}
+
+bool was_changed_after(const fs::path& file, std::int64_t time) {
+    struct stat status {};
+    return ::lstat(file.c_str(), &status) == 0 && status.st_mtim.tv_sec > time;
+}
+
+Json list_names(const std::vector<std::string>& paths) {
+    Json names = Json::array();
+    for (const std::string& path : paths) {
+        if (names.size() == most_named) break;
+        names.push_back(base::valid_utf8(path));
+    }
+    return names;
+}
+
 }  // namespace
 
 Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
@@ -110,13 +142,31 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
     return merged;
 }
 
+Json preview_revert(store::Profile& profile, const std::string& id, bool undo) {
+    const Json task = load_task(profile, id);
+    check_direction(task, undo);
+    const fs::path folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
+    const auto changes =
+        restore_points::list_restore_point_changes(profile.folder, folder, target_of(task, undo));
+    std::unordered_set<std::string> own;
+    for (const Json& file : base::array(task, "changes"))
+        own.emplace(base::text(file, "path"));
+    const std::int64_t settled = settled_at(task);
+    std::vector<std::string> later;
+    for (const auto& [status, path] : changes.files) {
+        // What a revert has put back is known by its time alone.
+        const bool is_of_others = !undo && !own.contains(base::valid_utf8(path));
+        if (is_of_others || was_changed_after(folder / path, settled)) later.push_back(path);
+    }
+    return {{"count", later.size()}, {"files", list_names(later)}};
+}
+
 Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     const auto work = profile.active.begin_alone("restore:" + id);
     if (!work) throw Failure{"Wait until running tasks and imports finish"};
     const Json task = load_task(profile, id);
     check_direction(task, undo);
-    const auto target = base::needed_text(task, undo ? "undoRevertCheckpoint" : store::task::restore_point,
-                                          "This run has no restore point");
+    const auto target = target_of(task, undo);
     const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
     if (!removed_everything(task)) check_folder_is_there(folder);
 
@@ -134,7 +184,8 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
         Json changes{{"revertCheckpoint", nullptr},
                      {"reverted", !undo},
                      {"revertedAt", base::now_seconds()},
-                     {"revertedFiles", restored.files}};
+                     {"revertedFiles", restored.files},
+                     {"revertedNames", list_names(restored.paths)}};
         // What the person did after the revert is in no older restore point, and the next revert brings it
         // back.
         if (undo) changes[store::task::restore_point] = *before;

@@ -308,6 +308,26 @@ TEST_F(Project, TellsWhatItDoesNotHold) {
                              "ignored/Build", "ignored/.cache", "lone/.git", "lone/.env"));
 }
 
+TEST_F(Project, TellsWhatIsLostThoughNoRestorePointHeldIt) {
+    write(".gitignore", "*.log\n*.md\n");
+    write("big.md", std::string((8 << 20) + 1, 'x'));
+    for (const char* name : {"customers.db", "customers.db-wal", ".env", "server.key", "run.log", "old.log"})
+        write(name, "before");
+    const auto id = create();
+    EXPECT_THAT(list_restore_point_changes(profile, folder, id).lost, IsEmpty());
+    for (const char* name : {"customers.db", "customers.db-wal", "old.log", "big.md"})
+        fs::remove(folder / name);
+    write(".env", "changed since");
+    write("run.log", "changed since");
+
+    const Changes changes = list_restore_point_changes(profile, folder, id);
+    EXPECT_THAT(changes.files, IsEmpty());
+    std::vector<std::string> lost;
+    for (const Change& change : changes.lost)
+        lost.push_back(change.status + " " + change.path);
+    EXPECT_THAT(lost, UnorderedElementsAre("D customers.db", "D old.log", "D big.md", "M .env"));
+}
+
 TEST_F(Project, TakesSmallerIgnoredFilesWhenABigOneNoLongerFits) {
     write(".gitignore", "*.txt\n");
     for (int i = 0; i < 9; ++i)
@@ -490,12 +510,14 @@ TEST(Coverage, RecordsKeepEveryName) {
                             .bytes = 10,
                             .omitted = {{odd_name, "file-limit"}, {"b", "unreadable"}},
                             .excluded = {"node_modules", "\xff"},
-                            .empty_folders = {"a/b"}};
+                            .empty_folders = {"a/b"},
+                            .unheld = {{"\xff", 3, -1}}};
     const auto copy = decode_restore_point_coverage(encode_restore_point_coverage(coverage));
     EXPECT_EQ(copy.included, 2u);
     EXPECT_EQ(copy.omitted, coverage.omitted);
     EXPECT_EQ(copy.excluded, coverage.excluded);
     EXPECT_EQ(copy.empty_folders, coverage.empty_folders);
+    EXPECT_EQ(copy.unheld, coverage.unheld);
     EXPECT_EQ(decode_restore_point_coverage(R"([1, 2, [["a", "file-count"]]])").omitted.at(0).path, "a");
     for (const char* text : {R"({"included":0,"bytes":0,"omitted":[]} x)", R"({"included":0,"bytes":0})",
                              R"({"included":-1,"bytes":0,"omitted":[]})", ""}) {

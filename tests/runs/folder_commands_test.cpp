@@ -7,6 +7,7 @@
 #include "../store/test_workspace.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "base/time.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -89,6 +90,23 @@ TEST_F(FolderCommands, GoingBackAndForthLosesNothingThatThePersonDidInBetween) {
     runs::revert_run(profile, "t", false);
     EXPECT_EQ(read("a.txt"), "old");
     EXPECT_EQ(read("b.txt"), "the person's");
+}
+
+TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
+    write(folder / "a.txt", "the run's");
+    write(folder / "c.txt", "the run's");
+    const std::int64_t end = base::now_seconds();
+    save({{"changes", {{{"status", "M"}, {"path", "a.txt"}}, {{"status", "A"}, {"path", "c.txt"}}}},
+          {"finishedAt", end}});
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["count"], 0);
+
+    write(folder / "b.txt", "the person's");
+    write(folder / "c.txt", "the run's, and a line of the person's");
+    fs::last_write_time(folder / "c.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
+    const Json later = runs::preview_revert(profile, "t", false);
+    EXPECT_EQ(later["files"], (Json{"b.txt", "c.txt"}));
+    EXPECT_EQ(runs::revert_run(profile, "t", false)["revertedNames"], (Json{"a.txt", "b.txt", "c.txt"}));
+    EXPECT_EQ(runs::preview_revert(profile, "t", true)["count"], 0);
 }
 
 TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {

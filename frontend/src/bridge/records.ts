@@ -288,6 +288,10 @@ export interface Task {
   merged?: boolean;
   discarded?: boolean;
   reverted?: boolean;
+  revertedFiles?: number;
+  revertedNames?: string[];
+  /** What was deleted or changed while no restore point held it. */
+  beyondUndo?: { status: string; path: string }[];
   /** Its place among all runs. */
   row?: number;
   /** More than its lists show is left out here: the rest of long texts, `activity`, of many `changes` the last ones. */

@@ -34,7 +34,11 @@ export interface WorkspaceActions {
     payload: { id: string; passOver?: boolean; newest?: number };
     result: { header: Conversation; organization: Organization; messages: Message[]; earlier?: number };
   };
+  /** Whether messages and new versions have somewhere to go to and come from. */
+  hasMaker: { payload: object; result: boolean };
   hideRun: { payload: { id: string }; result: true };
+  /** What others have changed since and would go back, too. */
+  previewRevert: { payload: { id: string; undo: boolean }; result: { count: number; files: string[] } };
   newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };
 }
 

@@ -1,15 +1,16 @@
-import { CircleCheck, CircleX, FileDiff, Undo2 } from "lucide-react";
+import { CircleCheck, CircleX, FileDiff, TriangleAlert, Undo2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { Task } from "../bridge/records";
-import { mergeRun, revertRun } from "../bridge/runs";
+import { answerer, mergeRun, revertRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWholeRun } from "../bridge/wholeRuns";
-import { workspaceCall } from "../bridge/workspace";
+import { workspace, workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
 import { explain } from "../texts/problems";
 import { Command } from "./Activity";
 import { useSettled } from "./Asking";
 import { Button } from "./Button";
+import { Dialog } from "./Dialog";
 import { Diff } from "./Diff";
 import { FileChip } from "./FileChip";
 import { Problem } from "./Page";
@@ -28,19 +29,29 @@ function Differences({ id, onShown }: { id: string; onShown?: () => void }) {
   if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
   return (
     <>
+      <PutBack task={whole.value} />
       <Diff text={whole.value.diff ?? ""} />
       <NotCovered coverage={whole.value.checkpointCoverage} />
     </>
   );
 }
 
-function state({ pendingMerge, merged, discarded, reverted }: Task): string | undefined {
+function state({ pendingMerge, merged, discarded, reverted, revertedFiles }: Task): string | undefined {
   if (pendingMerge)
     return t(
       "These changes are in a copy, waiting for your review.",
       "Tyto změny jsou v kopii a čekají na vaše posouzení.",
     );
-  if (reverted) return t("The folder is back to how it was before.", "Složka je zpět v původním stavu.");
+  if (reverted)
+    return counted(
+      revertedFiles ?? 0,
+      ["{0} file is back to how it was before.", "{0} files are back to how they were before."],
+      [
+        "{0} soubor je zpět v původním stavu.",
+        "{0} soubory jsou zpět v původním stavu.",
+        "{0} souborů je zpět v původním stavu.",
+      ],
+    );
   if (discarded) return t("You discarded these changes.", "Tyto změny jste zahodili.");
   if (merged) return t("These changes are in your folder.", "Tyto změny jsou ve vaší složce.");
   return undefined;
@@ -57,6 +68,107 @@ function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
       {t("Undo won't change: {0}", "Vrácení nezmění: {0}", names.join(", "))}
       {more > 0 && ` … +${more}`}
     </p>
+  );
+}
+
+function PutBack({ task: { reverted, revertedNames = [], revertedFiles = 0 } }: { task: Task }) {
+  if (!reverted || revertedNames.length === 0) return null;
+  const names = revertedNames.slice(0, 100);
+  return (
+    <p className={css.notCovered}>
+      {t("Put back: {0}", "Vráceno: {0}", names.join(", "))}
+      {revertedFiles > names.length && ` … +${revertedFiles - names.length}`}
+    </p>
+  );
+}
+
+/** Databases, keys and the like are in no restore point, so the person reads what became of them. */
+function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
+  const named = (wanted: string) => {
+    const paths = files.filter(({ status }) => status === wanted).map(({ path }) => path);
+    return paths.length > 5 ? `${paths.slice(0, 5).join(", ")} … +${paths.length - 5}` : paths.join(", ");
+  };
+  const [deleted, changed] = [named("D"), named("M")];
+  if (!deleted && !changed) return null;
+  return (
+    <div className={css.beyondUndo} role="note">
+      <TriangleAlert aria-hidden />
+      <div>
+        {deleted && <p>{t("Deleted, and can't be undone: {0}", "Smazáno a nelze vrátit: {0}", deleted)}</p>}
+        {changed && <p>{t("Changed, and can't be undone: {0}", "Změněno a nelze vrátit: {0}", changed)}</p>}
+      </div>
+    </div>
+  );
+}
+
+/** Who else has changed a file since, as far as runs tell. */
+function changedBy(path: string, task: Task): string | undefined {
+  const { tasks, agents, accounts } = workspace.get();
+  const other = Object.values(tasks).find(
+    (one) =>
+      one.id !== task.id &&
+      one.projectId === task.projectId &&
+      (one.finishedAt ?? 0) >= (task.finishedAt ?? 0) &&
+      one.changes?.some((change) => change.path === path),
+  );
+  if (!other) return undefined;
+  return answerer(
+    agents.find(({ id }) => id === other.agentId),
+    accounts.find(({ id }) => id === other.accountId),
+  );
+}
+
+/** Putting a folder back takes along what came later; whoever did that reads it first. */
+function AlsoGoesBack({
+  task,
+  found,
+  onClose,
+}: {
+  task: Task;
+  found: { count: number; files: string[] };
+  onClose: () => void;
+}) {
+  return (
+    <Dialog
+      title={t("Later changes go, too", "Zmizí i pozdější změny")}
+      lead={[
+        counted(
+          found.count,
+          [
+            "{0} more file has changed since and goes back as well.",
+            "{0} more files have changed since and go back as well.",
+          ],
+          [
+            "Od té doby se změnil ještě {0} soubor a vrátí se také.",
+            "Od té doby se změnily ještě {0} soubory a vrátí se také.",
+            "Od té doby se změnilo ještě {0} souborů a vrátí se také.",
+          ],
+        ),
+        t("You can take this back afterwards.", "Potom to můžete vzít zpět."),
+      ].join(" ")}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button tone="danger" onPress={() => revertRun(task.id, task.reverted === true).then(onClose)}>
+            {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
+          </Button>
+        </>
+      }
+    >
+      <ul className={css.later}>
+        {found.files.map((path) => {
+          const who = changedBy(path, task);
+          return (
+            <li key={path}>
+              {path}
+              {who && <small> · {who}</small>}
+            </li>
+          );
+        })}
+        {found.count > found.files.length && <li>… +{found.count - found.files.length}</li>}
+      </ul>
+    </Dialog>
   );
 }
 
@@ -78,31 +190,45 @@ function Merge({ id }: { id: string }) {
 function Decisions({ task }: { task: Task }) {
   if (task.pendingMerge) return <Merge id={task.id} />;
   if (!task.checkpoint || task.discarded) return null;
+  return <Undo task={task} />;
+}
+
+function Undo({ task }: { task: Task }) {
+  const [found, setFound] = useState<{ count: number; files: string[] }>();
+  const press = async () => {
+    const undo = task.reverted === true;
+    const later = await workspaceCall("previewRevert", { id: task.id, undo });
+    if (later.count > 0) setFound(later);
+    else await revertRun(task.id, undo);
+  };
   return (
-    <Button
-      size="small"
-      icon={Undo2}
-      title={
-        task.reverted
-          ? undefined
+    <>
+      <Button
+        size="small"
+        icon={Undo2}
+        title={
+          task.reverted
+            ? undefined
+            : task.teamRunId
+              ? t(
+                  "Takes back what the whole team has changed, and what came later. You can bring it back.",
+                  "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
+                )
+              : t(
+                  "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
+                  "Vrátí celou složku do předchozího stavu a zruší i pozdější změny. Můžete je zase obnovit.",
+                )
+        }
+        onPress={press}
+      >
+        {task.reverted
+          ? t("Bring them back", "Vrátit změny")
           : task.teamRunId
-            ? t(
-                "Takes back what the whole team has changed, and what came later. You can bring it back.",
-                "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
-              )
-            : t(
-                "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
-                "Vrátí celou složku do předchozího stavu a zruší i pozdější změny. Můžete je zase obnovit.",
-              )
-      }
-      onPress={() => revertRun(task.id, task.reverted === true)}
-    >
-      {task.reverted
-        ? t("Bring them back", "Vrátit změny")
-        : task.teamRunId
-          ? t("Undo the team's changes", "Vrátit zpět změny týmu")
-          : t("Undo", "Vrátit zpět")}
-    </Button>
+            ? t("Undo the team's changes", "Vrátit zpět změny týmu")
+            : t("Undo", "Vrátit zpět")}
+      </Button>
+      {found && <AlsoGoesBack task={task} found={found} onClose={() => setFound(undefined)} />}
+    </>
   );
 }
 
@@ -165,7 +291,13 @@ export function RunChanges({ task: known }: { task: Task }) {
         )}
       </section>
     );
-  if (count === 0) return task.checks ? <Checked task={known} /> : null;
+  if (count === 0)
+    return task.checks || task.beyondUndo ? (
+      <section className={css.changes}>
+        <BeyondUndo files={task.beyondUndo} />
+        <Checked task={known} />
+      </section>
+    ) : null;
   const note = state(task);
   const made = madeFiles(task);
   return (
@@ -210,6 +342,7 @@ export function RunChanges({ task: known }: { task: Task }) {
           )}
         </div>
       )}
+      <BeyondUndo files={task.beyondUndo} />
       <Checked task={known} />
       {open && <Differences id={task.id} onShown={chosen ? show : undefined} />}
     </section>

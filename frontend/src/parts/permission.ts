@@ -30,24 +30,24 @@ export function permissionOf(
   if (access === "full")
     sentences.push(
       t(
-        "It can do anything you can do on this computer, starting in {0}. A restore point is created first.",
-        "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
+        "It can do anything you can do on this computer, starting in {0}. A restore point is created first, without databases, passwords and keys.",
+        "Smí v tomto počítači vše, co vy. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy, bez databází, hesel a klíčů.",
         folder,
       ),
     );
   else if (access === "ask" && !reviewed)
     sentences.push(
       t(
-        "It works in {0} and asks you before each step that needs permission. A restore point is created first.",
-        "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy.",
+        "It works in {0} and asks you before each step that needs permission. A restore point is created first, without databases, passwords and keys.",
+        "Pracovní složka: {0}. Před každým krokem, který vyžaduje svolení, se vás zeptá. Nejdřív se vytvoří bod obnovy, bez databází, hesel a klíčů.",
         folder,
       ),
     );
   else if (reviewed || !isolated)
     sentences.push(
       t(
-        "It can create and change files in {0}. A restore point is created first.",
-        "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy.",
+        "It can create and change files in {0}. A restore point is created first, without databases, passwords and keys.",
+        "Smí vytvářet a měnit soubory. Pracovní složka: {0}. Nejdřív se vytvoří bod obnovy, bez databází, hesel a klíčů.",
         folder,
       ),
     );

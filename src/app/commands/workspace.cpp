@@ -17,6 +17,7 @@
 #include "folders/source_folders.h"
 #include "import/chatgpt_projects.h"
 #include "import/export_parts.h"
+#include "net/hosts.h"
 #include "planning/todos.h"
 #include "platform/folders.h"
 #include "promotion/connected/accounts.h"
@@ -24,6 +25,7 @@
 #include "promotion/references.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
+#include "runs/folder_commands.h"
 #include "runs/routing.h"
 #include "skills/catalog.h"
 #include "skills/library.h"
@@ -82,9 +84,18 @@ Json task_events(Connection& db, const Json& payload) {
     return events;
 }
 
+// Without an address of the maker's nothing can be sent there, and no new version comes from there.
+Json has_maker(Services&, const Json&) {
+    return net::maker().has_value();
+}
+
 Json hide_run(Connection& db, const Json& payload) {
     chat::hide_run(db, id_of(payload));
     return true;
+}
+
+Json preview_revert(Services& services, const Json& payload) {
+    return runs::preview_revert(services.profile, text_of(payload, "id"), base::flag(payload, "undo"));
 }
 
 Json save(Services& services, const Json& payload) {
@@ -434,6 +445,7 @@ std::vector<Command> workspace_commands() {
                      {"endedRuns", ended_runs},
                      {"exportPreview", export_preview},
                      {"fileChatgptProject", file_chatgpt_project},
+                     {"hasMaker", has_maker},
                      {"hideRun", hide_run},
                      {"importExportParts", import_export_parts},
                      {"mapImport", map_import},
@@ -447,6 +459,7 @@ std::vector<Command> workspace_commands() {
                      {"preview", preview},
                      {"previewBackup", preview_backup},
                      {"previewExportParts", preview_export_parts},
+                     {"previewRevert", preview_revert},
                      {"remembered", list_remembered},
                      {"restoreBackup", restore_backup},
                      {"runsOfConversation", runs_of_conversation},

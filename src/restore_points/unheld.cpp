@@ -1,0 +1,81 @@
+#include "restore_points/unheld.h"
+
+#include <algorithm>
+#include <array>
+#include <fnmatch.h>
+#include <optional>
+#include <sys/stat.h>
+
+namespace restore_points {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::size_t most_noted = 20'000;
+
+std::optional<struct stat> look_at(const fs::path& path) {
+    struct stat status {};
+    if (::lstat(path.c_str(), &status) != 0) return {};
+    return status;
+}
+
+std::int64_t time_of(const struct stat& status) {
+    return std::int64_t{status.st_mtim.tv_sec} * 1'000'000'000 + status.st_mtim.tv_nsec;
+}
+
+template <std::size_t count>
+bool is_one_of(const std::array<const char*, count>& patterns, const std::string& path) {
+    const std::string name = fs::path{path}.filename().string();
+    return std::ranges::any_of(patterns,
+                               [&](const char* pattern) { return ::fnmatch(pattern, name.c_str(), 0) == 0; });
+}
+
+// Beside a database, while it is in use.
+bool comes_and_goes(const std::string& path) {
+    return is_one_of(std::array{"*.db-*", "*.sqlite*-*", "*.lock", "*.pid", "*.tmp", "*.swp"}, path);
+}
+
+// Logs and what a compiler makes change with every run, and nobody wants them back.
+bool is_dear(const std::string& path) {
+    return is_one_of(std::array{".env*", "env.*", "*.pem", "*.key", "*.pfx", "*.p12", "*.kdbx", "*.db",
+                                "*.sqlite*", ".credentials*", "credentials.json", "auth.json", "tokens.json"},
+                     path);
+}
+
+}  // namespace
+
+std::vector<Unheld> note_unheld(const fs::path& folder, const Coverage& coverage) {
+    std::vector<Unheld> noted;
+    const auto note = [&](const std::string& path, bool is_work) {
+        if (noted.size() == most_noted || comes_and_goes(path)) return;
+        const auto status = look_at(folder / path);
+        if (!status) return;
+        const bool is_compared = S_ISREG(status->st_mode) && (is_work || is_dear(path));
+        noted.push_back({path, is_compared ? static_cast<std::uint64_t>(status->st_size) : 0,
+                         is_compared ? time_of(*status) : 0});
+    };
+    for (const Omission& omission : coverage.omitted)
+        note(omission.path, true);
+    for (const std::string& path : coverage.excluded)
+        note(path, false);
+    return noted;
+}
+
+std::vector<Change> find_lost(const fs::path& folder, const std::vector<Unheld>& noted) {
+    std::vector<Change> lost;
+    for (const auto& [path, size, modified] : noted) {
+        const auto status = look_at(folder / path);
+        if (!status) {
+            lost.push_back({"D", path});
+        } else if (modified != 0 &&
+                   (static_cast<std::uint64_t>(status->st_size) != size || time_of(*status) != modified)) {
+            lost.push_back({"M", path});
+        }
+    }
+    // A database is missed more than what a compiler had made.
+    std::ranges::stable_partition(lost, [](const Change& change) { return is_dear(change.path); });
+    return lost;
+}
+
+}  // namespace restore_points
