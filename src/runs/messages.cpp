@@ -116,7 +116,8 @@ std::string rules(const Json& request) {
     if (!has_tools(request)) return std::string{texts::no_tool_rules};
     const auto* const program = providers::find_agent_program(method_of(request).name);
     const bool has_own = program && !program->steps_rule.empty();
-    return fill(texts::tool_rules, fmt::arg("steps", has_own ? program->steps_rule : texts::steps));
+    return fill(texts::tool_rules, fmt::arg("steps", has_own ? program->steps_rule : texts::steps)) +
+           std::string{texts::this_system};
 }
 
 // The language of the newest of the user's earlier messages that tells one.

@@ -163,7 +163,7 @@ const map: Page[] = [
   {
     id: "connections",
     name: () => t("Connections", "Propojení"),
-    hint: () => t("AI accounts, mail, calendars and your phone", "Účty AI, pošta, kalendáře a váš telefon"),
+    hint: () => t("AI accounts, calendars and your phone", "Účty AI, kalendáře a váš telefon"),
     icon: Plug,
     sideParts: true,
     parts: {

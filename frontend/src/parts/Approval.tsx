@@ -26,7 +26,17 @@ export function ExactlySent({ children }: { children: () => ReactNode }) {
   return (
     <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>{t("See exactly what is sent", "Co přesně se odešle")}</summary>
-      {open && children()}
+      {open && (
+        <>
+          <small>
+            {t(
+              "Added when it starts: your open tasks, the names of your other agents, their plans and boards, and how the tools work.",
+              "Při spuštění se přidají vaše otevřené úkoly, jména ostatních agentů, jejich plány a nástěnky a jak fungují nástroje.",
+            )}
+          </small>
+          {children()}
+        </>
+      )}
     </details>
   );
 }

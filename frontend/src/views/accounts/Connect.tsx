@@ -61,10 +61,16 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
   return (
     <Dialog
       title={t("Connect with an API key", "Připojit klíčem API")}
-      lead={t(
-        "The key is stored encrypted on this computer and only ever sent to the service.",
-        "Klíč se na tomto počítači ukládá zašifrovaný a posílá se jen té službě.",
-      )}
+      lead={[
+        t(
+          "The key is stored encrypted on this computer and only ever sent to the service.",
+          "Klíč se na tomto počítači ukládá zašifrovaný a posílá se jen té službě.",
+        ),
+        t(
+          "An AI with a key only answers. It can't open files, calendars, websites or earlier chats.",
+          "AI s klíčem jen odpovídá. Soubory, kalendáře, weby ani dřívější chaty neotevře.",
+        ),
+      ].join(" ")}
       onClose={leave}
       onSubmit={connect}
       footer={

@@ -74,7 +74,11 @@ export const programs: Program[] = [
     method: "ollama",
     provider: "ollama",
     name: "Ollama",
-    detail: () => t("Models that run on this computer", "Modely, které běží na tomto počítači"),
+    detail: () =>
+      t(
+        "Models that run on this computer. They only answer, and what you say can later reach other AIs as a memory.",
+        "Modely, které běží na tomto počítači. Jen odpovídají, a co řeknete, se může později jako vzpomínka dostat k jiným AI.",
+      ),
     page: "https://ollama.com/download",
   },
 ];

@@ -193,7 +193,13 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             checked={hasMedia}
             onChange={(promotionKit) => change({ promotionKit })}
           />
-          <Entry title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}>
+          <Entry
+            title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
+            detail={t(
+              "Notes that agents share can still tell it of the others.",
+              "O ostatních se může dozvědět z poznámek, které agenti sdílejí.",
+            )}
+          >
             <Choices
               label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
               value={draft.historyAccess ?? "project"}

@@ -3,7 +3,7 @@ import { t } from "../../texts";
 
 export type ReadyMade = Pick<
   Agent,
-  "name" | "avatar" | "role" | "personality" | "permission" | "tavrelSkills" | "promotionKit"
+  "name" | "avatar" | "role" | "personality" | "permission" | "allowedCommands" | "tavrelSkills" | "promotionKit"
 >;
 
 /** Agents that can be hired as they are. */
@@ -89,6 +89,7 @@ export const readyMade = (): ReadyMade[] => [
     name: "Dana",
     avatar: "v3-126-helena",
     permission: "work",
+    allowedCommands: ["python3"],
     tavrelSkills: ["data-quality"],
     role: t("Finds out what the numbers say", "Zjistí, co říkají čísla"),
     personality: t(

@@ -63,7 +63,10 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
             works ? { label: t("Check the connection", "Ověřit připojení"), icon: RefreshCw, onChoose: check } : null,
             {
               label: t("Disconnect", "Odpojit"),
-              hint: t("The agent forgets all of it", "Agent to všechno zapomene"),
+              hint: t(
+                "It isn't given any more. What agents wrote about it stays.",
+                "Už to nedostane. Co o tom agenti napsali, zůstane.",
+              ),
               icon: Unplug,
               danger: true,
               onChoose: () => act("disconnect", { id: connection.id }),
@@ -118,8 +121,8 @@ export default function GitHub() {
           <h1 className="only-spoken">GitHub</h1>
           <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, nakolik dovolíte")} action={add}>
             {t(
-              "An agent knows the files and issues that you show it. It can't reach anything else on GitHub, and it changes nothing.",
-              "Agent zná soubory a issues, které mu ukážete. Na nic jiného na GitHubu nedosáhne a nic tam nezmění.",
+              "An agent knows the files and issues that you show it. Only agents that run commands can reach more there, with your own sign-in on this computer.",
+              "Agent zná soubory a issues, které mu ukážete. Na víc tam dosáhnou jen agenti, kteří spouštějí příkazy, a to s vaším přihlášením v tomto počítači.",
             )}
           </Empty>
         </>

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
@@ -27,10 +28,10 @@ interface Report {
 }
 
 /** The report as it will be sent: what the person has not seen never goes out. */
-function ReportText({ onRead }: { onRead: (report: Report) => void }) {
+function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
   const report = useAnswer(async () => {
     const read = (await call("support_report", { action: "preview" })) as Report;
-    onRead(read);
+    onRead?.(read);
     return read;
   }, []);
   const save = async () => {
@@ -56,7 +57,29 @@ function ReportText({ onRead }: { onRead: (report: Report) => void }) {
 const ratings = ["1", "2", "3", "4", "5"] as const;
 type Rating = (typeof ratings)[number];
 
+/** There is nobody to write to, so nobody waits for an answer that can't come. */
+function ReportOnly() {
+  return (
+    <Page
+      title={t("Write to us", "Napište nám")}
+      lead={t(
+        "This version has no address to write to. Save a report as a file and give it to whoever helps you with Tavrel.",
+        "Tato verze nemá adresu, kam psát. Uložte zprávu jako soubor a dejte ji tomu, kdo vám s Tavrelem pomáhá.",
+      )}
+    >
+      <ReportText />
+    </Page>
+  );
+}
+
 export default function Feedback() {
+  const hasMaker = useAnswer(() => workspaceCall("hasMaker", {}), []);
+  if (hasMaker.value === undefined && hasMaker.problem === undefined)
+    return <Working small label={t("Loading…", "Načítá se…")} />;
+  return hasMaker.value === false ? <ReportOnly /> : <Message />;
+}
+
+function Message() {
   const [message, setMessage] = useDraft("feedback");
   const [files, setFiles] = useState<string[]>([]);
   const [name, setName] = useState("");

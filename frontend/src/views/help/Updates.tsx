@@ -3,6 +3,7 @@ import { call } from "../../bridge/call";
 import { useStore } from "../../bridge/store";
 import { lookForUpdate, update } from "../../bridge/updates";
 import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Card, Entry, Page, Problem } from "../../parts/Page";
@@ -20,14 +21,18 @@ export default function Updates() {
   };
   const look = trying(lookForUpdate);
   const install = trying(async () => void (await call("update_install")));
+  const hasMaker = useAnswer(() => workspaceCall("hasMaker", {}), []);
   const notes = found?.notesByLanguage?.[language] ?? found?.notes;
   return (
     <Page
       title={t("Updates", "Aktualizace")}
-      lead={t(
-        "Before a new version is installed, Tavrel makes a copy of your workspace.",
-        "Před instalací nové verze Tavrel vytvoří kopii vašeho pracovního prostoru.",
-      )}
+      lead={
+        hasMaker.value &&
+        t(
+          "Before a new version is installed, Tavrel makes a copy of your workspace.",
+          "Před instalací nové verze Tavrel vytvoří kopii vašeho pracovního prostoru.",
+        )
+      }
     >
       <div className={css.update}>
         <Card>
@@ -37,14 +42,21 @@ export default function Updates() {
                 ? t("Version {0} is available", "K dispozici je verze {0}", found.version)
                 : t("Version {0}", "Verze {0}", version.value ?? "")
             }
-            detail={found === null && t("You have the latest version.", "Máte nejnovější verzi.")}
+            detail={
+              hasMaker.value === false
+                ? t(
+                    "It doesn't look for new versions by itself. To get one, fetch the newest source and start ./run again.",
+                    "Nové verze sám nehledá. Novou získáte tak, že stáhnete nejnovější zdrojový kód a znovu spustíte ./run.",
+                  )
+                : found === null && t("You have the latest version.", "Máte nejnovější verzi.")
+            }
           >
             {found ? (
               <Button tone="main" onPress={install}>
                 {t("Install and restart", "Nainstalovat a spustit znovu")}
               </Button>
             ) : (
-              <Button onPress={look}>{t("Check for updates", "Vyhledat aktualizace")}</Button>
+              hasMaker.value && <Button onPress={look}>{t("Check for updates", "Vyhledat aktualizace")}</Button>
             )}
           </Entry>
         </Card>

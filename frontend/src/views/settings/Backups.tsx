@@ -360,8 +360,8 @@ export default function Backups() {
       <Section
         title={t("Automatic backups", "Automatické zálohy")}
         lead={t(
-          "Copies of your whole workspace, kept on this computer.",
-          "Kopie celého pracovního prostoru, uložené na tomto počítači.",
+          "Copies of your chats, agents and settings, kept on this computer.",
+          "Kopie vašich chatů, agentů a nastavení, uložené na tomto počítači.",
         )}
       >
         <Automatic answer={automation} newest={backups.value?.[0]} />

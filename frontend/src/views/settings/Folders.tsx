@@ -177,8 +177,8 @@ function SourceFolders() {
     <Section
       title={t("Folders to read", "Složky ke čtení")}
       lead={t(
-        "Agents can read the folders you turn on, but never change anything in them.",
-        "Ve složkách, které zapnete, smějí agenti číst. Nikdy v nich nic nezmění.",
+        "Agents can read the folders you turn on. Only agents that work freely could change anything in them.",
+        "Agenti smějí číst složky, které zapnete. Měnit by v nich něco mohli jen ti, kteří pracují volně.",
       )}
     >
       <Card>
