@@ -7,6 +7,7 @@ const { subtle } = globalThis.crypto ?? {};
 const curve = { name: "ECDH", namedCurve: "P-256" };
 const longestConnecting = 12_000;
 const patienceWhenBusy = 60_000;
+const patienceWithLine = 20_000;
 const patienceFor = (bytes: number) => (bytes > 1_000_000 ? 600_000 : 90_000);
 /** While somebody looks at the page, something comes every few seconds. */
 const longestSilence = 30_000;
@@ -26,7 +27,11 @@ const isDropped = () =>
   new Away(t("The connection to the Tavrel server dropped.", "Spojení se serverem Tavrel se přerušilo."));
 const isUnreadable = () =>
   new Away(t("The computer's answer could not be opened.", "Odpověď počítače se nepodařilo otevřít."));
-const isLate = () => new Away(t("The computer did not answer in time.", "Počítač neodpověděl včas."));
+class Late extends Away {
+  constructor() {
+    super(t("The computer did not answer in time.", "Počítač neodpověděl včas."));
+  }
+}
 
 const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
 const bytesOf = (text: string) => new TextEncoder().encode(text);
@@ -170,7 +175,7 @@ export function relay(pair: string, computer: string) {
       request.timer = setTimeout(() => {
         if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) return wait();
         if (!waiting.delete(id)) return;
-        request.fail(isLate());
+        request.fail(new Late());
         own.leave();
       }, time);
     });
@@ -185,7 +190,7 @@ export function relay(pair: string, computer: string) {
     }
   };
 
-  return async (request: Request): Promise<Answer> => {
+  const ask = async (request: Request, time?: number): Promise<Answer> => {
     if (!computer)
       throw t(
         "This phone is not paired yet. Scan the code on the computer again.",
@@ -210,7 +215,16 @@ export function relay(pair: string, computer: string) {
         own.waiting.delete(id);
         fail(request.signal!.reason);
       });
-      void send(own, id, sealed, patienceFor(plain.length), request.onSent);
+      void send(own, id, sealed, time ?? patienceFor(plain.length), request.onSent);
+    });
+  };
+
+  return async (request: Request): Promise<Answer> => {
+    if (request.method !== "GET") return ask(request);
+    // A line may lead nowhere, and nobody tells it. What only reads is asked once more, on another one.
+    return ask(request, patienceWithLine).catch((failure) => {
+      if (!(failure instanceof Late)) throw failure;
+      return ask(request, patienceFor(0) - patienceWithLine);
     });
   };
 }
