@@ -69,11 +69,20 @@ bool can_go_on(const Json& account, const Json& task) {
                accounts::Fit::none;
 }
 
+// What the person approved from a service is for the account that they approved it for.
+bool has_approved_data(const Json& task) {
+    return !base::array(task, "connectionBindings").empty();
+}
+
+std::vector<std::string> tried_so_far(const Json& task) {
+    std::vector<std::string> tried = base::texts(task, store::task::tried_accounts);
+    tried.emplace_back(base::text(task, "accountId"));
+    return tried;
+}
+
 Record find_next(Connection& db, const Json& task, const std::vector<std::string>& tried) {
     const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));
     if (!agent || !base::array(task, "nativeSkills").empty()) return nullptr;
-    // What the person approved from a service is for the account that they approved it for.
-    if (!base::array(task, "connectionBindings").empty()) return nullptr;
     Record used_up;  // as far as it told: better than none
     for (const Candidate& candidate : candidates_for(*agent, task)) {
         const Record account = store::load_record(db, Table::accounts, candidate.id);
@@ -106,10 +115,13 @@ void keep_attempt(Json& task, const Json& next) {
         task.erase(name);
 }
 
+bool is_held_by_approved_data(Connection& db, const Json& task) {
+    return has_approved_data(task) && find_next(db, task, tried_so_far(task));
+}
+
 std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::string_view reason) {
-    std::vector<std::string> tried = base::texts(task, store::task::tried_accounts);
-    tried.emplace_back(base::text(task, "accountId"));
-    const Record next = find_next(db, task, tried);
+    const std::vector<std::string> tried = tried_so_far(task);
+    const Record next = has_approved_data(task) ? nullptr : find_next(db, task, tried);
     if (!next) return std::nullopt;
 
     const Json before = base::member(task, store::task::account);

@@ -12,6 +12,9 @@ namespace runs {
 // entry of its activity that tells the person; nothing when no account is left, and the task is as it was.
 std::optional<Json> go_on_with_next_account(store::Connection& db, Json& task, std::string_view reason);
 
+// Whether another account would go on if nothing in the request had been approved for this one alone.
+bool is_held_by_approved_data(store::Connection& db, const Json& task);
+
 // Closes what was done so far as an attempt of its own. `next` is the entry that tells who goes on.
 void keep_attempt(Json& task, const Json& next);
 

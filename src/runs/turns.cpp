@@ -185,7 +185,11 @@ bool go_on_elsewhere(Run& run, const WhyFailed& why) {
     try {
         Json task = run.task();
         const auto next = go_on_with_next_account(*run.profile().workspace.lock(), task, reason);
-        if (!next) return false;
+        if (!next) {
+            if (is_held_by_approved_data(*run.profile().workspace.lock(), task))
+                run.add_notice("No other account takes over data that was approved for this one");
+            return false;
+        }
         run.task() = std::move(task);
         begin_attempt(run, *next);
         return true;

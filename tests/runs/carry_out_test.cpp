@@ -269,6 +269,17 @@ TEST_F(CarriedOut, AnExpiredSignInIsSeenAtTheAccount) {
     EXPECT_EQ(load(Table::accounts, "a")["diagnostics"], "The service refused this key");
 }
 
+TEST_F(CarriedOut, ThePersonReadsWhyNoOtherAccountGoesOn) {
+    save_account("b", "claude-code");
+    const auto notices = [&](const char* id) {
+        return run({{"id", id}, {"connectionBindings", {{{"id", "github"}}}}},
+                   {failure("You've hit your limit")}, "failed")["notices"];
+    };
+    EXPECT_EQ(notices("t"), nullptr) << "there is none";
+    save_agent({{"fallbackAccounts", {"b"}}});
+    EXPECT_EQ(notices("u"), Json::array({"No other account takes over data that was approved for this one"}));
+}
+
 TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
     save_agent({{"fallbackAccounts", {"gone", "b", "c"}}});
     save_account("b", "codex");
