@@ -11,25 +11,25 @@ namespace {
 
 constexpr std::size_t most_markup = 64 << 20;
 
+std::vector<std::string> names_in(const std::filesystem::path& path) {
+    const archives::Archive archive{
+        base::Descriptor{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)}};
+    std::vector<std::string> names;
+    for (std::uint64_t i = 0; i < std::min<std::uint64_t>(archive.size(), 5000); ++i)
+        names.push_back(archive.name(i));
+    return names;
+}
+
+std::string word_markup(std::string_view archive) {
+    const archives::Archive file{archive};
+    attachments::UnpackLimit limit;
+    const std::string body = attachments::Relations{file, "", limit}.part_of_kind("officeDocument");
+    return file.read(body.empty() ? "word/document.xml" : body, most_markup);
+}
+
 }  // namespace
 
-extern "C" const attachments::Documents tavrel_documents{
-    .unpack_zip = attachments::unpack_zip,
-    .names_in =
-        [](const std::filesystem::path& path) {
-            const archives::Archive archive{
-                base::Descriptor{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)}};
-            std::vector<std::string> names;
-            for (std::uint64_t i = 0; i < std::min<std::uint64_t>(archive.size(), 5000); ++i)
-                names.push_back(archive.name(i));
-            return names;
-        },
-    .spreadsheet_text = attachments::spreadsheet_text,
-    .word_markup =
-        [](std::string_view archive) {
-            const archives::Archive file{archive};
-            attachments::UnpackLimit limit;
-            const std::string body = attachments::Relations{file, "", limit}.part_of_kind("officeDocument");
-            return file.read(body.empty() ? "word/document.xml" : body, most_markup);
-        },
-};
+extern "C" const attachments::Documents tavrel_documents{.unpack_zip = attachments::unpack_zip,
+                                                         .names_in = names_in,
+                                                         .spreadsheet_text = attachments::spreadsheet_text,
+                                                         .word_markup = word_markup};
