@@ -45,23 +45,8 @@ bool runs_tool(const fs::path& node) {
     }
 }
 
-fs::path find_node_executable() {
-    std::vector<fs::path> folders;
-    const std::string path = platform::search_path_with_node();
-    for (const std::string_view folder : base::split(path, ':'))
-        folders.emplace_back(folder);
-    // The system's own one is often too old, which is why people install another.
-    for (const fs::path& folder : platform::installers_folders())
-        folders.push_back(folder);
-    for (const fs::path& folder : folders) {
-        const auto node = platform::find_program("node", folder.string());
-        if (node && runs_tool(*node)) return *node;
-    }
-    throw Failure{"Install Node.js 20.19 or later to enable browser tools"};
-}
-
 // Each installer of Node.js has a place of its own for it.
-fs::path find_npm(const fs::path& node) {
+std::optional<fs::path> find_npm(const fs::path& node) {
     std::vector<fs::path> candidates{node.parent_path() / "node_modules/npm/bin/npm-cli.js"};
     std::error_code error;
     for (const fs::path& launcher : {node.parent_path() / "npm", node}) {
@@ -73,9 +58,29 @@ fs::path find_npm(const fs::path& node) {
                 candidates.push_back(root / place / "node_modules/npm/bin/npm-cli.js");
         }
     }
-    for (const fs::path& candidate : candidates)
-        if (fs::is_regular_file(candidate, error)) return candidate;
-    throw Failure{"npm was not found next to Node.js; repair its installation"};
+    const auto found = std::ranges::find_if(
+        candidates, [&](const fs::path& candidate) { return fs::is_regular_file(candidate, error); });
+    return found == candidates.end() ? std::nullopt : std::optional{*found};
+}
+
+// One that has npm comes first: what only chooses among installed versions has none beside it.
+fs::path find_node_executable() {
+    std::vector<fs::path> folders;
+    const std::string path = platform::search_path_with_node();
+    for (const std::string_view folder : base::split(path, ':'))
+        folders.emplace_back(folder);
+    // The system's own one is often too old, which is why people install another.
+    for (const fs::path& folder : platform::installers_folders())
+        folders.push_back(folder);
+    std::optional<fs::path> without_npm;
+    for (const fs::path& folder : folders) {
+        const auto node = platform::find_program("node", folder.string());
+        if (!node || (without_npm && !find_npm(*node)) || !runs_tool(*node)) continue;
+        if (find_npm(*node)) return *node;
+        without_npm = node;
+    }
+    if (!without_npm) throw Failure{"Install Node.js 20.19 or later to enable browser tools"};
+    return *without_npm;
 }
 
 bool is_browser_tool_installed(const fs::path& root) {
@@ -107,9 +112,11 @@ platform::Environment own_environment_of_npm(const fs::path& staging) {
 
 void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, const fs::path& staging,
                                   const std::stop_token& stop) {
+    const auto npm = find_npm(node);
+    if (!npm) throw Failure{"npm was not found next to Node.js; repair its installation"};
     const std::string origin = net::outside("npm");
     const platform::Program install{
-        .arguments = {node.string(), find_npm(node).string(), "install", "--prefix", staging.string(),
+        .arguments = {node.string(), npm->string(), "install", "--prefix", staging.string(),
                       fmt::format("{}@{}", package, version), "--ignore-scripts", "--omit=dev", "--no-audit",
                       "--no-fund", "--save-exact", "--engine-strict",
                       "--registry=" + net::redirected(origin).value_or(origin), "--cache",

@@ -59,6 +59,7 @@ void go_without(const providers::AgentRun& agent, const std::string& why) {
 
 std::string_view reason(std::string_view why) {
     if (why.starts_with("Install Node.js")) return texts::no_node;
+    if (why.starts_with("npm ")) return texts::no_npm;
     return why == no_chromium ? texts::no_chromium : texts::no_download;
 }
 

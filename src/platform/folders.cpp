@@ -1,6 +1,8 @@
 #include "platform/folders.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <fstream>
 #include <pwd.h>
@@ -118,11 +120,20 @@ std::optional<std::filesystem::path> find_program(const std::string& name, const
 std::vector<std::filesystem::path> installers_folders() {
     const std::filesystem::path home = home_folder();
     std::vector<std::filesystem::path> folders;
-    for (const char* const folder :
-         {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin", ".volta/bin"})
+    for (const char* const folder : {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin"})
         folders.push_back(home / folder);
-    for (const std::filesystem::path& node : base::entries_of(home / ".nvm/versions/node"))
-        folders.push_back(node / "bin");
+    for (const std::filesystem::path& versions :
+         {home / ".nvm/versions/node", home / ".volta/tools/image/node", home / ".asdf/installs/nodejs",
+          home / ".asdf/installs/python", data_folder() / "mise/installs/node",
+          data_folder() / "mise/installs/python"}) {
+        std::vector<std::filesystem::path> installed = base::entries_of(versions);
+        std::ranges::sort(installed, [](const auto& one, const auto& other) {
+            return ::strverscmp(one.c_str(), other.c_str()) > 0;
+        });
+        for (const std::filesystem::path& version : installed)
+            folders.push_back(version / "bin");
+    }
+    folders.push_back(home / ".volta/bin");
     return folders;
 }
 

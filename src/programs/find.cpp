@@ -21,13 +21,31 @@ fs::path resolved(const fs::path& path) {
     return error ? path : target;
 }
 
+// There lies what chooses among installed versions at each start. It would look for them in the person's
+// home, which a confined program doesn't see.
+bool has_choosers_only(const fs::path& folder) {
+    constexpr std::string_view places[] = {"/.asdf/shims", "/mise/shims", "/.volta/bin"};
+    return std::ranges::any_of(places,
+                               [&](std::string_view place) { return folder.native().ends_with(place); });
+}
+
+std::vector<fs::path> all_folders() {
+    std::vector<fs::path> folders;
+    const std::string search_path = platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    for (const std::string_view folder : base::split(search_path, ':'))
+        if (folder.starts_with('/')) folders.emplace_back(folder);
+    std::ranges::copy(platform::installers_folders(), std::back_inserter(folders));
+    std::ranges::stable_partition(folders, [](const fs::path& one) { return !has_choosers_only(one); });
+    return folders;
+}
+
 // Names are in lower case, programs such as Rscript are not.
 std::optional<fs::path> find_program(const std::string& name) {
-    if (const auto found = platform::find_program(name)) return found;
-    const std::string search_path = platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
-    for (const std::string_view folder : base::split(search_path, ':')) {
-        if (!folder.starts_with('/')) continue;
-        for (const fs::path& entry : base::entries_of(fs::path{folder})) {
+    const std::vector<fs::path> folders = all_folders();
+    for (const fs::path& folder : folders)
+        if (const auto found = platform::find_program(name, folder)) return found;
+    for (const fs::path& folder : folders) {
+        for (const fs::path& entry : base::entries_of(folder)) {
             std::error_code error;
             if (base::ascii_lower(entry.filename().string()) == name && fs::is_regular_file(entry, error) &&
                 ::access(entry.c_str(), X_OK) == 0)
@@ -96,7 +114,7 @@ class Gathering {
         const fs::path package = package_of(script);
         if (package.empty()) return;
         show(package);
-        if (const auto node = platform::find_program("node")) {
+        if (const auto node = find_program("node")) {
             search(node->parent_path());
             show(node->parent_path());
             show(resolved(*node).parent_path());
@@ -148,9 +166,10 @@ bool opens_too_much(const fs::path& folder, const Policy& policy) {
 }  // namespace
 
 Approved find_approved(const std::string& name) {
-    const auto found = find_program(name);
+    auto found = find_program(name);
+    if (!found && name == "python") found = find_program("python3");
     if (name == "npm" || name == "npx") {
-        const auto node = platform::find_program("node");
+        const auto node = find_program("node");
         if (!node) throw Failure{"Node.js was not found"};
         if (!found) throw Failure{"The approved program " + name + " was not found"};
         // Started by its own name it would look for its script beside the link.

@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "base/text.h"
+#include "platform/folders.h"
 
 namespace providers {
 
@@ -22,8 +23,11 @@ std::string output_of(const Outcome& outcome) {
 }  // namespace
 
 platform::Outcome run_unconfined(const platform::Program& program, const platform::Limits& limits) {
+    platform::Program check = program;
+    check.environment = platform::own_environment();
+    (*check.environment)["PATH"] = platform::search_path_with_node();
     return base::or_say("The check could not start.",
-                        [&] { return platform::run_program(program, {}, limits); });
+                        [&] { return platform::run_program(check, {}, limits); });
 }
 
 Json run_check(const Check& check) {

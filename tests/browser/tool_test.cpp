@@ -74,6 +74,16 @@ TEST_F(Installation, TakesPlaceOnceWithTheFirstNodeThatIsNewEnough) {
     EXPECT_THAT(base::entries_of(tools), ElementsAre(tools / "chrome-devtools-mcp-1.12.0"));
 }
 
+TEST_F(Installation, TakesTheNodeThatHasNpm) {
+    put_node("chooser", "v22.1.0");
+    std::filesystem::remove_all(folder.path / "chooser/lib");
+    put_node(".asdf/installs/nodejs/20.19.0", "v20.19.0");
+    std::filesystem::create_symlink("/bin/mkdir", folder.path / "chooser/bin/mkdir");
+    ::setenv("PATH", (folder.path / "chooser/bin").c_str(), 1);
+    EXPECT_EQ(browser::ensure_browser_tool(tools).node,
+              folder.path / ".asdf/installs/nodejs/20.19.0/bin/node");
+}
+
 TEST_F(Installation, AcceptsNoOtherRelease) {
     put_node("new", "v22.1.0", "1.13.0");
     EXPECT_EQ(failure_of([&] { browser::ensure_browser_tool(tools); }),

@@ -9,7 +9,8 @@ namespace providers {
 namespace {
 
 std::string what_is_missing() {
-    if (!platform::find_program("node")) return "Node.js was not found. Install Node.js, then Gemini CLI.";
+    if (!platform::find_program("node", platform::search_path_with_node()))
+        return "Node.js was not found. Install Node.js, then Gemini CLI.";
     return "Gemini CLI was not found. Install it with: npm install -g @google/gemini-cli";
 }
 
