@@ -274,6 +274,7 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
         {"cancelled", said, nullptr, "One, two"},
         {"interrupted", said, nullptr, "One, two"},
         {"interrupted", Json::object(), "Do run", ""},  // while it waited for its turn
+        {"rejected", Json::object(), "Do run", ""},     // the person didn't let it start
         {"failed", {{"error", "The service said: No"}, {"partialOutput", "No"}}, "Do run", ""},
     };
     for (const auto& [status, more, request, answer] : cases) {
@@ -285,7 +286,7 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
         EXPECT_EQ(ended["said"], answer) << status;
         EXPECT_EQ(request.is_null() ? ended["request"] : ended["request"]["text"], request) << status;
     }
-    for (const char* const status : {"completed", "running", "rejected", "cancelled"}) {  // taken back
+    for (const char* const status : {"completed", "running", "cancelled"}) {  // taken back
         save_run("run", status, now, {{"conversationId", chat}});
         EXPECT_EQ(get("/api/chat?agent=ann").json()["ended"], nullptr) << status;
     }

@@ -114,6 +114,7 @@ function NextInLine({ id, text }: { id: string; text: string }) {
 
 const endings: Record<string, () => string> = {
   cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
+  rejected: () => t("You didn't let this start.", "Spuštění jste nepovolili."),
   interrupted: () =>
     t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
 };

@@ -149,7 +149,9 @@ std::string said_before_it_ended(const Json& task) {
 Json shown_ending(const Json& task) {
     const std::string_view status = base::text(task, "status");
     const bool is_said = !store::purpose_of(task).is_chat || runs::has_its_message(task);
-    if (!has_failed(task) && status != "interrupted" && !(status == "cancelled" && is_said)) return nullptr;
+    if (!has_failed(task) && status != "interrupted" && status != "rejected" &&
+        !(status == "cancelled" && is_said))
+        return nullptr;
     const Json request{{"role", "user"},
                        {"text", runs::original_request(task)},
                        {"timestamp", base::member(task, "createdAt")},
