@@ -79,6 +79,10 @@ bool TailscaleWay::close() {
     return true;
 }
 
+bool TailscaleWay::has_certificates() {
+    return name_with_certificate({}).has_value();
+}
+
 void TailscaleWay::end_left_one() {
     run_tailscale({"serve", public_port, "off"}, time_to_end);
 }

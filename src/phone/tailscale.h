@@ -23,6 +23,9 @@ class TailscaleWay {
     // What a computer that lost its power has left behind.
     static void end_left_one();
 
+    // Whether the person's network has certificates; they are switched on at Tailscale's own page.
+    static bool has_certificates();
+
   private:
     bool close() NEEDS_LOCK(mutex_);
 

@@ -114,7 +114,20 @@ function ShownCode({ access, first, before, onClose }: Props) {
             </p>
           </>
         )}
-        {!code.secure && (
+        {!code.secure && code.certificates === false && (
+          <div className={css.cure}>
+            <p>
+              {t(
+                "To dictate on the phone too, turn on HTTPS certificates in Tailscale's settings and connect again.",
+                "Abyste mohli na telefonu i diktovat, zapněte v nastavení Tailscale certifikáty HTTPS a připojte se znovu.",
+              )}
+            </p>
+            <Button size="small" icon={ExternalLink} onPress={() => openLink("https://login.tailscale.com/admin/dns")}>
+              {t("Tailscale's settings", "Nastavení Tailscale")}
+            </Button>
+          </div>
+        )}
+        {!code.secure && code.certificates !== false && (
           <div className={css.cure}>
             <p>
               {t(

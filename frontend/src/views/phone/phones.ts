@@ -29,6 +29,8 @@ export interface PairingCode {
   qr: string;
   /** The phone's browser sees an encrypted page; else it has no microphone. */
   secure: boolean;
+  /** Whether the person's Tailscale offers encrypted pages. */
+  certificates?: boolean;
 }
 
 const act = <Answer>(action: string, payload: object = {}) =>
