@@ -1,7 +1,10 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include "base/text.h"
 #include "flows/story.h"
+#include "net/server.h"
+#include "net/web_socket.h"
 #include "phone/free_port.h"
 #include "phone/relay/answer.h"
 #include "phone/relay/workers.h"
@@ -133,6 +136,13 @@ TEST_F(RelayedPhone, WaitsForARelayThatIsGone) {
     EXPECT_TRUE(status["running"]);
     act("enable", {{"on", false}});
     EXPECT_FALSE(act("status")["relay"]["status"]["running"]);
+}
+
+TEST(RelayThatRefuses, IsHeardAtOnce) {
+    const net::Server relay{{{"", "/*", [](const auto&) { return net::Answer{.status = 403}; }}}};
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_ANY_THROW(net::connect({.url = fmt::format("ws://127.0.0.1:{}/", relay.port())}));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds{7});
 }
 
 // The certificate is for "localhost", and only who is told so trusts it.

@@ -38,6 +38,7 @@ class Outgoing final : public Talk<Below> {
         asio::co_spawn(this->context_, agree(request, place), [&](std::exception_ptr thrown) {
             failure = std::move(thrown);
             has_ended = true;
+            this->context_.stop();  // after a refusal it would wait until the time for an agreement is over
         });
         const std::stop_callback stopping{request.stop, [this] { this->context_.stop(); }};
         this->context_.run();
