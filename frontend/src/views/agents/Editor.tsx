@@ -23,7 +23,7 @@ import { Skills } from "./Skills";
 import { Plugins, Tools } from "./Tools";
 import { Voice } from "./Voice";
 import css from "./agents.module.css";
-import { knownOf, rights } from "./rights";
+import { knownOf, mayLeave, rights } from "./rights";
 
 const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
@@ -32,8 +32,6 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 ];
 
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
-
-const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
 /** Everything about one agent, on one page that is saved as a whole. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
@@ -173,12 +171,12 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(isolated) => change({ isolated })}
             />
           )}
-          {leaves && (advanced || takesSetup) && (
+          {leaves && (
             <Toggle
               label={t("Uses your own setup", "Používá vaše vlastní nastavení")}
               hint={t(
-                "Your plugins, skills and connectors from Claude Code or Codex.",
-                "Vaše pluginy, dovednosti a konektory z Claude Code nebo Codexu.",
+                "Your CLAUDE.md or AGENTS.md, plugins, skills and connectors from Claude Code or Codex.",
+                "Váš CLAUDE.md nebo AGENTS.md, pluginy, dovednosti a konektory z Claude Code nebo Codexu.",
               )}
               checked={takesSetup}
               onChange={(personalSetup) => change({ personalSetup })}

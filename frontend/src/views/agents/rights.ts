@@ -19,6 +19,9 @@ function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accou
     .map((account) => ({ alias: account.alias, decides: methodOf(account).decides }));
 }
 
+/** Whether it reaches beyond its folder, and so what the person has set up elsewhere. */
+export const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
+
 /** What an agent may do, from the least to the most. */
 export const rights = (agent: Agent, known: Known): { value: Permission; label: string; hint: string }[] => [
   {

@@ -8,6 +8,7 @@ import { permissionOf } from "../../parts/permission";
 import { Status } from "../../parts/Status";
 import { t } from "../../texts";
 import { nameOfRoute } from "../accounts/models";
+import { mayLeave } from "../agents/rights";
 import type { Member, Scope } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
@@ -43,6 +44,9 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
 /** What a team may see and do, before it starts. */
 export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; onStart: () => Promise<unknown> }) {
   const { lead, workers, chat } = scope;
+  const members = [lead, ...workers];
+  const usuallyCopies = members.some(({ agent, permission }) => permission === "work" && agent.isolated);
+  const usuallyHasSetup = members.some(({ agent }) => mayLeave(agent.permission) && (agent.personalSetup ?? true));
   // In a low window the question would come up out of sight.
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => void frame.current?.scrollIntoView({ block: "nearest" }), []);
@@ -65,7 +69,7 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
         )}
         <div className={css.scope} tabIndex={0}>
           <ul role="list" className={css.rights}>
-            {[lead, ...workers].map((member) => (
+            {members.map((member) => (
               <Rights key={member.agent.id} member={member} scope={scope} />
             ))}
           </ul>
@@ -76,6 +80,23 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
               lead.agent.name,
             )}
           </small>
+          {usuallyCopies && (
+            <small>
+              {t(
+                "In a team, nobody works on a copy: everyone changes the same folder directly.",
+                "V týmu nikdo nepracuje na kopii: všichni mění přímo stejnou složku.",
+              )}
+            </small>
+          )}
+          {usuallyHasSetup && (
+            <small>
+              {t(
+                "In a team, your own setup only comes along where {0} chooses one of your plugins for somebody.",
+                "Vaše vlastní nastavení dostanou v týmu jen ti, kterým {0} vybere některý z vašich pluginů.",
+                lead.agent.name,
+              )}
+            </small>
+          )}
           <ExactlySent>
             {() => (
               <>
