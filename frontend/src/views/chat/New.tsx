@@ -75,6 +75,8 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const sendFirst = useFirstMessage();
   useBeginning();
   const agent = agents.find(({ id }) => id === agentOf);
+  const knows = (agent: Agent) => Boolean(chosen && agent.projects?.includes(chosen));
+  const offered = [...agents.filter(knows), ...agents.filter((agent) => !knows(agent))];
   // An agent begins where it works for the person: that has the files they speak of.
   const home = projects.find(({ id }) => id === agent?.projects?.[0]);
   const project = chosen ?? home?.id ?? "";
@@ -125,7 +127,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     <section className={css.start} onPointerUp={goOn}>
       <Strands />
       <h1>{t("What needs doing?", "Co je potřeba udělat?")}</h1>
-      {agents.length > 0 && <AgentChoice agents={agents} value={agentOf} onChange={setAgent} />}
+      {agents.length > 0 && <AgentChoice agents={offered} value={agentOf} onChange={setAgent} />}
       <Write
         place="new"
         agent={agent}
@@ -155,10 +157,13 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
         />
       )}
       <Joining agent={agent} projectId={project} className={css.hint} />
-      {project && agents.length === 0 && (
+      {project && !agent && (
         <p className={css.hint}>
-          {t("You get an answer here. Only an agent changes files.", "Tady dostanete odpověď. Soubory mění jen agent.")}{" "}
-          <a href={address("agents", "new")}>{t("New agent", "Nový agent")}</a>
+          {t(
+            "Without an agent you only get an answer: the project's files can't be seen or changed.",
+            "Bez agenta dostanete jen odpověď: soubory projektu se nedají číst ani měnit.",
+          )}{" "}
+          {agents.length === 0 && <a href={address("agents", "new")}>{t("New agent", "Nový agent")}</a>}
         </p>
       )}
     </section>
