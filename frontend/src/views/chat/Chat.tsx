@@ -11,9 +11,12 @@ import { go } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
+import { Joining } from "../../parts/Joining";
+import { Select } from "../../parts/Menu";
 import { Working } from "../../parts/Progress";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
+import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Browser } from "../browser/Browser";
@@ -90,8 +93,16 @@ export function Chat({ id }: { id: string }) {
   );
   const openBrowser = () => (setOpen(agentId!, true), setReading(false));
   const agent = agents.find(({ id }) => id === agentId);
-  const choice = choiceOf(organization, accounts, agent);
-  const { showEnd, sendMessage, again, rewrite, goOn } = useSending(chat, choice, list);
+  const [follower, setFollower] = useState("");
+  const isImported = header?.type === "imported";
+  const writer = isImported ? agents.find(({ id }) => id === follower) : agent;
+  const choice = choiceOf(organization, accounts, writer);
+  const { showEnd, sendMessage, again, rewrite, goOn } = useSending(
+    chat,
+    choice,
+    list,
+    isImported ? (writer?.id ?? "") : "",
+  );
 
   if (chat.problem !== undefined)
     return (
@@ -182,13 +193,26 @@ export function Chat({ id }: { id: string }) {
         )}
       </div>
       <footer className={css.foot}>
-        {header.type === "imported" && (
-          <p className={css.hint}>
-            {t(
-              "This chat was imported. Your message starts a new one that goes on from here.",
-              "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
+        {isImported && (
+          <div>
+            <p className={css.hint}>
+              {t(
+                "This chat was imported. Your message starts a new one that goes on from here.",
+                "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
+              )}
+            </p>
+            {agents.length > 0 && (
+              <Select
+                bare
+                showLabel
+                label={t("Who should do it?", "Kdo to má udělat?")}
+                value={follower}
+                options={[{ value: "", label: t("Without an agent", "Bez agenta") }, ...agents.map(agentOption)]}
+                onChange={setFollower}
+              />
             )}
-          </p>
+            <Joining agent={writer} projectId={organization.projectId} className={css.hint} />
+          </div>
         )}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
         {running && choosesAnew(choice, running) && (
@@ -202,23 +226,23 @@ export function Chat({ id }: { id: string }) {
         )}
         <Write
           place={id}
-          agent={agent}
+          agent={writer}
           account={header.type === "native" ? header.accountId : undefined}
           choice={choice}
           onChoice={(next) =>
-            organize(id, { chatChoice: withAnswering(next, agent, routeOf(next, agent, header, accounts).accountId) })
+            organize(id, { chatChoice: withAnswering(next, writer, routeOf(next, writer, header, accounts).accountId) })
           }
           placeholder={
             running
               ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", name)
-              : from
+              : from && !writer
                 ? t("Write what you need", "Napište, co potřebujete")
-                : t("Write to {0}", "Zpráva pro: {0}", name)
+                : t("Write to {0}", "Zpráva pro: {0}", writer?.name ?? name)
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}
           team={
-            agent && header.type !== "imported"
+            agent && !isImported
               ? { lead: agent, projectId: organization.projectId, chat: id, open: async () => id, onStart: showEnd }
               : undefined
           }

@@ -1,5 +1,6 @@
 import { type RefObject, useMemo, useRef } from "react";
 import type { Task } from "../../bridge/records";
+import { joinProject } from "../../bridge/membership";
 import { wayOn } from "../../frame/place";
 import type { ListHandle } from "../../parts/VirtualList";
 import { t } from "../../texts";
@@ -8,10 +9,18 @@ import { type ChatChoice, type Message, retry, send } from "./sending";
 import type { useChat } from "./useChat";
 import { writeOn } from "./writeOn";
 
-/** All ways to send something in an open chat. They stay the same while it grows, so that its messages need no new look. */
-export function useSending(chat: ReturnType<typeof useChat>, choice: ChatChoice, list: RefObject<ListHandle | null>) {
-  const latest = useRef({ chat, choice });
-  latest.current = { chat, choice };
+/**
+ * All ways to send something in an open chat. They stay the same while it grows, so that its messages need no new look.
+ * `agentId` is who goes on with an imported one.
+ */
+export function useSending(
+  chat: ReturnType<typeof useChat>,
+  choice: ChatChoice,
+  list: RefObject<ListHandle | null>,
+  agentId: string,
+) {
+  const latest = useRef({ chat, choice, agentId });
+  latest.current = { chat, choice, agentId };
   return useMemo(() => {
     const showEnd = () => {
       latest.current.chat.showNewest();
@@ -27,9 +36,13 @@ export function useSending(chat: ReturnType<typeof useChat>, choice: ChatChoice,
       showEnd();
     };
     const say = (message: Omit<Message, "choice">) => {
-      const { chat, choice } = latest.current;
+      const { chat, choice, agentId } = latest.current;
       const header = chat.header!;
-      return follow(send(header, { agentId: header.agentId, branch: chat.branch, ...message, choice }));
+      const sent = async () => {
+        if (agentId) await joinProject(agentId, chat.organization?.projectId ?? "");
+        return send(header, { agentId: header.agentId || agentId, branch: chat.branch, ...message, choice });
+      };
+      return follow(sent());
     };
     return {
       showEnd,
