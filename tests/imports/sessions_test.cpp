@@ -38,6 +38,18 @@ TEST(Sessions, AreWhatThePersonAndTheAgentSaid) {
     EXPECT_EQ(session["messages"][1]["content"], "Hi\nthere");
 }
 
+TEST(Sessions, AreNamedAfterWhatWasAsked) {
+    const auto said = [](const std::string& text) {
+        return R"({"type":"response_item","payload":{"type":"message","role":"user","content":[{"type":"input_text","text":")" +
+               text + R"("}]}})";
+    };
+    const auto title = [&](const std::vector<std::string>& lines) { return read("codex", lines)["title"]; };
+    const std::string instructions = said("# AGENTS.md instructions for /home/eva/shop\\n\\nUse tabs.");
+    EXPECT_EQ(title({instructions, said("<environment_context>"), said("Mend the till")}), "Mend the till");
+    EXPECT_EQ(title({said("# AGENTS.md is too long")}), "# AGENTS.md is too long");
+    EXPECT_EQ(title({instructions}), "Imported codex session");
+}
+
 TEST(Sessions, ThatCannotBeReadSayWhy) {
     const auto said = [](const std::string& provider, const std::vector<std::string>& lines) {
         return failure_of([&] { read(provider, lines); });

@@ -20,12 +20,18 @@ std::vector<Json> first_messages(Connection& db, std::string_view conversation) 
     return messages;
 }
 
+// What programs put into the person's mouth.
+static bool is_by_program(std::string_view text) {
+    return text.starts_with('<') || text.starts_with('[') ||
+           text.starts_with("# AGENTS.md instructions for ");
+}
+
 std::optional<std::string> title_from_messages(const std::vector<Json>& messages) {
     constexpr std::size_t most_characters = 70;
     for (const Json& message : messages) {
         if (!base::is_text(message, "role", "user")) continue;
         const std::string_view text = base::trim(base::text(message, "content", base::text(message, "text")));
-        if (text.empty() || text.starts_with('<') || text.starts_with('[')) continue;
+        if (text.empty() || is_by_program(text)) continue;
         return base::shorten(base::collapse(base::lines(text).front()), most_characters);
     }
     return std::nullopt;
