@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { takesWork } from "./limits";
+import { renewsAt, takesWork } from "./limits";
 import type { Account, Setting } from "./records";
 
 const account = { id: "a", method: "codex", profile: "default" } as Account;
@@ -15,4 +15,17 @@ test.each([
   [false, row("account-observation", { authStatus: "expired" })],
 ])("an account takes work: %s, as %j tells", (isIt, told) => {
   expect(takesWork(account, [told], 1000)).toBe(isIt);
+});
+
+const window = (resetsAt: number | null, usedPercent = 100) => ({ usedPercent, windowDurationMins: 300, resetsAt });
+
+test.each([
+  [1100, row("account-limit", { status: "rejected", resetsAt: 1100, at: 900 })],
+  [1300, row("account-observation", { limits: [{ primary: window(1100), secondary: window(1300) }] })],
+  [1100, row("account-observation", { limits: [{ primary: window(1300) }, { primary: window(1100) }] })],
+  [undefined, row("account-observation", { limits: [{ primary: window(1300) }, { primary: window(1100, 50) }] })],
+  [undefined, row("account-observation", { limits: [{ primary: window(null) }] })],
+  [undefined, row("account-observation", {})],
+])("a used-up account works again at %s, as %j tells", (time, told) => {
+  expect(renewsAt(account, [told], 1000)).toBe(time);
 });

@@ -47,17 +47,37 @@ interface Told extends Setting {
   limits?: Limit[] | null;
 }
 
-/** Whether it takes work for now, by the rule of src/accounts/limits.cpp. */
-export function takesWork(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
+/** What holds for an account: the newer one of what a check found and what a run told. */
+function knownOf(account: Account, settings: Setting[], now: number) {
   const observed = rowOf<Observation>(settings, "account-observation", account);
   const told = rowOf<Told>(settings, "account-limit", account);
   const isToldLater = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0);
-  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return false;
-  if (observed?.authStatus === "expired") return false;
-  const limits = (isToldLater && told?.limits) || observed?.limits || [];
+  const isRefused = isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now;
+  return {
+    isSignedOut: observed?.authStatus === "expired",
+    refusedUntil: (isRefused && told.resetsAt) || undefined,
+    limits: (isToldLater && told?.limits) || observed?.limits || [],
+  };
+}
+
+/** Whether it takes work for now, by the rule of src/accounts/limits.cpp. */
+export function takesWork(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
+  const { isSignedOut, refusedUntil, limits } = knownOf(account, settings, now);
+  if (refusedUntil || isSignedOut) return false;
   const isFull = ({ primary, secondary }: Limit) =>
     [primary, secondary].some((window) => (window?.usedPercent ?? 0) >= 100 && (window?.resetsAt ?? 0) > now);
   return limits.length === 0 || !limits.every(isFull);
+}
+
+/** When an account takes work again that has reached its limit, if its program or service told that. */
+export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
+  const { refusedUntil, limits } = knownOf(account, settings, now);
+  if (refusedUntil) return refusedUntil;
+  const waits = limits.map(({ primary, secondary }) =>
+    Math.max(...[primary, secondary].map((one) => ((one?.usedPercent ?? 0) >= 100 ? (one?.resetsAt ?? 0) : 0))),
+  );
+  const first = Math.min(...waits);
+  return first > now && first < Infinity ? first : undefined;
 }
 
 /** What a run told last counts as much as what a check found: the newer one holds. */

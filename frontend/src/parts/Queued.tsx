@@ -1,9 +1,14 @@
 import type { Task } from "../bridge/records";
 import { useToolRequests } from "../bridge/waiting";
+import { chatOf } from "../bridge/runs";
 import { useWorkspace } from "../bridge/workspace";
+import { address } from "../frame/place";
 import { t } from "../texts";
 
-/** Why a run has not begun yet: an agent does one thing after the other, and one agent at a time changes a folder. */
+/**
+ * Why a run has not begun yet, with the way to what it waits for: an agent does one thing after the other, and one agent
+ * at a time changes a folder.
+ */
 export function Queued({ task, name }: { task: Task; name: string }) {
   const { ahead, agent } = useWorkspace(({ tasks, agents }) => {
     const running = Object.values(tasks).filter(({ status }) => status === "running");
@@ -14,19 +19,15 @@ export function Queued({ task, name }: { task: Task; name: string }) {
     return { ahead, agent: agents.find(({ id }) => id === ahead?.agentId) };
   });
   const asks = useToolRequests(ahead?.id ?? "").length > 0;
-  if (ahead && asks)
-    return t(
-      "Waiting: {0} needs your approval in another chat",
-      "{0} nejdřív potřebuje vaše schválení v jiném chatu",
-      agent?.name ?? name,
-    );
-  if (ahead && agent && ahead.agentId !== task.agentId)
-    return t(
-      "Waiting for {0} to finish in the same folder…",
-      "Čeká, až {0} dokončí práci ve stejné složce…",
-      agent.name,
-    );
-  return ahead
-    ? t("Waiting for {0} to finish something else…", "Čeká, až {0} dokončí něco jiného…", name)
-    : t("Waiting for its turn…", "Čeká, až přijde na řadu…");
+  if (!ahead) return t("Waiting for its turn…", "Čeká, až přijde na řadu…");
+  const words = asks
+    ? t(
+        "Waiting: {0} needs your approval in another chat",
+        "{0} nejdřív potřebuje vaše schválení v jiném chatu",
+        agent?.name ?? name,
+      )
+    : agent && ahead.agentId !== task.agentId
+      ? t("Waiting for {0} to finish in the same folder…", "Čeká, až {0} dokončí práci ve stejné složce…", agent.name)
+      : t("Waiting for {0} to finish something else…", "Čeká, až {0} dokončí něco jiného…", name);
+  return chatOf(ahead) === chatOf(task) ? words : <a href={address("chat", chatOf(ahead))}>{words}</a>;
 }

@@ -1,6 +1,7 @@
 import { ChevronRight, EyeOff, Play, RotateCcw } from "lucide-react";
 import { memo, useCallback, useId, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
+import { renewsAt } from "../../bridge/limits";
 import { useAnswerText, useAttempts, useLive, useSteps } from "../../bridge/live";
 import { type Agent, type Attempt, type Message, type StoredFile, type Task, secondsOf } from "../../bridge/records";
 import { answerer, beginOf, hideRun, isOver, stopRun, tokensOf } from "../../bridge/runs";
@@ -24,7 +25,7 @@ import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
-import { counted, formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
+import { counted, formatAgo, formatComing, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain, explainIn } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
 import { MadeMedia } from "../library/Made";
@@ -131,6 +132,30 @@ const endings: Partial<Record<Task["status"], () => string>> = {
   blocked: () => t("Something this depends on didn't finish.", "Nedokončilo se něco, na čem tohle závisí."),
 };
 
+function AtLimit({ accountId }: { accountId: string }) {
+  const renews = useWorkspace(({ accounts, settings }) => {
+    const account = accounts.find(({ id }) => id === accountId);
+    return account && renewsAt(account, settings);
+  });
+  useMinute();
+  return (
+    <Problem
+      problem={
+        renews
+          ? t(
+              "The account has reached its limit. Choose another model below and try again, or wait until it renews: {0}.",
+              "Účet dosáhl svého limitu. Vyberte dole jiný model a zkuste to znovu, nebo počkejte, až se limit obnoví: {0}.",
+              formatComing(new Date(renews * 1000)),
+            )
+          : t(
+              "The account has reached its limit. Choose another model below and try again, or wait until it renews.",
+              "Účet dosáhl svého limitu. Vyberte dole jiný model a zkuste to znovu, nebo počkejte, až se limit obnoví.",
+            )
+      }
+    />
+  );
+}
+
 /** How a run ended that has no whole answer, and the ways on. */
 function Ending({
   task,
@@ -146,12 +171,7 @@ function Ending({
         <p className={css.ending}>{words}</p>
       ) : task.failureKind === "limit" ? (
         <>
-          <Problem
-            problem={t(
-              "The account has reached its limit. Choose another model below and try again, or wait until it renews.",
-              "Účet dosáhl svého limitu. Vyberte dole jiný model a zkuste to znovu, nebo počkejte, až se limit obnoví.",
-            )}
-          />
+          <AtLimit accountId={task.accountId} />
           {task.error && <p className={css.ending}>{explain(task.error)}</p>}
         </>
       ) : (

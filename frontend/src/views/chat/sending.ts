@@ -133,12 +133,6 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   return task;
 }
 
-/** Gives an agent a task by a press, which is the person's yes: also where its messages wait for one. */
-export async function giveTask(...given: Parameters<typeof send>) {
-  const task = await send(...given);
-  if (task.status === "waiting-approval") await decideRun(task.id, true);
-}
-
 /** Sends what a run was asked once more. */
 export async function retry(
   chat: Pick<Conversation, "id" | "accountId" | "type">,
@@ -173,6 +167,20 @@ async function dropEmpty(id: string) {
   const { messages } = await workspaceCall("conversation", { id });
   if (messages.length === 0) await workspaceCall("deleteConversations", { ids: [id] });
   await reloadChats();
+}
+
+/**
+ * Gives an agent a task in a chat of its own, by a press, which is the person's yes: also where its messages wait for
+ * one. The answer is the chat's id.
+ */
+export async function giveTask(agentId: string, projectId: string, text: string): Promise<string> {
+  const chat = await openChat(agentId, projectId, {});
+  const task = await send(chat, { text, choice: {}, agentId }).catch(async (refusal) => {
+    await dropEmpty(chat.id).catch(() => undefined);
+    throw refusal;
+  });
+  if (task.status === "waiting-approval") await decideRun(task.id, true);
+  return chat.id;
 }
 
 /**

@@ -2,7 +2,7 @@ import type { Agent } from "../../bridge/records";
 import { type Todo, saveTodo } from "../../bridge/todos";
 import { wayOn } from "../../frame/place";
 import { t } from "../../texts";
-import { giveTask, openChat } from "../chat/sending";
+import { giveTask } from "../chat/sending";
 
 /** What it means that a task is an agent's. */
 export const givingInWords = () =>
@@ -14,13 +14,12 @@ export const givingInWords = () =>
 /** The agent gets the task as the first message of a new chat, where the person sees what comes of it. */
 export async function letStart({ id, title, note, projectId }: Todo, agent: Agent) {
   const goOn = wayOn();
-  const chat = await openChat(agent.id, projectId, {});
   const task = t(
     "Please do this from our list of tasks: {0}",
     "Udělej prosím tohle z našeho seznamu úkolů: {0}",
     title,
   );
-  await giveTask(chat, { text: [task, note].filter(Boolean).join("\n\n"), choice: {}, agentId: agent.id });
+  const chat = await giveTask(agent.id, projectId, [task, note].filter(Boolean).join("\n\n"));
   await saveTodo({ id, status: "doing" });
-  goOn("chat", chat.id);
+  goOn("chat", chat);
 }

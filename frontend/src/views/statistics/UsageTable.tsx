@@ -54,6 +54,10 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
   if (lines.length === 0) return null;
   const unknown = rows.reduce((sum, { unknownRuns }) => sum + unknownRuns, 0);
   const notes = [
+    t(
+      "Every attempt counts here, and so does what happens by itself. The figures above only count finished runs",
+      "Tady se počítá každý pokus i to, co se děje samo. Čísla výše počítají jen dokončené běhy",
+    ),
     ...automatic.map(
       ({ kind, runs, totalTokens }) => `${kinds[kind]()}: ${runsInWords(runs)}, ${formatTokens(totalTokens)}`,
     ),
