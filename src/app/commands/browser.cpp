@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "browser/addresses.h"
 #include "browser/own_browser.h"
+#include "chat/open_files.h"
 #include "runs/work_settings.h"
 #include "store/records.h"
 
@@ -186,6 +187,15 @@ Json set_downloads(store::Connection& db, const Json& payload) {
     return downloads(db);
 }
 
+// It is made with the first download, and the person may look before that.
+Json open_downloads(Services& services, const Json&) {
+    const std::string folder = runs::downloads_folder(*services.profile.workspace.lock());
+    base::or_say("Tavrel cannot create or open this folder",
+                 [&] { std::filesystem::create_directories(folder); });
+    chat::open_local(services.profile.desktop, folder, true);
+    return true;
+}
+
 // The browser in a window of its own
 
 Json status(Services& services, const Json& payload) {
@@ -209,7 +219,8 @@ std::vector<Command> browser_commands() {
         {"browser_action", action_and_payload,
          Actions{"Unknown browser action", {{"status", status}, {"open", open}, {"install", install}}}},
         {"browser_downloads", action_and_payload,
-         Actions{"Unknown action", {{"get", get_downloads}, {"set", set_downloads}}}},
+         Actions{"Unknown action",
+                 {{"get", get_downloads}, {"open", open_downloads}, {"set", set_downloads}}}},
         {"browser_pane", action_and_payload,
          Actions{"Unknown browser pane action",
                  {

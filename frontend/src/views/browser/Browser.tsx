@@ -50,11 +50,6 @@ const mostTabs = 8;
 /** Of the page that it shows; an empty tab has none. */
 const webAddress = (tab?: Tab) => (tab && /^https?:/.test(tab.url) ? tab.url : "");
 
-const openDownloads = async () => {
-  const { path } = (await call("browser_downloads", { action: "get", payload: {} })) as { path: string };
-  await call("open_local", { path, folder: true });
-};
-
 function Address({ url, agentId, field }: { url: string; agentId: string; field: RefObject<HTMLInputElement | null> }) {
   const [typed, setTyped] = useState<string>();
   const go = async () => {
@@ -252,7 +247,11 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
                     : undefined,
                   onChoose: () => act("newTab"),
                 },
-                { label: t("Downloads", "Stažené soubory"), icon: FolderDown, onChoose: openDownloads },
+                {
+                  label: t("Downloads", "Stažené soubory"),
+                  icon: FolderDown,
+                  onChoose: () => call("browser_downloads", { action: "open", payload: {} }),
+                },
                 {
                   label: t("Open in a window", "Otevřít v okně"),
                   hint: t("With sign-ins of its own", "S vlastními přihlášeními"),
