@@ -230,8 +230,7 @@ void Browser::prepare(const std::string& session) const {
     };
     tell("Page.enable");
     tell("Page.setInterceptFileChooserDialog", {{"enabled", true}});
-    tell("Fetch.enable",
-         {{"handleAuthRequests", true}, {"patterns", Json::array({{{"resourceType", "Document"}}})}});
+    tell("Fetch.enable", {{"handleAuthRequests", true}, {"patterns", Json::array({{{"urlPattern", "*"}}})}});
     tell("WebAuthn.enable");  // else it asks for a passkey where nobody sees it
     tell("Runtime.enable");
     tell("Runtime.addBinding", {{"name", binding}, {"executionContextName", world}});

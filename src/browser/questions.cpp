@@ -50,8 +50,9 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
         return true;
     }
     if (method == "Fetch.authRequired") {
-        // An agent then reads that it needs a sign-in.
-        if (!person.sees_page) {
+        // An agent then reads that it needs a sign-in. A picture or script that wants one is left out: the
+        // person can't tell what they would sign in to.
+        if (!person.sees_page || !base::is_text(asked, "resourceType", "Document")) {
             sign_in(devtools, session_of(message), asked, {{"response", "CancelAuth"}});
             return false;
         }

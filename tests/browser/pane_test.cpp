@@ -31,6 +31,11 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
   'documentPictureInPicture', 'IdentityCredential', 'DigitalCredential'].filter((name) => name in window))">more</button>
 <script>requestAnimationFrame(() => tell("here"))</script>)HTML";
 
+// What belongs to the page wants a password.
+const std::string locked =
+    std::string{form} + R"HTML(<img src="/inner?picture"><script src="/inner?script"></script>
+<script>fetch("/inner?fetch").then(({ status }) => tell("fetched " + status));</script>)HTML";
+
 // Ada's browser in the real program, and a site on this computer.
 class Pane : public Test {
   protected:
@@ -77,6 +82,7 @@ class Pane : public Test {
             file.headers.emplace_back("Content-Disposition", "attachment; filename=report.pdf");
             return file;
         }
+        if (request.path == "/locked") return net::answer("text/html", locked);
         if (request.path == "/program") return {.status = 302, .headers = {{"Location", "meeting://join"}}};
         if (request.path == "/inner") {
             note("login " + std::string{request.header("Authorization")});
@@ -187,6 +193,14 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     pane("navigate", {{"url", site}});
     wait_for("here");
     wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
+}
+
+TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {
+    open("/locked");
+    wait_for("fetched 401");
+    press(200);
+    answer("prompt", {{"text", "yes"}});
+    wait_for("yes");
 }
 
 // The tool of an agent's program, which speaks to the first page.
