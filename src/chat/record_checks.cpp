@@ -9,6 +9,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "chat/agent_checks.h"
+#include "folders/folder_checks.h"
 #include "store/health/automatic_backups.h"
 #include "store/page/pictures.h"
 #include "store/records.h"
@@ -41,6 +42,8 @@ Json checked_project(Connection&, Json project) {
     check_name(project);
     if (!is_project_icon(base::text(project, "icon")))
         throw Failure{"The project icon must be a PNG, JPEG, GIF or WebP picture up to 1 MB"};
+    if (const auto folder = base::optional_text(project, "folder"))
+        project["folder"] = folders::whole_path(*folder);
     return project;
 }
 
@@ -145,7 +148,7 @@ void save_checked_record(Connection& db, const Json& payload) {
 }
 
 void check_project_folder(const Json& project) {
-    const std::string_view folder = base::text(project, "folder");
+    const std::string folder = folders::whole_path(base::text(project, "folder"));
     std::error_code error;
     if (!folder.empty() && !std::filesystem::is_directory(folder, error))
         throw Failure{"The project folder is unavailable. Choose an existing folder or leave it empty."};

@@ -99,6 +99,12 @@ bool has_agent_settings_above(const fs::path& resolved) {
 
 }  // namespace
 
+std::string whole_path(std::string_view written) {
+    if (written == "~") return platform::home_folder();
+    if (written.starts_with("~/")) return platform::home_folder() / written.substr(2);
+    return std::string{written};
+}
+
 fs::path check_folder_candidate(std::string_view text, const fs::path& profile_folder) {
     if (text.starts_with("\\\\"))
         throw Failure{"Choose a local drive folder. Network workspaces are not supported yet."};

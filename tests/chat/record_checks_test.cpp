@@ -181,6 +181,8 @@ TEST_F(RecordChecks, WantAProjectFolderThatIsThere) {
         {Json::object(), ""},
         {{{"folder", ""}}, ""},
         {{{"folder", folder}}, ""},
+        {{{"folder", "~"}}, ""},
+        {{{"folder", "~/not-there"}}, unavailable},
         {{{"folder", folder + "/file"}}, unavailable},
         {{{"folder", folder + "/none"}}, unavailable},
     };

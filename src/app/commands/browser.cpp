@@ -9,6 +9,7 @@
 #include "browser/addresses.h"
 #include "browser/own_browser.h"
 #include "chat/open_files.h"
+#include "folders/folder_checks.h"
 #include "runs/work_settings.h"
 #include "store/records.h"
 
@@ -176,14 +177,15 @@ Json set_downloads(store::Connection& db, const Json& payload) {
                      [&] { store::delete_for_person(db, Table::settings, "browser-downloads"); });
         return downloads(db);
     }
-    const std::filesystem::path folder{path};
+    const std::filesystem::path folder = folders::whole_path(path);
     if (!folder.is_absolute()) throw Failure{"Write the whole path of the folder, for example I:\\Downloads"};
     base::or_say("Tavrel cannot create or open this folder", [&] {
         std::filesystem::create_directories(folder);
         if (!std::filesystem::is_directory(folder)) throw Failure{""};
     });
-    store::save_record(db, Table::settings,
-                       {{"id", "browser-downloads"}, {"kind", "browser-downloads"}, {"path", path}});
+    store::save_record(
+        db, Table::settings,
+        {{"id", "browser-downloads"}, {"kind", "browser-downloads"}, {"path", folder.string()}});
     return downloads(db);
 }
 
