@@ -4,30 +4,28 @@ const now = Math.floor(Date.now() / 1000);
 
 const items = [
   `- ${now - 9000} Invoices`,
+  `210000 ${now - 6000} Lease.pdf`,
   `48120 ${now - 86_400} Offer for the school.pdf`,
   `2400 ${now - 600} Price list 2026.csv`,
   `913 ${now - 90_000} To do.md`,
 ];
+const many = Array.from(
+  { length: 5000 },
+  (_, number) => `${number * 700} ${now - number * 60} Photo ${number + 1}.txt`,
+);
 
-const listing = ({
-  projectId,
-  place = "own",
-  folder = "",
-}: {
-  projectId: string;
-  place?: string;
-  folder?: string;
-}) => ({
+/** A folder below the top has thousands of files. */
+const listing = ({ projectId, place, folder = "" }: { projectId: string; place: string; folder?: string }) => ({
   folders: [
     {
-      place,
+      place: place === "all" ? "work" : place,
       folder,
-      path: `/home/me/Documents/Tavrel/${projectId}`,
-      items: projectId ? `${items.join("/")}/` : "",
+      path: `/home/me/Customers/${projectId}`,
+      items: projectId ? `${(folder ? many : items).join("/")}/` : "",
       title: "",
     },
   ],
-  work: projectId !== "",
+  gone: false,
   chats: true,
 });
 

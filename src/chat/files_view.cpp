@@ -39,7 +39,8 @@ struct Group {
     std::string project;  // empty: what belongs to none
     std::string name;
     fs::path folder;
-    fs::path work_folder;  // where agents work for it; empty when that is its own affair
+    fs::path work_folder;     // where agents work for it; empty when there is none beside `folder`
+    bool has_chosen = false;  // the person has chosen where agents work
     std::vector<ChatFiles> chats;
 };
 
@@ -52,8 +53,12 @@ fs::path common_folder(Connection& db) {
     return setting ? base::text(*setting, "path") : std::string_view{};
 }
 
+fs::path chosen_folder(const Json& project) {
+    return base::trim(base::text(project, "folder"));
+}
+
 fs::path work_folder_of(const Json& project, const fs::path& common) {
-    if (common.empty() || !base::trim(base::text(project, "folder")).empty()) return {};
+    if (common.empty() || !chosen_folder(project).empty()) return {};
     try {
         return common / store::saved_work_slug(project);
     } catch (const Failure&) {
@@ -97,6 +102,12 @@ std::vector<Group> read_groups(const store::Profile& profile, const std::optiona
             const std::string id = (*project)["id"];
             groups.push_back({id, std::string{base::text(*project, "name")}, root / names.at(id),
                               work_folder_of(*project, common)});
+            // The overview of all projects goes through every folder, so it leaves out these: they may be
+            // huge.
+            const fs::path chosen = only ? chosen_folder(*project) : fs::path{};
+            if (chosen.empty()) continue;
+            groups.back().work_folder = chosen;
+            groups.back().has_chosen = true;
         }
         if (!only || only->empty())
             groups.push_back({"", other_files, root / other_files, work_folder_of({{"id", ""}}, common)});
@@ -175,6 +186,7 @@ bool is_hidden(const Item& item) {
 }
 
 // Where a folder is: in which of a project's places, and the way there from its top.
+constexpr const char* whole_place = "all";  // the top of the next two as one
 constexpr const char* own_place = "own";
 constexpr const char* work_place = "work";    // where agents work
 constexpr const char* chats_place = "chats";  // what went along with messages, by the chats' ids
@@ -199,13 +211,6 @@ fs::path folder_in(const fs::path& top, std::string_view below) {
     });
 }
 
-void keep_latest(std::vector<Item>& items, std::size_t most) {
-    if (items.size() <= most) return;
-    const auto end = items.begin() + static_cast<std::ptrdiff_t>(most);
-    std::ranges::partial_sort(items, end, std::greater{}, &Item::changed);
-    items.erase(end, items.end());
-}
-
 bool has_entries(const fs::path& folder) {
     std::error_code error;
     return !folder.empty() && !fs::is_empty(folder, error) && !error;
@@ -214,16 +219,12 @@ bool has_entries(const fs::path& folder) {
 Json list_folder(const store::Profile& profile, const Group& group, const Json& payload) {
     const std::string_view place = base::text(payload, "place");
     const std::string_view below = base::text(payload, "folder");
-    const std::int64_t latest = base::integer(payload, "latest");
     Json folders = Json::array();
     const auto add = [&](const char* name, const fs::path& way, const fs::path& folder,
                          std::string_view chat = {}) {
         std::vector<Item> items = read_folder(folder);
         std::erase_if(items, is_hidden);
-        const std::size_t count = items.size();
-        if (latest > 0) keep_latest(items, static_cast<std::size_t>(latest));
         folders.push_back(folder_row(name, way, folder, items, chat));
-        folders.back()["count"] = count;
     };
     if (place == chats_place && below.empty()) {
         for (const ChatFiles& chat : group.chats)
@@ -232,11 +233,18 @@ Json list_folder(const store::Profile& profile, const Group& group, const Json& 
         add(chats_place, below, folder_in(chat_files(profile), below));
     } else if (place == work_place) {
         add(work_place, below, folder_in(group.work_folder, below));
+    } else if (place == whole_place) {
+        // What the person takes for the project's folder comes first.
+        if (group.has_chosen && !group.work_folder.empty()) add(work_place, {}, group.work_folder);
+        add(own_place, {}, group.folder);
+        if (!group.has_chosen && has_entries(group.work_folder)) add(work_place, {}, group.work_folder);
     } else {
         add(own_place, below, folder_in(group.folder, below));
     }
+    std::error_code error;
     return {{"folders", std::move(folders)},
-            {"work", has_entries(group.work_folder)},
+            {"gone",
+             group.has_chosen && !group.work_folder.empty() && !fs::is_directory(group.work_folder, error)},
             {"chats", std::ranges::any_of(group.chats, has_entries, &ChatFiles::folder)}};
 }
 
@@ -316,9 +324,23 @@ fs::path made_folder(const store::Profile& profile, const Json& payload) {
     return folder;
 }
 
+// Where what is added goes to: the folder that is looked at; at the top, the one that was chosen for the
+// project.
+fs::path folder_to_fill(const store::Profile& profile, const Json& payload) {
+    const std::string_view below = base::text(payload, "folder");
+    const std::string_view place = base::text(payload, "place");
+    if (place != work_place && place != whole_place) return folder_in(made_folder(profile, payload), below);
+    const Group group = read_groups(profile, std::string{base::text(payload, "projectId")}).front();
+    if (group.work_folder.empty() || (place == whole_place && !group.has_chosen))
+        return folder_in(made_folder(profile, payload), below);
+    std::error_code error;
+    if (!fs::is_directory(group.work_folder, error)) throw Failure{"The project has no folder yet"};
+    return folder_in(group.work_folder, below);
+}
+
 // Opening
 
-// With all links resolved.
+// With all links resolved. With a `projectId` it may also lie in the folder that was chosen for the project.
 fs::path own_file(const store::Profile& profile, const Json& payload) {
     const fs::path path =
         base::or_say("The file no longer exists", [&] { return fs::canonical(base::text(payload, "path")); });
@@ -327,6 +349,9 @@ fs::path own_file(const store::Profile& profile, const Json& payload) {
         const auto db = profile.workspace.lock();
         places.push_back(files_root(*db));
         places.push_back(common_folder(*db));
+        const std::string_view id = base::text(payload, "projectId");
+        const Record project = id.empty() ? nullptr : store::load_record(*db, Table::projects, id);
+        if (project) places.push_back(chosen_folder(*project));
     }
     for (const fs::path& place : places) {
         std::error_code error;
@@ -352,7 +377,7 @@ Json list_files(const store::Profile& profile, const Json& payload) {
 
 Json add_files(const store::Profile& profile, const Json& payload) {
     constexpr std::size_t most = 50;
-    const fs::path folder = folder_in(made_folder(profile, payload), base::text(payload, "folder"));
+    const fs::path folder = folder_to_fill(profile, payload);
     std::vector<std::string> sources = base::texts(payload, "paths");
     sources.resize(std::min(sources.size(), most));
     Json copies = Json::array();

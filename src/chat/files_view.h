@@ -6,12 +6,13 @@
 // along with its chats. Files are read and copied while the workspace is free for others.
 namespace chat {
 
-// With a `projectId` all that one `folder` of it holds, or only so many of the `latest`; with `find` the
-// files of that name wherever they lie. Without a project the first files of each.
+// With a `projectId` all that one `folder` of it holds; with `find` the files of that name wherever they lie.
+// The `place` "all" is its folder as people see it: what they keep there and what agents work on. Without a
+// project the first files of each.
 Json list_files(const store::Profile& profile, const Json& payload);
 
-// Copies files into the project's folder, or one in it. What has a name that is taken gets a number. Gives
-// the paths of the copies.
+// Copies files into the project's folder, or one in it; with a `place` into the folder that is listed there.
+// What has a name that is taken gets a number. Gives the paths of the copies.
 Json add_files(const store::Profile& profile, const Json& payload);
 
 // Opens what lies in one of Tavrel's places; what could run is only shown: {shown: true}.

@@ -107,15 +107,42 @@ TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
                 ElementsAre("scan 9.txt", "Scan 10.txt", "scan.txt"));
     make(root / "Plans/Letters/Ku\u030An.txt");  // as a Mac writes it
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "kůn"}}), ElementsAre("Ku\u030An.txt"));
-    fs::last_write_time(root / "Plans/b.txt", fs::file_time_type::clock::now() + std::chrono::hours{1});
-    const Json latest = {{"projectId", "Plans"}, {"latest", 1}};
-    EXPECT_THAT(names(latest), ElementsAre("b.txt"));
-    EXPECT_EQ(files("list", latest)["folders"][0]["count"], 4);
     EXPECT_THAT(names({{"projectId", "plans"}}), IsEmpty());
     for (const char* const outside : {"..", "/etc", "link", "gone"})
         EXPECT_EQ(refusal("list", {{"projectId", "Plans"}, {"folder", outside}}),
                   "The file no longer exists");
     EXPECT_EQ(refusal("list", {{"projectId", "gone"}}), "Project not found");
+}
+
+TEST_F(FilesView, ShowsAndFillsTheFolderThatWasChosenForAProject) {
+    const fs::path chosen = test.path / "customers/Novak";
+    const std::string plan = make(chosen / "Garden/plan.txt");
+    make(root / "Plans/earlier.txt");
+    save({{"id", "Plans"}, {"name", "Plans"}, {"folder", chosen}});
+    const Json whole = {{"projectId", "Plans"}, {"place", "all"}};
+    EXPECT_THAT(names(whole), ElementsAre("Garden", "earlier.txt"));
+    EXPECT_EQ(files("list", whole)["gone"], false);
+    EXPECT_THAT(names({{"projectId", "Plans"}, {"place", "work"}, {"folder", "Garden"}}),
+                ElementsAre("plan.txt"));
+    EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "plan"}}), ElementsAre("plan.txt"));
+
+    const Json report = {make(test.path / "report.pdf")};
+    const Json filling = {{"projectId", "Plans"}, {"place", "work"}, {"folder", "Garden"}, {"paths", report}};
+    EXPECT_EQ(files("add", filling), Json({chosen / "Garden/report.pdf"}));
+    EXPECT_EQ(files("add", {{"projectId", "Plans"}, {"place", "all"}, {"paths", report}}),
+              Json({chosen / "report.pdf"}));
+    EXPECT_EQ(files("add", {{"projectId", "plans"}, {"place", "all"}, {"paths", report}}),
+              Json({root / "plans (2)/report.pdf"}));
+
+    EXPECT_EQ(files("open", {{"projectId", "Plans"}, {"path", plan}}), true);
+    const std::string outside = "Only Tavrel's own files can be opened here";
+    EXPECT_EQ(refusal("open", {{"projectId", "plans"}, {"path", plan}}), outside);
+    EXPECT_EQ(refusal("open", {{"projectId", "Plans"}, {"path", report[0]}}), outside);
+
+    fs::rename(chosen, test.path / "moved");
+    EXPECT_EQ(files("list", whole)["gone"], true);
+    EXPECT_THAT(names(whole), ElementsAre("earlier.txt"));
+    EXPECT_EQ(refusal("add", filling), "The project has no folder yet");
 }
 
 TEST_F(FilesView, ShowsTheFirstFilesOfEveryProject) {

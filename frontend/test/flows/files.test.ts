@@ -23,10 +23,9 @@ walk(
     await press("More for Lease.txt");
     await page.getByRole("menuitem", { name: "Let agents use it" }).press("Enter");
     await page.getByText("Agents know Lease.txt now").waitFor();
-    await page
-      .getByRole("button", { name: /^Lease\.txt/ })
-      .nth(1)
-      .press("Enter");
+    await page.getByRole("button", { name: /^Lease\.txt Agents know it/ }).waitFor();
+    await press("More for Lease.txt");
+    await page.getByRole("menuitem", { name: "What agents know" }).press("Enter");
     await page.getByText("The rent is 840 crowns.").waitFor();
     await press("Done");
 

@@ -1,6 +1,5 @@
 import { ChevronRight, FolderOpen, LayoutGrid, List } from "lucide-react";
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { useAnswer } from "../../bridge/useAnswer";
 import { address, go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
@@ -12,17 +11,25 @@ import { VirtualList } from "../../parts/VirtualList";
 import { rove } from "../../parts/roving";
 import { t } from "../../texts";
 import { isPicture } from "../chat/files";
-import { FileRow, FileTile, PlaceRow } from "./FileItem";
-import { useAdding, useReturn } from "./Files";
-import { everybody } from "./documents";
-import { type Entry, type Order, type Place, entriesOf, filesAction, orders, pathOf, places } from "./files";
+import { DocumentText } from "./DocumentText";
+import { ChatFiles, FileRow, FileTile } from "./FileItem";
+import { folderIsGone, useAdding, useFiles } from "./Files";
+import { type Document, everybody } from "./documents";
+import { type Entry, type Order, type Place, orders, pathOf, places, showFolder } from "./files";
 import css from "./files.module.css";
 
 const tileWidth = 150;
 const tileHeight = 162;
 
+interface TilesProps {
+  project: string;
+  entries: readonly Entry[];
+  asked: string;
+  onRead: (document: Document) => void;
+}
+
 /** As many tiles side by side as the place has room for. */
-function Tiles({ project, entries, asked }: { project: string; entries: readonly Entry[]; asked: string }) {
+function Tiles({ project, entries, asked, onRead }: TilesProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [columns, setColumns] = useState(4);
   useLayoutEffect(() => {
@@ -56,7 +63,7 @@ function Tiles({ project, entries, asked }: { project: string; entries: readonly
             onKeyDown={(event) => event.key.length > 1 && rove(event, "button[title]", "horizontal")}
           >
             {row.map((entry) => (
-              <FileTile key={pathOf(entry)} project={project} entry={entry} />
+              <FileTile key={pathOf(entry)} project={project} entry={entry} onRead={onRead} />
             ))}
           </div>
         )}
@@ -91,15 +98,12 @@ export function AllFiles({ project, name, place, way }: Props) {
     return () => clearTimeout(timer);
   }, [typed]);
 
-  const { value, problem, reload } = useAnswer(
-    () => filesAction("list", { projectId: project, place, folder, find }),
-    [find],
-  );
-  useReturn(reload);
-  const entries = useMemo(() => value && entriesOf(value, order), [value, order]);
+  const { value, entries, problem, reload } = useFiles(project, place, folder, order, find);
+  const [read, setRead] = useState<Document>();
   const here = (...rest: string[]) => address("projects", project || everybody, ...rest);
-  const { over, button } = useAdding(project, place === "own" ? folder : "", () =>
-    place === "own" ? reload() : go("projects", project, "files"),
+  const takes = place !== "chats";
+  const { over, button } = useAdding(project, takes ? place : "all", takes ? folder : "", () =>
+    takes ? reload() : go("projects", project, "files"),
   );
 
   const asked = `${order} ${find}`;
@@ -109,11 +113,7 @@ export function AllFiles({ project, name, place, way }: Props) {
     setShape(next);
   };
   const placed = find !== "" || (place === "chats" && folder === "");
-  const path = place === "chats" && folder === "" ? undefined : value?.folders[0]?.path;
-  const showFolder = () =>
-    place === "own" && folder === "" && project
-      ? filesAction("openFolder", { projectId: project })
-      : filesAction("open", { path: path! });
+  const shown = place === "chats" && folder === "" ? undefined : value?.folders[0];
 
   return (
     <section className={css.whole} data-over={over || undefined} aria-label={t("Files", "Soubory")}>
@@ -131,12 +131,12 @@ export function AllFiles({ project, name, place, way }: Props) {
             </span>
           ))}
         </nav>
-        {path && !find && (
-          <Button size="small" icon={FolderOpen} onPress={showFolder}>
+        {shown && !find && !value?.gone && (
+          <Button size="small" icon={FolderOpen} onPress={() => showFolder(project, shown)}>
             {t("File manager", "Správce souborů")}
           </Button>
         )}
-        {place === "own" && button}
+        {(project ? takes && !value?.gone : place === "all") && button}
       </header>
       <div className={css.tools}>
         <SearchField label={t("Find in {0}", "Hledat: {0}", name)} value={typed} onChange={setTyped} autoFocus />
@@ -154,19 +154,19 @@ export function AllFiles({ project, name, place, way }: Props) {
           onPress={choose("tiles")}
         />
       </div>
-      {place === "own" && folder === "" && !find && (value?.work || value?.chats) && (
+      {place === "all" && !find && value?.chats && (
         <div className={css.places}>
-          {value.work && <PlaceRow project={project} place="work" />}
-          {value.chats && <PlaceRow project={project} place="chats" />}
+          <ChatFiles project={project} />
         </div>
       )}
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working label={t("Searching…", "Hledá se…")} />}
+      {value?.gone && <Problem problem={folderIsGone} />}
+      {!entries && problem === undefined && <Working label={t("Searching…", "Hledá se…")} />}
       {entries?.length === 0 && (
         <Status className={css.drop}>
           {find
             ? t("No matching files.", "Žádný soubor neodpovídá.")
-            : project && place === "own"
+            : project && takes && !value?.gone
               ? t("Drop files anywhere on this page.", "Pusťte soubory kamkoli na tuto stránku.")
               : t("No file yet.", "Zatím žádný soubor.")}
         </Status>
@@ -176,7 +176,9 @@ export function AllFiles({ project, name, place, way }: Props) {
           {t("There are more. Type more of the name.", "Je jich víc. Napište větší část názvu.")}
         </Status>
       )}
-      {entries && entries.length > 0 && tiles && <Tiles project={project} entries={entries} asked={asked} />}
+      {entries && entries.length > 0 && tiles && (
+        <Tiles project={project} entries={entries} asked={asked} onRead={setRead} />
+      )}
       {entries && entries.length > 0 && !tiles && (
         <div className={css.body}>
           <VirtualList
@@ -187,10 +189,11 @@ export function AllFiles({ project, name, place, way }: Props) {
             asked={asked}
             estimate={placed ? 57 : 40}
             identify={pathOf}
-            render={(entry) => <FileRow project={project} entry={entry} placed={placed} />}
+            render={(entry) => <FileRow project={project} entry={entry} placed={placed} onRead={setRead} />}
           />
         </div>
       )}
+      {read && <DocumentText document={read} onClose={() => setRead(undefined)} />}
     </section>
   );
 }

@@ -1,14 +1,12 @@
 import { Customers } from "./Customers";
-import { Documents } from "./Documents";
 import { Files } from "./Files";
 import { Remembered } from "./Remembered";
 
 /** All that a project has beside its chats; without an id, what serves every project. */
-export function Belongings({ project }: { project: string }) {
+export function Belongings({ project, folder }: { project: string; folder?: string }) {
   return (
     <>
-      <Files project={project} />
-      <Documents project={project} />
+      <Files project={project} chosen={folder} />
       <Remembered project={project} />
       <Customers project={project} />
     </>

@@ -19,56 +19,65 @@ import { report } from "../../parts/Toast";
 import { tellProgress } from "../../parts/WrittenDown";
 import { formatAgo, formatBytes, t, useMinute } from "../../texts";
 import { isPicture } from "../chat/files";
-import { everybody, isDocument, letAgentsKnow } from "./documents";
-import { type Entry, addFiles, askAbout, filesAction, openEntry, pathOf, places, wayInto } from "./files";
+import { type Document, everybody, isDocument, letAgentsKnow, ownerIsGone } from "./documents";
+import { type Entry, addFiles, askAbout, filesAction, openFile, pathOf, places, wayInto } from "./files";
 import css from "./files.module.css";
 
 interface Props {
   project: string;
   entry: Entry;
+  /** Shows what agents know of a document. */
+  onRead: (document: Document) => void;
 }
 
-const open = (project: string, entry: Entry) => {
-  if (entry.bytes === undefined) go("projects", project || everybody, "files", ...wayInto(entry));
-  else openEntry(pathOf(entry)).catch(report);
+const open = ({ project, entry, onRead }: Props) => {
+  if (!entry.in) onRead(entry.document!);
+  else if (entry.bytes === undefined) go("projects", project || everybody, "files", ...wayInto(entry.name, entry.in));
+  else openFile(project, pathOf(entry)).catch(report);
 };
 
 /** The text becomes the next file; what belongs to no project opens. */
-const turnIntoText = (project: string, entry: Entry) =>
-  writeDown(pathOf(entry), (text) =>
+const turnIntoText = (project: string, path: string, { place, folder }: NonNullable<Entry["in"]>) =>
+  writeDown(path, (text) =>
     project
-      ? addFiles(project, entry.in.place === "own" ? entry.in.folder : "", [text])
+      ? place === "chats"
+        ? addFiles(project, "all", "", [text])
+        : addFiles(project, place, folder, [text])
       : call("open_local", { path: text }),
   );
 
-function More({ project, entry }: Props) {
+function More({ project, entry, onRead }: Props) {
   const path = pathOf(entry);
   const text = useTranscription(path);
-  const chat = entry.in.place === "chats" ? entry.in.folder.split("/")[0] : undefined;
+  const { document, in: folder } = entry;
+  if (!folder) return null;
+  const chat = folder.place === "chats" ? folder.folder.split("/")[0] : undefined;
   const items: (MenuItem | false)[] = [
     {
       label: t("Ask about it", "Zeptat se na to"),
       icon: MessageCircleQuestion,
       onChoose: () => askAbout(project, path),
     },
-    entry.bytes !== undefined &&
-      isDocument(entry.name) && {
-        label: t("Let agents use it", "Zpřístupnit agentům"),
-        icon: BookOpenText,
-        onChoose: () => letAgentsKnow(project, [path]),
-      },
+    document
+      ? { label: t("What agents know", "Co agenti znají"), icon: BookOpenText, onChoose: () => onRead(document) }
+      : entry.bytes !== undefined &&
+        isDocument(entry.name) && {
+          label: t("Let agents use it", "Zpřístupnit agentům"),
+          icon: BookOpenText,
+          onChoose: () => letAgentsKnow(project, [path]),
+        },
     isRecording(entry.name) &&
       (text && text.problem === undefined
         ? { label: t("Stop", "Zastavit"), icon: Square, onChoose: () => stopWritingDown(path) }
         : {
             label: t("Turn it into text", "Převést na text"),
             icon: FileText,
-            onChoose: () => void turnIntoText(project, entry),
+            onChoose: () => void turnIntoText(project, path, folder),
           }),
     {
       label: t("Show in its folder", "Ukázat ve složce"),
       icon: FolderOpen,
-      onChoose: () => filesAction("reveal", { path }),
+      onChoose: () => filesAction("reveal", { projectId: project, path }),
     },
     chat !== undefined && {
       label: t("Open the chat", "Otevřít chat"),
@@ -84,66 +93,92 @@ function More({ project, entry }: Props) {
 }
 
 /** Where it lies, for lists that gather from several folders. */
-const placeOf = ({ in: { place, folder, title } }: Entry) =>
-  place === "chats" ? title || places.chats() : [places[place](), ...folder.split("/")].filter(Boolean).join(" › ");
+function placeOf({ in: within }: Entry) {
+  if (!within) return t("What agents know", "Co agenti znají");
+  const { place, folder, title } = within;
+  return place === "chats"
+    ? title || places.chats()
+    : [places[place](), ...folder.split("/")].filter(Boolean).join(" › ");
+}
 
-export const FileRow = memo(function FileRow({ project, entry, placed }: Props & { placed?: boolean }) {
+/** Says of a file or document that agents find passages in it and quote them. */
+function KnownMark({ project, document }: { project: string; document: Document }) {
+  return (
+    <span className={css.known}>
+      <BookOpenText aria-hidden />
+      <span>{!project && document.projectId ? ownerIsGone() : t("Agents know it", "Agenti to znají")}</span>
+    </span>
+  );
+}
+
+export const FileRow = memo(function FileRow(props: Props & { placed?: boolean }) {
+  const { project, entry, placed } = props;
   useMinute();
   const text = useTranscription(pathOf(entry));
   const size = entry.bytes === undefined ? "" : formatBytes(entry.bytes);
   return (
     <Row
       leading={<FileIcon name={entry.name} folder={entry.bytes === undefined} />}
-      title={entry.name}
+      title={
+        entry.document ? (
+          <span className={css.named}>
+            <span>{entry.name}</span> <KnownMark project={project} document={entry.document} />
+          </span>
+        ) : (
+          entry.name
+        )
+      }
       detail={text ? tellProgress(text) : placed && placeOf(entry)}
-      trailing={[size, formatAgo(entry.changed)].filter(Boolean).join(" · ")}
-      actions={<More project={project} entry={entry} />}
-      onPress={() => open(project, entry)}
+      trailing={[size, entry.changed && formatAgo(entry.changed)].filter(Boolean).join(" · ")}
+      actions={entry.in && <More {...props} />}
+      onPress={() => open(props)}
     />
   );
 });
 
 /** A picture in small, asked for once the tile stays in view for a moment. */
-function Look({ entry }: { entry: Entry }) {
+function Look({ project, entry }: Pick<Props, "project" | "entry">) {
   const [source, setSource] = useState<string>();
-  const path = isPicture(entry.name) ? pathOf(entry) : undefined;
+  const path = entry.in && isPicture(entry.name) ? pathOf(entry) : undefined;
   useEffect(() => {
     if (!path) return;
     let gone = false;
     const timer = setTimeout(async () => {
-      const data = await filesAction("preview", { path }).catch(() => null);
+      const data = await filesAction("preview", { projectId: project, path }).catch(() => null);
       if (data && !gone) setSource(`data:image/jpeg;base64,${data}`);
     }, 120);
     return () => {
       gone = true;
       clearTimeout(timer);
     };
-  }, [path]);
+  }, [project, path]);
   return source ? <img src={source} alt="" /> : <FileIcon name={entry.name} folder={entry.bytes === undefined} />;
 }
 
-export function FileTile({ project, entry }: Props) {
+export function FileTile(props: Props) {
+  const { project, entry } = props;
   return (
     <div className={css.tile}>
-      <button type="button" title={entry.name} onClick={() => open(project, entry)}>
+      <button type="button" title={entry.name} onClick={() => open(props)}>
         <span className={css.look}>
-          <Look entry={entry} />
+          <Look project={project} entry={entry} />
         </span>
         <span className={css.name}>{entry.name}</span>
+        {entry.document && <KnownMark project={project} document={entry.document} />}
       </button>
       <span className={css.more}>
-        <More project={project} entry={entry} />
+        <More {...props} />
       </span>
     </div>
   );
 }
 
-/** The way into one of the project's other places. */
-export function PlaceRow({ project, place }: { project: string; place: "work" | "chats" }) {
+/** The way to what went along with the project's messages. */
+export function ChatFiles({ project }: { project: string }) {
   return (
-    <a className={css.place} href={address("projects", project || everybody, "files", place)}>
-      {place === "chats" ? <MessagesSquare aria-hidden /> : <FolderOpen aria-hidden />}
-      {places[place]()}
+    <a className={css.place} href={address("projects", project || everybody, "files", "chats")}>
+      <MessagesSquare aria-hidden />
+      {places.chats()}
     </a>
   );
 }

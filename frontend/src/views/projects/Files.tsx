@@ -1,5 +1,5 @@
 import { FolderOpen, Plus } from "lucide-react";
-import { useEffect, useMemo } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { call } from "../../bridge/call";
 import { useWrittenDown } from "../../bridge/recordings";
 import { useAnswer } from "../../bridge/useAnswer";
@@ -9,28 +9,34 @@ import { Button } from "../../parts/Button";
 import { Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { t } from "../../texts";
-import { FileRow, PlaceRow } from "./FileItem";
+import { DocumentText } from "./DocumentText";
+import { ChatFiles, FileRow } from "./FileItem";
+import { DeveloperTools, Repository } from "./Repository";
 import { allOf } from "./Some";
-import { everybody } from "./documents";
-import { addFiles, entriesOf, filesAction, pathOf } from "./files";
+import { type Document, everybody, letAgentsKnow, useDocuments } from "./documents";
+import { type Order, type Place, addFiles, entriesOf, filesAction, pathOf, showFolder } from "./files";
 import css from "./files.module.css";
 
-/** The ways to add files: by a button, or dropped anywhere on the window. Only projects take them. */
-export function useAdding(project: string, folder: string, onAdded: () => unknown) {
+/**
+ * The ways to add files: by a button, or dropped anywhere on the window. Only projects take them; what serves all of them
+ * are documents, which agents read where they lie.
+ */
+export function useAdding(project: string, place: Place, folder: string, onAdded: () => unknown) {
   const add = async (paths: readonly string[]) => {
-    await addFiles(project, folder, paths);
+    if (!project) return letAgentsKnow("", paths);
+    await addFiles(project, place, folder, paths);
     await onAdded();
   };
   const over = useFileDrop((paths) => project && void add(paths));
   const choose = async () => {
-    const paths = await call("choose_files", { purpose: "attachment" });
+    const paths = await call("choose_files", { purpose: project ? "attachment" : "document" });
     if (paths.length > 0) await add(paths);
   };
   return {
     over: over && project !== "",
-    button: project !== "" && (
+    button: (
       <Button size="small" icon={Plus} onPress={choose}>
-        {t("Add a file", "Přidat soubor")}
+        {project ? t("Add a file", "Přidat soubor") : t("Add a document", "Přidat dokument")}
       </Button>
     ),
   };
@@ -40,7 +46,7 @@ export function useAdding(project: string, folder: string, onAdded: () => unknow
  * Brings a list up to date when the person comes back from another window, such as the file manager, and when a recording
  * has become a text.
  */
-export function useReturn(reload: () => unknown) {
+function useReturn(reload: () => unknown) {
   const written = useWrittenDown();
   useEffect(() => {
     if (written > 0) void reload();
@@ -52,58 +58,80 @@ export function useReturn(reload: () => unknown) {
   }, [reload]);
 }
 
+/** A folder of a project with what agents know of it; `all` is the whole project, in which names can be found. */
+export function useFiles(project: string, place: Place, folder: string, order: Order, find = "") {
+  const listing = useAnswer(
+    () => filesAction("list", { projectId: project, place, folder, find }),
+    [project, place, folder, find],
+  );
+  const { known, problem: unread, reload: readAgain } = useDocuments(project);
+  const { value } = listing;
+  const isWhole = place === "all" || find !== "";
+  const entries = useMemo(() => {
+    // One after the other, they would move what the person is about to press.
+    if (!value || (!known && unread === undefined)) return undefined;
+    return entriesOf(value, known ?? { own: [], shared: [] }, order, isWhole ? find : undefined);
+  }, [value, known, unread, order, isWhole, find]);
+  const reload = useCallback(() => Promise.all([listing.reload(), readAgain()]), [listing.reload, readAgain]);
+  useReturn(listing.reload);
+  return { value, entries, problem: listing.problem ?? unread, reload };
+}
+
+/** The sentence for a folder that was moved away, which the listing only notes. */
+export const folderIsGone = "The project has no folder yet";
+
 const shown = 6;
 
-/** The latest of a project's files, and the ways to all of them. */
-export function Files({ project }: { project: string }) {
-  const { value, problem, reload } = useAnswer(
-    () => filesAction("list", { projectId: project, latest: shown }),
-    [project],
-  );
-  useReturn(reload);
-  const entries = useMemo(() => value && entriesOf(value, "newest"), [value]);
-  const { over, button } = useAdding(project, "", reload);
-  const count = value?.folders[0]?.count ?? 0;
-  const isEmpty = value && count === 0 && !value?.work && !value?.chats;
+/** The latest of a project's files, with the documents that agents know, and the way to all of them. */
+export function Files({ project, chosen }: { project: string; chosen?: string }) {
+  const { value, entries, problem, reload } = useFiles(project, "all", "", "newest");
+  const { over, button } = useAdding(project, "all", "", reload);
+  const [read, setRead] = useState<Document>();
+  const isEmpty = entries?.length === 0;
+  const folder = value?.folders[0];
   return (
     <Section
       title={t("Files", "Soubory")}
+      lead={chosen}
       actions={
         <>
-          {project && (
-            <Button size="small" icon={FolderOpen} onPress={() => filesAction("openFolder", { projectId: project })}>
+          {project && folder && !value.gone && (
+            <Button size="small" icon={FolderOpen} onPress={() => showFolder(project, folder)}>
               {t("File manager", "Správce souborů")}
             </Button>
           )}
-          {button}
+          {chosen && value && !value.gone && <DeveloperTools folder={chosen} />}
+          {!value?.gone && button}
         </>
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
-      {(over || isEmpty) && (
+      {value?.gone && <Problem problem={folderIsGone} />}
+      {!entries && problem === undefined && <Working small label={t("Searching…", "Hledá se…")} />}
+      {(over || (isEmpty && !value?.gone)) && (
         <p className={css.drop} data-over={over || undefined}>
           {over
             ? t("Drop the files here", "Pusťte soubory sem")
             : project
               ? t("Drop files anywhere on this page.", "Pusťte soubory kamkoli na tuto stránku.")
-              : t("No file yet.", "Zatím žádný soubor.")}
+              : t("PDF, Word, text, Markdown, CSV, JSON or HTML.", "PDF, Word, text, Markdown, CSV, JSON nebo HTML.")}
         </p>
       )}
-      {entries && !isEmpty && (
+      {entries && (!isEmpty || value?.chats) && (
         <div className={css.rows}>
-          {entries.map((entry) => (
-            <FileRow key={pathOf(entry)} project={project} entry={entry} />
+          {entries.slice(0, shown).map((entry) => (
+            <FileRow key={pathOf(entry)} project={project} entry={entry} onRead={setRead} />
           ))}
-          {value?.work && <PlaceRow project={project} place="work" />}
-          {value?.chats && <PlaceRow project={project} place="chats" />}
+          {value?.chats && <ChatFiles project={project} />}
         </div>
       )}
-      {entries && !isEmpty && (
+      {entries && (!isEmpty || value?.chats) && (
         <Button size="small" onPress={() => go("projects", project || everybody, "files")}>
-          {count > shown ? allOf(count) : t("Find a file", "Najít soubor")}
+          {entries.length > shown ? allOf(entries.length) : t("Find a file", "Najít soubor")}
         </Button>
       )}
+      {chosen && value && !value.gone && <Repository folder={chosen} />}
+      {read && <DocumentText document={read} onClose={() => setRead(undefined)} />}
     </Section>
   );
 }

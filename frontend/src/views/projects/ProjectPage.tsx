@@ -9,7 +9,6 @@ import { Belongings } from "./Belongings";
 import { Changes } from "./Changes";
 import { Chats } from "./Chats";
 import { ProjectCard } from "./ProjectCard";
-import { Repository } from "./Repository";
 
 /** What goes on in a project: its chats first, what was changed, its files. */
 export function ProjectPage({ project: { id, name, folder } }: { project: Project }) {
@@ -33,8 +32,7 @@ export function ProjectPage({ project: { id, name, folder } }: { project: Projec
       <BoardsOfProject project={id} />
       <ProjectCard project={id} />
       <Changes project={id} />
-      {folder && <Repository folder={folder} />}
-      <Belongings project={id} />
+      <Belongings project={id} folder={folder} />
     </Page>
   );
 }

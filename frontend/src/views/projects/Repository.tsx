@@ -1,8 +1,9 @@
-import { Code, FolderOpen, SquareTerminal } from "lucide-react";
+import { Code, SquareTerminal } from "lucide-react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
+import { useAdvanced } from "../../frame/modes";
 import { Button } from "../../parts/Button";
-import { Card, Entry, Problem, Section } from "../../parts/Page";
+import { Card, Entry, Problem } from "../../parts/Page";
 import { counted, t } from "../../texts";
 
 interface State {
@@ -48,30 +49,29 @@ function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
   );
 }
 
-/** The project's folder in the person's own tools, and what git says of it. */
+/** What git says of a project's folder. */
 export function Repository({ folder }: { folder: string }) {
   const { value: state, problem } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
-  const open = (action: string) => () => call("dev_tools", { action, folder });
   return (
-    <Section
-      title={t("Its folder", "Jeho složka")}
-      lead={folder}
-      actions={
-        <>
-          <Button size="small" icon={FolderOpen} onPress={open("explorer")}>
-            {t("Files", "Soubory")}
-          </Button>
-          <Button size="small" icon={Code} onPress={open("vscode")}>
-            {t("Editor", "Editor")}
-          </Button>
-          <Button size="small" icon={SquareTerminal} onPress={open("terminal")}>
-            {t("Terminal", "Terminál")}
-          </Button>
-        </>
-      }
-    >
+    <>
       {problem !== undefined && <Problem problem={problem} />}
       {state?.repo && <History {...state} />}
-    </Section>
+    </>
+  );
+}
+
+/** The folder in the tools of people who write programs. */
+export function DeveloperTools({ folder }: { folder: string }) {
+  if (!useAdvanced()) return null;
+  const open = (action: string) => () => call("dev_tools", { action, folder });
+  return (
+    <>
+      <Button size="small" icon={Code} onPress={open("vscode")}>
+        {t("Editor", "Editor")}
+      </Button>
+      <Button size="small" icon={SquareTerminal} onPress={open("terminal")}>
+        {t("Terminal", "Terminál")}
+      </Button>
+    </>
   );
 }

@@ -1,3 +1,4 @@
+import { useMemo } from "react";
 import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
@@ -32,13 +33,6 @@ export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|jso
 /** What has no project, or one that is gone, is everybody's: its place in the list has this id. */
 export const everybody = "all";
 
-/** Says of a record whether it belongs to that project, or to all. */
-function useBelongs(project: string): (record: { projectId?: string | null }) => boolean {
-  const projects = useWorkspace(({ projects }) => projects);
-  if (project !== "") return ({ projectId }) => projectId === project;
-  return ({ projectId }) => !projects.some(({ id }) => id === projectId);
-}
-
 /** What belonged to a removed project is listed with what serves all, though agents don't get it. */
 export const ownerIsGone = () =>
   t("Its project is gone: agents don't use it", "Projekt už neexistuje: agenti to nepoužívají");
@@ -46,10 +40,21 @@ export const ownerIsGone = () =>
 const changes = createStore(0);
 export const documentsChanged = () => changes.set((count) => count + 1);
 
+/** What agents know in a project: `own` belongs to it alone, or to all when there is no project. */
+export interface Known {
+  own: readonly Document[];
+  shared: readonly Document[];
+}
+
 export function useDocuments(project: string) {
-  const belongs = useBelongs(project);
-  const answer = useAnswer(() => workspaceCall("documents", {}), [useStore(changes)]);
-  return { ...answer, documents: answer.value?.filter(belongs).reverse() };
+  const projects = useWorkspace(({ projects }) => projects);
+  const { value, problem, reload } = useAnswer(() => workspaceCall("documents", {}), [useStore(changes)]);
+  const known = useMemo<Known | undefined>(() => {
+    const belongs = ({ projectId }: Document) =>
+      project ? projectId === project : !projects.some(({ id }) => id === projectId);
+    return value && { own: value.filter(belongs), shared: project ? value.filter((one) => !one.projectId) : [] };
+  }, [value, projects, project]);
+  return { known, problem, reload };
 }
 
 async function forget(documents: readonly Document[]) {

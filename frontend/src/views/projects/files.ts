@@ -2,16 +2,17 @@ import { call } from "../../bridge/call";
 import { go } from "../../frame/place";
 import { fileName } from "../../parts/FileChip";
 import { notify, report } from "../../parts/Toast";
-import { counted, t } from "../../texts";
+import { counted, currentLanguage, t } from "../../texts";
+import { plain } from "../../texts/plain";
 import { attachTo } from "../chat/files";
-import { isDocument, letAgentsKnow } from "./documents";
+import { type Document, type Known, isDocument, letAgentsKnow } from "./documents";
 
-/** Where a project's files are: its own folder, the one in which agents work, and what went along with messages. */
-export const places = {
-  own: () => t("Files", "Soubory"),
-  work: () => t("What agents are working on", "Na čem pracují agenti"),
-  chats: () => t("From the chats", "Z chatů"),
-};
+const files = () => t("Files", "Soubory");
+/**
+ * Where a project's files are: what people keep for it and the folder in which agents work, which are one list to the
+ * person, and what went along with messages.
+ */
+export const places = { all: files, own: files, work: files, chats: () => t("From the chats", "Z chatů") };
 export type Place = keyof typeof places;
 export const isPlace = (name: string | undefined): name is Place => name !== undefined && Object.hasOwn(places, name);
 
@@ -24,14 +25,13 @@ interface Folder {
   items: string;
   /** Of the chat that the files went along with. */
   title: string;
-  /** How many there are, also when only the latest are listed. */
-  count?: number;
 }
 
 export interface Listing {
   folders: Folder[];
-  /** Whether the other places of the project hold anything. */
-  work?: boolean;
+  /** The folder that was chosen for the project isn't there. */
+  gone?: boolean;
+  /** Whether any file went along with messages. */
   chats?: boolean;
   /** There are more of that name than are listed. */
   more?: boolean;
@@ -39,13 +39,13 @@ export interface Listing {
 
 interface Actions {
   list: {
-    payload: { projectId: string; place?: Place; folder?: string; find?: string; latest?: number };
+    payload: { projectId: string; place: Place; folder?: string; find?: string };
     result: Listing;
   };
-  add: { payload: { projectId: string; folder: string; paths: string[] }; result: string[] };
-  open: { payload: { path: string }; result: true | { shown: true } };
-  reveal: { payload: { path: string }; result: true };
-  preview: { payload: { path: string }; result: string | null };
+  add: { payload: { projectId: string; place: Place; folder: string; paths: string[] }; result: string[] };
+  open: { payload: { projectId: string; path: string }; result: true | { shown: true } };
+  reveal: { payload: { projectId: string; path: string }; result: true };
+  preview: { payload: { projectId: string; path: string }; result: string | null };
   openFolder: { payload: { projectId: string }; result: { folder: string } };
 }
 
@@ -57,17 +57,17 @@ export interface Entry {
   /** Missing for a folder. */
   bytes?: number;
   changed: number;
-  in: Folder;
+  /** Missing for a document whose file lies elsewhere. */
+  in?: Folder;
+  /** What agents know of it. */
+  document?: Document;
 }
 
-export const pathOf = (entry: Entry) => `${entry.in.path}/${entry.name}`;
+/** Also tells documents without a file apart. */
+export const pathOf = (entry: Entry) => `${entry.in?.path ?? entry.document?.id}/${entry.name}`;
 
 /** The address of a folder below the project's files. */
-export const wayInto = (entry: Entry) => [
-  entry.in.place,
-  ...(entry.in.folder ? entry.in.folder.split("/") : []),
-  entry.name,
-];
+export const wayInto = (name: string, { place, folder }: Folder) => [place, ...(folder ? folder.split("/") : []), name];
 
 function entriesIn(folder: Folder): Entry[] {
   return folder.items
@@ -94,21 +94,61 @@ export const orders = {
 };
 export type Order = keyof typeof orders;
 
-/** The names come in their order already. */
-export function entriesOf({ folders }: Listing, order: Order): Entry[] {
-  const entries = folders.flatMap(entriesIn);
-  const { by } = orders[order];
-  return by ? entries.sort((left, right) => by(right) - by(left)) : entries;
+export const nameOf = ({ title }: Document) => title || t("Document", "Dokument");
+
+/** Agents know the text that a file had: one that was changed since is no longer what they know. */
+const isOf = ({ title, bytes, addedAt }: Document, file: Entry) =>
+  bytes === file.bytes && title === file.name && file.changed <= (addedAt ?? 0);
+
+/** Marks the files that agents know. Where all of a project are listed, its other documents stand among them. */
+function withDocuments(files: Entry[], { own, shared }: Known, find: string | undefined): Entry[] {
+  const apart = new Set(own);
+  const known = [...own, ...shared];
+  const marked = files.map((file) => {
+    const documents = known.filter((document) => isOf(document, file));
+    documents.forEach((document) => apart.delete(document));
+    return documents.length > 0 ? { ...file, document: documents[0] } : file;
+  });
+  if (find === undefined) return marked;
+  const words = plain(find).split(/\s+/);
+  for (const document of apart) {
+    const name = nameOf(document);
+    if (words.every((word) => plain(name).includes(word)))
+      marked.push({ name, bytes: document.bytes ?? 0, changed: document.addedAt ?? 0, document });
+  }
+  return marked;
 }
 
-/** Copies files into the project's folder and names what did not come along. */
-export async function addFiles(projectId: string, folder: string, paths: readonly string[]): Promise<void> {
+/** Folders first, as in the listing of each folder. */
+function sortByName(entries: Entry[]): Entry[] {
+  const { compare } = new Intl.Collator(currentLanguage(), { numeric: true });
+  const isFile = ({ bytes }: Entry) => Number(bytes !== undefined);
+  return entries.sort((left, right) => isFile(left) - isFile(right) || compare(left.name, right.name));
+}
+
+/** What a folder holds, or all of a project: then `find` is given, and empty while nothing is looked for. */
+export function entriesOf({ folders }: Listing, known: Known, order: Order, find?: string): Entry[] {
+  const files = folders.flatMap(entriesIn);
+  const entries = withDocuments(files, known, find);
+  const { by } = orders[order];
+  if (by) return entries.sort((left, right) => by(right) - by(left));
+  // The names of a folder come in their order already.
+  return find === "" && (folders.length > 1 || entries.length > files.length) ? sortByName(entries) : entries;
+}
+
+/** Copies files into the folder that is looked at and names what did not come along. */
+export async function addFiles(
+  projectId: string,
+  place: Place,
+  folder: string,
+  paths: readonly string[],
+): Promise<void> {
   const left: string[] = [];
   const added: string[] = [];
   let problem: unknown;
   for (const path of paths) {
     try {
-      const copies = await filesAction("add", { projectId, folder, paths: [path] });
+      const copies = await filesAction("add", { projectId, place, folder, paths: [path] });
       if (copies.length > 0) added.push(...copies);
       else left.push(fileName(path));
     } catch (failure) {
@@ -142,8 +182,14 @@ export async function addFiles(projectId: string, folder: string, paths: readonl
   if (problem !== undefined) report(problem);
 }
 
-export async function openEntry(path: string): Promise<void> {
-  const outcome = await filesAction("open", { path });
+/** Shows a folder of the project in the file manager. Its own is made when it is missing. */
+export const showFolder = (projectId: string, { place, folder, path }: Folder) =>
+  projectId && place === "own" && !folder
+    ? filesAction("openFolder", { projectId })
+    : filesAction("open", { projectId, path });
+
+export async function openFile(projectId: string, path: string): Promise<void> {
+  const outcome = await filesAction("open", { projectId, path });
   if (outcome !== true)
     notify(
       t(

@@ -153,7 +153,8 @@ export default function Projects({ rest: [id, part, place, ...way] }: ViewProps)
   if (id === "new") return <Editor key={fresh.id} isNew project={fresh} />;
   if (part === "files" && (known || id === everybody)) {
     const project = known?.id ?? "";
-    const shown = isPlace(place) ? place : "own";
+    // The tops of the two folders of a project are one list.
+    const shown = isPlace(place) && (way.length > 0 || place === "chats") ? place : "all";
     return (
       <AllFiles
         key={[project, shown, ...way].join("/")}
