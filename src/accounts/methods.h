@@ -14,6 +14,7 @@ namespace accounts {
 struct Method {
     std::string name;      // the accounts' word for it
     std::string title;     // what people call it
+    std::string told;      // what other agents are told that it is
     std::string provider;  // what such accounts must name as theirs; empty: there are several
     std::string program;   // the file that must be installed
 
@@ -32,18 +33,21 @@ struct Method {
     bool models = false;             // a check of the account lists its models
     std::vector<std::string> names;  // of models that it always has
     std::string family;              // whose models it takes: "claude", "openai", "gemini"; empty: any name
+    std::string credits;             // the model that goes on where a plan lacks credits for another
     std::string model;  // when none is chosen, the first of the list answers. "own": the program chooses one;
                         // "offered": it takes none but those of the list; "listed": and needs one; "needed":
                         // needs one, of whatever name
 
-    bool files = false;        // takes the files that a person attaches
-    bool reads = false;        // can look into a project's folder without working there
-    std::string browser;       // "always", or "needed": only when the request seems to need one
-    std::string decides;       // what an agent that asks may do: "person", "program"; empty: it cannot ask
-    bool quick = false;        // can be told to answer without its tools
-    bool recalls = false;      // is told that it can search earlier chats
-    std::string skills;        // whose skills it knows, if not those of Claude Code
-    std::string instructions;  // the file in its home with what the user wants of all its sessions
+    bool files = false;   // takes the files that a person attaches
+    bool reads = false;   // can look into a project's folder without working there
+    std::string browser;  // "always", or "needed": only when the request seems to need one
+    std::string decides;  // what an agent that asks may do: "person", "program"; empty: it cannot ask
+    std::vector<std::string> efforts;  // that phones offer where the model lists none
+    bool github = false;               // gets what the person has approved of their GitHub
+    bool quick = false;                // can be told to answer without its tools
+    bool recalls = false;              // is told that it can search earlier chats
+    std::string skills;                // whose skills it knows, if not those of Claude Code
+    std::string instructions;          // the file in its home with what the user wants of all its sessions
 };
 
 const std::vector<Method>& methods();

@@ -4,7 +4,7 @@
 
 #include "accounts/token_usage.h"
 #include "base/guarded.h"
-#include "store/record_index.h"
+#include "store/purposes.h"
 #include "store/task_members.h"
 
 namespace accounts {

@@ -1,5 +1,6 @@
 #include "connections/scope.h"
 
+#include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/ids.h"
 #include "base/text.h"
@@ -14,8 +15,7 @@ Scope check_connection_scope(store::Connection& db, const Json& payload) {
     if (!account_id) throw Failure{"Choose an AI account"};
     const store::Record account = store::load_needed(db, Table::accounts, *account_id);
     if (!account) throw Failure{"Account not found"};
-    const std::string_view method = base::text(*account, "method");
-    if (method != "claude-code" && method != "codex") throw Failure{"Choose a Codex or Claude account"};
+    if (!accounts::method_of(*account).github) throw Failure{"Choose a Codex or Claude account"};
 
     const auto agent = base::optional_text(payload, "agentId");
     if (!agent) throw Failure{"Choose an agent"};

@@ -47,6 +47,8 @@ struct AgentProgram {
     std::string_view session_folder;
     store::SessionKind session_files = store::SessionKind::other;
     bool names_sessions = false;  // a new session gets its id from the app
+    // What it keeps of a session beside those files, once they are sealed.
+    void (*forget_beside)(const std::filesystem::path& home, const std::string& session) = nullptr;
 
     const char* run_homes = nullptr;  // each run gets a home of its own, in this folder of the workspace
 

@@ -1,9 +1,11 @@
 #include "runs/turns.h"
 
 #include <algorithm>
+#include <cctype>
 #include <fmt/core.h>
 
 #include "accounts/check.h"
+#include "accounts/methods.h"
 #include "accounts/refresh.h"
 #include "base/background.h"
 #include "base/failure.h"
@@ -119,25 +121,29 @@ void begin_attempt(Run& run, const Json& next) {
 bool lacks_credits(const Run& run, std::string_view failure) {
     const Json& account = base::member(run.task(), store::task::account);
     const auto says = [&](std::string_view words) { return failure.find(words) != std::string_view::npos; };
-    return base::is_text(account, "method", "claude-code") && !base::flag(run.task(), "creditsRetry") &&
+    return !accounts::method_of(account).credits.empty() && !base::flag(run.task(), "creditsRetry") &&
            !run.is_stopped() &&
            (says("requires usage credits") || (says("usage credits") && says("switch to another model")));
 }
 
-void go_on_with_sonnet(Run& run) {
+void go_on_without_credits(Run& run) {
     Json& task = run.task();
-    const Json& alias = base::member(base::member(task, store::task::account), "alias");
+    const Json account = base::member(task, store::task::account);
+    const Json& alias = base::member(account, "alias");
+    const std::string& other = accounts::method_of(account).credits;
     const std::string_view model = base::text(task, "model");
-    const Json next = {{"kind", "switch"},
-                       {"text", fmt::format("{} needs usage credits on this plan; continuing with Sonnet",
-                                            model.empty() ? "The default model" : model)},
-                       {"at", base::now_seconds()},
-                       {"from", {{"alias", alias}, {"model", model}}},
-                       {"to", {{"alias", alias}, {"method", "claude-code"}, {"model", "sonnet"}}},
-                       {"sameProvider", true},
-                       {"reason", "credits"}};
+    const Json next = {
+        {"kind", "switch"},
+        {"text", fmt::format("{} needs usage credits on this plan; continuing with {}",
+                             model.empty() ? "The default model" : model,
+                             std::string(1, static_cast<char>(std::toupper(other[0]))) + other.substr(1))},
+        {"at", base::now_seconds()},
+        {"from", {{"alias", alias}, {"model", model}}},
+        {"to", {{"alias", alias}, {"method", account["method"]}, {"model", other}}},
+        {"sameProvider", true},
+        {"reason", "credits"}};
     keep_attempt(task, next);
-    task.update({{"model", "sonnet"}, {"creditsRetry", true}});
+    task.update({{"model", other}, {"creditsRetry", true}});
     begin_attempt(run, next);
 }
 
@@ -205,7 +211,7 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
     Outcome outcome = take_one(run, take_turn);
     if (!outcome.turn && lacks_credits(run, outcome.failure)) {
         keep_answer(run, outcome.failure);
-        go_on_with_sonnet(run);
+        go_on_without_credits(run);
         outcome = take_one(run, take_turn);
     }
     if (!outcome.turn && base::flag(run.task(), "resumedSession") && !run.is_stopped() &&

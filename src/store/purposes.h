@@ -32,4 +32,10 @@ struct Purpose {
 const Purpose& purpose_of(const Json& task);
 const Purpose& read_purpose(const QuickRecord& task);
 
+// Work that the app does for itself, and what the person has put away: no list of runs shows it.
+template <class AnyRecord>
+bool is_hidden_run(const AnyRecord& task) {
+    return task.flag("quiet") || task.flag("hidden") || !task.text("memorySummary").empty();
+}
+
 }  // namespace store

@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/time.h"
 #include "store/outside_writes.h"
+#include "store/purposes.h"
 #include "store/quick_record.h"
 #include "store/unreadable.h"
 #include "store/whole_table.h"

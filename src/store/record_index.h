@@ -8,12 +8,6 @@ namespace store {
 // filled for a table when somebody first asks for it, and the record writer keeps it in step.
 void open_record_index(Connection& db);  // once for each connection
 
-// Work that the app does for itself, and what the person has put away: no list of runs shows it.
-template <class AnyRecord>
-bool is_hidden_run(const AnyRecord& task) {
-    return task.flag("quiet") || task.flag("hidden") || !task.text("memorySummary").empty();
-}
-
 void fill_record_index(Connection& db, Table table);  // unless it is filled
 
 void note_record(Connection& db, Table table, std::int64_t row, const Json& record);

@@ -18,6 +18,7 @@ interface Method {
   names?: string[];
   model?: string;
   decides?: string;
+  github?: boolean;
 }
 
 const methods: Record<string, Method | undefined> = table;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "accounts/methods.h"
 #include "accounts/record.h"
 #include "agents/teams/record.h"
 #include "base/text.h"
@@ -57,8 +58,7 @@ std::string_view model_note(std::string_view model) {
 }
 
 std::string_view program_of(const Json& account) {
-    if (base::is_text(account, "method", "codex")) return "Codex (OpenAI)";
-    if (base::is_text(account, "method", "claude-code")) return "Claude (Anthropic)";
+    if (const std::string_view told = accounts::method_of(account).told; !told.empty()) return told;
     return accounts::is_antigravity_account(account) ? "Antigravity (Google)" : "an agent program";
 }
 

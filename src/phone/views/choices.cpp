@@ -22,18 +22,11 @@ bool is_usable(const Json& account) {
     return base::is_text(account, "status", "connected") && accounts::method_of(account).agent;
 }
 
-Texts efforts_of_method(const Json& account) {
-    const std::string_view method = base::text(account, "method");
-    if (method == "acp") return {};
-    if (method == "gemini-cli") return {"low", "high"};
-    return {"low", "medium", "high", "xhigh", "max"};
-}
-
 // "ultra" is in the lists of some models, and no page offers it.
 Texts efforts_of(const Json& account, std::string_view model) {
     Texts efforts = base::texts(base::member(account, "modelEfforts"), model);
     std::erase(efforts, "ultra");
-    return efforts.empty() ? efforts_of_method(account) : efforts;
+    return efforts.empty() ? accounts::method_of(account).efforts : efforts;
 }
 
 bool has(const Texts& texts, std::string_view text) {
@@ -49,7 +42,7 @@ Json shown_account(const Json& account) {
             {"name", base::member(account, "alias")},
             {"method", base::member(account, "method")},
             {"models", std::move(models)},
-            {"efforts", efforts_of_method(account)},
+            {"efforts", accounts::method_of(account).efforts},
             {"modelEfforts", efforts.is_object() ? efforts : Json::object()}};
 }
 

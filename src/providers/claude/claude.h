@@ -20,6 +20,9 @@ AgentEvent read_claude_event(const Json& event, const Json& plan);
 std::string claude_setup_note(const AgentRun& agent);
 Json choose_claude_plugins(const std::vector<std::string>& names);
 
+// The folder that it keeps for a session's background work.
+void remove_claude_job(const std::filesystem::path& home, const std::string& session);
+
 // Who is signed in, on what plan, and what is left of its limits; renews the sign-in when it has to.
 Json observe_claude(const std::filesystem::path& profile_folder, const Json& account,
                     const std::stop_token& stop);

@@ -16,6 +16,7 @@ AgentProgram claude_program() {
             .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
             .session_folder = "projects",
             .names_sessions = true,
+            .forget_beside = remove_claude_job,
             .takes_messages = true,
             .most_browser_steps = 35,
             .prompt_file_option = "--exclude-dynamic-system-prompt-sections",

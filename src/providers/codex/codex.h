@@ -29,6 +29,10 @@ void count_codex_turn(Json& event, Session& session);
 std::string codex_note(const AgentRun& agent);
 Json choose_codex_plugins(const std::vector<std::string>& names);
 
+// It keeps what was said, and titles made of it, also in databases. Forgets there all whose transcript can't
+// be read.
+void forget_codex_threads(const std::filesystem::path& home, const std::string& session);
+
 // Who is signed in, on what plan, what is left of its limits, and which models there are.
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop);

@@ -55,6 +55,7 @@ AgentProgram codex_program() {
             .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},
             .session_folder = "sessions",
             .session_files = store::SessionKind::codex,
+            .forget_beside = forget_codex_threads,
             .takes_text = true,
             .draws_pictures = true,
             .left_folders = {".agents", ".aws", ".codex", ".git"},

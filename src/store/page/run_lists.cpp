@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "store/chats/search.h"
 #include "store/quick_record.h"
+#include "store/purposes.h"
 #include "store/record_index.h"
 #include "store/task_members.h"
 #include "store/task_states.h"

@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { methodOf } from "../../bridge/methods";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
@@ -34,7 +35,7 @@ export function Connect({ before, onClose }: Props) {
     projects,
     accounts,
   }));
-  const able = accounts.filter(({ method }) => method === "claude-code" || method === "codex");
+  const able = accounts.filter((account) => methodOf(account).github);
   const [executable, setExecutable] = useState<string>();
   const names = useAnswer(() => ask("repositories", { executable }), [executable]);
   const [repository, setRepository] = useState(before?.repository ?? "");

@@ -1,0 +1,87 @@
+#include <unordered_set>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "providers/codex/codex.h"
+#include "store/connection.h"
+#include "store/session_files.h"
+
+namespace providers {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Threads that can still be read, by their transcripts.
+std::unordered_set<std::string> readable_threads(const fs::path& home) {
+    std::unordered_set<std::string> threads;
+    std::error_code error;
+    for (fs::recursive_directory_iterator at{home / "sessions", error}, end; !error && at != end;
+         at.increment(error)) {
+        if (auto id = store::session_in(at->path().filename().native())) threads.insert(std::move(*id));
+    }
+    return threads;
+}
+
+std::vector<std::string> texts(store::Connection& db, const std::string& question) {
+    std::vector<std::string> all;
+    store::Rows rows = db.query(question);
+    while (rows.next())
+        all.push_back(rows.text_copy(0));
+    return all;
+}
+
+bool has_column(store::Connection& db, const std::string& table, const char* column) {
+    return db.query("SELECT 1 FROM pragma_table_info(?1) WHERE name=?2", table, column).next();
+}
+
+void forget_history(store::Connection& db, const std::unordered_set<std::string>& kept) {
+    for (const std::string& table : texts(db, "SELECT name FROM sqlite_master WHERE type='table'")) {
+        if (!has_column(db, table, "thread_id")) continue;
+        for (const std::string& thread :
+             texts(db, "SELECT DISTINCT thread_id FROM " + store::in_quotes(table)))
+            if (!kept.contains(thread))
+                db.run("DELETE FROM " + store::in_quotes(table) + " WHERE thread_id=?1", thread);
+    }
+}
+
+void forget_titles(store::Connection& db, const std::unordered_set<std::string>& kept) {
+    std::vector<std::string> blank, filled;
+    for (const char* const column : {"title", "first_user_message", "preview"}) {
+        if (!has_column(db, "threads", column)) continue;
+        blank.push_back(std::string{column} + "=''");
+        filled.push_back("length(" + std::string{column} + ")>0");
+    }
+    if (blank.empty()) return;
+    for (const std::string& thread : texts(db, "SELECT id FROM threads WHERE " + base::join(filled, " OR ")))
+        if (!kept.contains(thread))
+            db.run("UPDATE threads SET " + base::join(blank, ",") + " WHERE id=?1", thread);
+}
+
+}  // namespace
+
+void forget_codex_threads(const fs::path& home, const std::string&) {
+    const std::unordered_set<std::string> kept = readable_threads(home);
+    for (const fs::path& file : base::entries_of(home)) {
+        const std::string name = file.filename();
+        const bool is_history = name.starts_with("thread_history");
+        if (!name.ends_with(".sqlite") || !(is_history || name.starts_with("state_"))) continue;
+        try {
+            store::Connection db{file, store::Connection::read_write};
+            db.run("PRAGMA busy_timeout=2000");
+            db.run("PRAGMA secure_delete=1");
+            db.run("PRAGMA trusted_schema=1");  // its indexes look into JSON
+            {
+                store::Savepoint savepoint{db, "forget"};
+                (is_history ? forget_history : forget_titles)(db, kept);
+                savepoint.release();
+            }
+            db.run("PRAGMA wal_checkpoint(TRUNCATE)");
+        } catch (const Failure&) {
+            // The program is using it. The next turn's end does it.
+        }
+    }
+}
+
+}  // namespace providers
