@@ -50,11 +50,20 @@ bool is_watch_due(const Json& schedule, const Moment& moment) {
     return since >= interval || since < -interval;
 }
 
+// Whoever starts it by hand before its time still gets that one.
+bool was_started_early(const Json& schedule, const Moment& moment) {
+    const Json& last = base::member(schedule, "lastRunAt");
+    if (!last.is_number_integer() || !base::is_text(schedule, "lastDate", moment.date)) return false;
+    const Moment start = moment_at(last.get<std::int64_t>());
+    return start.date == moment.date && start.minute < times_of_day(schedule).front();
+}
+
 bool is_daily_due(const Json& schedule, const Moment& moment) {
     const auto slot = current_slot(schedule, moment);
     if (!slot || is_taken(base::text(schedule, "lastSlot"), *slot, moment)) return false;
     return times_of_day(schedule).size() > 1 ||
-           !is_taken(base::text(schedule, "lastDate"), moment.date, moment);
+           !is_taken(base::text(schedule, "lastDate"), moment.date, moment) ||
+           was_started_early(schedule, moment);
 }
 
 }  // namespace
@@ -130,11 +139,8 @@ bool is_workflow_due(const Json& workflow, const Moment& moment) {
 
 void count_start(Json& schedule, const Moment& moment) {
     schedule["lastRunAt"] = moment.now;
-    // Whoever starts it before the first time of the day still gets that one.
-    const auto slot = current_slot(schedule, moment);
-    if (!slot) return;
     schedule["lastDate"] = moment.date;
-    schedule["lastSlot"] = *slot;
+    if (const auto slot = current_slot(schedule, moment)) schedule["lastSlot"] = *slot;
 }
 
 }  // namespace automation

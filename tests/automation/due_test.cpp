@@ -223,11 +223,15 @@ TEST_F(Dues, WaitForTheLastTaskAndRepeatOneThatWasCutOff) {
 }
 
 TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
-    Json record = daily;
-    count_start(record, at("06:58"));
-    EXPECT_TRUE(is_due(record, at("07:00"), {}));
-    count_start(record, at("07:00"));
-    EXPECT_FALSE(is_due(record, at("09:30"), {}));
+    const Zone zone;
+    const auto at_hour = [](std::int64_t hours) { return moment_at(new_year + hours * hour); };
+    Json record = schedule({"18:00"});
+    count_start(record, at_hour(8));
+    EXPECT_EQ(record["lastDate"], "2026-01-01");
+    EXPECT_TRUE(is_due(record, at_hour(18), {}));
+    count_start(record, at_hour(18));
+    EXPECT_FALSE(is_due(record, at_hour(20), {}));
+    EXPECT_TRUE(is_due(record, at_hour(24 + 18), {}));
 }
 
 // The copy that a person goes back to was made before.

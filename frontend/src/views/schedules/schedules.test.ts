@@ -46,6 +46,7 @@ test("the next start is told as the program will make it, whatever the clocks di
     [daily, "9. 10:00"],
     [{ ...daily, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "10. 07:00"],
     [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "9. 12:00"],
+    [{ ...daily, time: "18:00", lastDate: "2026-03-09", lastRunAt: seconds(-10) }, "9. 18:00"], // started by hand
     [{ ...weekly, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "16. 07:00"],
     [{ ...weekly, days: [2], lastDate: "2026-03-10", lastSlot: "2026-03-10 07:00" }, "17. 07:00"], // set back a day
     [{ ...weekly, lastDate: "2026-03-16", lastSlot: "2026-03-16 07:00" }, "9. 10:00"], // by a week

@@ -126,7 +126,9 @@ const isTaken = (last: string | null | undefined, start: string, day: Date) =>
 function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
   const times = timesOf(schedule);
   const date = dateOf(day);
-  if (times.length === 1 && isTaken(schedule.lastDate, date, day)) return undefined;
+  const last = new Date((schedule.lastRunAt ?? 0) * 1000);
+  const wasEarly = schedule.lastDate === date && dateOf(last) === date && last < at(day, times[0] ?? "");
+  if (times.length === 1 && isTaken(schedule.lastDate, date, day) && !wasEarly) return undefined;
   const isFree = (time: string) => !isTaken(schedule.lastSlot, `${date} ${time}`, day);
   // The latest time that has passed is caught up with.
   const passed = times.filter((time) => at(day, time) <= now).pop();
