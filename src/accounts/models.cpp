@@ -1,7 +1,6 @@
 #include "accounts/models.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "accounts/methods.h"
 
@@ -18,20 +17,6 @@ Names members(const Json& entries, const char* name) {
     for (const Json& entry : entries)
         if (auto text = base::optional_text(entry, name)) found.push_back(std::move(*text));
     return found;
-}
-
-// All numbers of a model's name: of two names, the one with the higher numbers is the newer model.
-std::vector<std::uint32_t> numbers_in(std::string_view name) {
-    constexpr std::string_view digits = "0123456789";
-    std::vector<std::uint32_t> numbers;
-    const char* const end = name.data() + name.size();
-    for (std::size_t at = name.find_first_of(digits); at != std::string_view::npos;) {
-        std::uint32_t number = 0;
-        const auto [rest, error] = std::from_chars(name.data() + at, end, number);
-        if (error == std::errc{}) numbers.push_back(number);
-        at = name.find_first_of(digits, static_cast<std::size_t>(rest - name.data()));
-    }
-    return numbers;
 }
 
 }  // namespace
@@ -93,7 +78,7 @@ std::string quick_model(const Json& models) {
                 small.push_back(model);
                 break;
             }
-    return small.empty() ? "" : *std::ranges::max_element(small, {}, numbers_in);
+    return small.empty() ? "" : *std::ranges::min_element(small);
 }
 
 }  // namespace accounts

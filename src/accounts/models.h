@@ -20,6 +20,6 @@ Names order_models_by_saved_list(const Json& saved, const Names& fetched);
 
 std::optional<Names> builtin_model_list(std::string_view provider);  // of a service that does not list them
 Names list_account_models_for_phone(const Json& account);
-std::string quick_model(const Json& models);  // the newest small one; empty when there is none
+std::string quick_model(const Json& models);  // the first small one in text order; empty when there is none
 
 }  // namespace accounts

@@ -36,7 +36,7 @@ const char* type_of(std::string_view name) {
 }
 
 constexpr std::string_view refusal_page =
-    R"(<!doctype html><html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1"><title>Tavrel</title></head><body style="font-family:system-ui;max-width:32rem;margin:3rem auto;padding:0 1rem;line-height:1.5"><h1>Tavrel</h1><p>Telefon se teď připojuje jen přes šifrované spojení Tavrel. Na počítači otevřete <b>Nastavení › Telefon</b> a naskenujte nový QR kód.</p><p>Phone access now runs only through Tavrel's encrypted connection. On the computer open <b>Settings › Phone</b> and scan the new QR code.</p></body></html>)";
+    R"(<!doctype html><meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1"><title>Tavrel</title><body style="font-family:system-ui;max-width:32rem;margin:3rem auto;padding:0 1rem;line-height:1.5"><h1>Tavrel</h1><p>Telefon se teď připojuje jen přes šifrované spojení Tavrel. Na počítači otevřete <b>Nastavení › Telefon</b> a naskenujte nový QR kód.</p><p>Phone access now runs only through Tavrel's encrypted connection. On the computer open <b>Settings › Phone</b> and scan the new QR code.)";
 
 net::Answer file(const char* type, const char* kept, std::string bytes, int status = 200) {
     net::Answer answer = net::answer(type, std::move(bytes), status);

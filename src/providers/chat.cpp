@@ -177,18 +177,17 @@ Failure refusal(const net::Response& response) {
     }
     if (status == 404) return Failure{"The service answered 404. Check the API address and model name."};
     if (status == 429) return Failure{usage_limit};
-    if (lacks_room(response)) {
-        return Failure{"The conversation is too long for the model. Start a new chat or shorten the message.",
-                       too_long};
-    }
+    const char* const reason = lacks_room(response) ? too_long : "";
     if (status >= 500) {
-        return Failure{fmt::format(
-            "The service is temporarily unavailable ({}). Try again later; changing your key or model may "
-            "not help.",
-            status)};
+        return Failure{
+            fmt::format("The service is temporarily unavailable ({}). Try again later; changing your key or "
+                        "model may not help.",
+                        status),
+            reason};
     }
     return Failure{
-        fmt::format("The service rejected the request ({}). Check the service's API requirements.", status)};
+        fmt::format("The service rejected the request ({}). Check the service's API requirements.", status),
+        reason};
 }
 
 // A refusal that comes when the service has begun to answer has its status in its words.

@@ -102,7 +102,8 @@ void do_what_the_answer_asks(Finished& run) {
     const std::optional<Request> request = next_request(task);
     if (!request) {
         if (reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output")))
-            post_note(run.profile, task, say(run, "continue-stuck"), {{"continued", true}});
+            post_note(run.profile, task, base::localize_text(language_code(task), "continue-stuck"),
+                      {{"continued", true}});
         return;
     }
     const Json next = prepare_next_part(*run.profile.workspace.lock(), run, *request);

@@ -23,7 +23,7 @@ using store::Table;
 constexpr std::size_t longest_input = 512 << 10;
 constexpr std::size_t largest_file = 8 << 20;  // a request holds its input once more, escaped
 constexpr std::chrono::minutes longest_wait{30};
-constexpr std::chrono::milliseconds between_looks{200};
+constexpr std::chrono::milliseconds between_looks{500};
 constexpr std::string_view request_ending = ".request.json";
 
 constexpr const char* no_request = "This request no longer exists";

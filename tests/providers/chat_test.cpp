@@ -125,7 +125,7 @@ TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
         {refused("API key not valid. Please pass a valid API key."),
          "The service answered 400. Check the API key and account permissions.", signed_out},
         {refused("This model's maximum context length is 8192 tokens"),
-         "The conversation is too long for the model. Start a new chat or shorten the message.", too_long},
+         "The service rejected the request (400). Check the service's API requirements.", too_long},
     };
     for (const auto& [play, sentence, kind] : cases) {
         service.on("*", play);

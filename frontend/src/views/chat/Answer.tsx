@@ -25,6 +25,7 @@ import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
+import { problemOf } from "../../parts/problemOf";
 import { counted, formatAgo, formatComing, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { explain, explainIn } from "../../texts/problems";
 import { ChangedBoard } from "../boards/ChangedBoard";
@@ -175,7 +176,7 @@ function Ending({
           {task.error && <p className={css.ending}>{explain(task.error)}</p>}
         </>
       ) : (
-        <Problem problem={task.error || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
+        <Problem problem={problemOf(task) || t("The agent gave no reason.", "Agent neuvedl důvod.")} />
       )}
       <div className={css.ways} data-past={!latest || undefined}>
         {task.failureKind === "signin" && (

@@ -21,6 +21,7 @@ import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { report } from "../../parts/Toast";
 import { withoutSent } from "../../parts/withoutSent";
+import { problemOf } from "../../parts/problemOf";
 import { currentLanguage, t, useMinute } from "../../texts";
 import { greeting } from "../../texts/greeting";
 import { Attach, Attached } from "../chat/Attached";
@@ -101,7 +102,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
         {text && <Markdown text={text} growing={running} />}
         {running && !text && <DoingNow entries={activity} />}
         {task.status === "failed" && (
-          <Problem problem={task.error || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
+          <Problem problem={problemOf(task) || t("The question wasn't answered.", "Otázka zůstala bez odpovědi.")} />
         )}
       </div>
       {!running && text && <Next chat={task.conversationId} />}

@@ -15,6 +15,7 @@ import { Button } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
 import { Queued } from "../../parts/Queued";
+import { problemOf } from "../../parts/problemOf";
 import { formatDuration, t } from "../../texts";
 import { attachTo } from "../chat/files";
 import { Elapsed } from "../work/Elapsed";
@@ -87,7 +88,7 @@ function Result({ task }: { task: TeamTask }) {
   const text = withoutNotes(useAnswerText(useWholeRun(task)));
   return (
     <div className={css.result}>
-      {task.error && <Problem problem={task.error} />}
+      {task.error && <Problem problem={problemOf(task)} />}
       {text && task.teamStage !== "planning" && <Markdown text={text} />}
       <Reviews of={task} />
       <Button size="small" icon={ArrowUpRight} onPress={() => go("work", task.id)}>

@@ -20,6 +20,7 @@ import { Working } from "../../parts/Progress";
 import { Queued } from "../../parts/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { besideAnswer } from "../../parts/steps";
+import { problemOf } from "../../parts/problemOf";
 import { formatAgo, formatDuration, formatNumber, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import type { TeamTask } from "../team/team";
@@ -123,7 +124,7 @@ function State({ task }: { task: Task }) {
         <Queued task={task} name={name} />
       </p>
     );
-  return task.error && task.status !== "cancelled" ? <Problem problem={task.error} /> : null;
+  return task.error && task.status !== "cancelled" ? <Problem problem={problemOf(task)} /> : null;
 }
 
 function Found({ task: known }: { task: Task }) {
