@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "platform/line_reader.h"
 #include "platform/output_tail.h"
+#include "platform/servers.h"
 #include "providers/activity.h"
 #include "providers/agent_events.h"
 #include "providers/browser_use.h"
@@ -26,6 +27,7 @@ constexpr std::size_t longest_line = 64 << 20;  // a PDF that Claude Code reads 
 constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 64 << 10;
 constexpr std::chrono::milliseconds between_looks{100};
+constexpr std::chrono::seconds between_looks_at_servers{1};
 constexpr std::chrono::hours longest_run{6};
 constexpr std::chrono::minutes longest_silence{15};
 constexpr std::chrono::minutes longest_silence_of_work{45};  // a build, or a question that waits for the user
@@ -110,12 +112,16 @@ class AgentStream {
     }
 
     // Whether to stop reading although the program still runs.
-    bool is_over() const {
+    bool is_over() {
         if (gave_up_ || is_at_limit_) return true;
         const auto now = Clock::now();
         const auto silence = now - last_sign_;
         const bool waits = is_waiting_for_background();
         if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
+        if (waits && !answers_more_ && left_only_servers()) {
+            run_.task()["leftServers"] = background_;
+            return true;
+        }
         const bool is_work = store::may_change_files(store::rights_of_run(run_.task()));
         const Clock::duration patience = waits     ? Clock::duration{longest_background.load()}
                                          : is_work ? longest_silence_of_work
@@ -129,6 +135,15 @@ class AgentStream {
         if (const char* const failure = writer_->failure(); failure && silence > std::chrono::seconds{1})
             throw Failure{failure};
         return false;
+    }
+
+    // They would be waited for in vain.
+    bool left_only_servers() {
+        const auto now = Clock::now();
+        if (now - *answered_at_ < patience_with_servers.load() || now - looked_at_ < between_looks_at_servers)
+            return false;
+        looked_at_ = now;
+        return platform::outputs_of_servers(program_.id()).size() >= background_.size();
     }
 
     bool is_waiting_for_background() const { return answered_at_ && !background_.empty(); }
@@ -366,11 +381,13 @@ class AgentStream {
     bool answers_more_ = false;            // something came after the last answer
     std::vector<std::string> background_;  // what the agent started and does not wait for
     bool had_background_ = false;
+    Clock::time_point looked_at_{};  // whether those are servers
 };
 
 }  // namespace
 
 std::atomic<std::chrono::milliseconds> longest_background{std::chrono::minutes{20}};
+std::atomic<std::chrono::milliseconds> patience_with_servers{std::chrono::seconds{10}};
 
 Turn follow_agent(AgentRun& agent, platform::Child program, const AgentInput& input) {
     return AgentStream{agent, std::move(program), input}.follow();

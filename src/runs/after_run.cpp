@@ -76,6 +76,9 @@ void give_title(Finished& run) {
 void tell_what_was_ended(Finished& run) {
     const std::vector<std::string> left = base::texts(run.task, "leftRunning");
     if (!left.empty()) post_note(run.profile, run.task, say(run, "left-running", {base::join(left, ", ")}));
+    const std::vector<std::string> servers = base::texts(run.task, "leftServers");
+    if (!servers.empty())
+        post_note(run.profile, run.task, say(run, "left-servers", {base::join(servers, ", ")}));
 }
 
 void tell_what_was_switched_off(Finished& run) {

@@ -339,6 +339,21 @@ sleep 1000)");
     providers::longest_background = usual;
 }
 
+TEST_F(AgentRuns, AreNotHeldUpByAServer) {
+    const auto usual = providers::patience_with_servers.exchange(std::chrono::milliseconds{100});
+    const std::string left = R"(print {"type":"system","subtype":"background_tasks_changed","tasks":[)";
+    const std::string answer = R"(print {"type":"result","result":"It is up"})";
+    play("read\nserve\n" + left + R"({"description":"npm run dev"}]})" + "\n" + answer + "\nsleep 1000");
+    EXPECT_EQ(take_turn().answer, "It is up");
+    EXPECT_EQ(done["leftServers"], Json{"npm run dev"});
+
+    // What ends by itself is waited for.
+    play("read\nserve\n" + left + R"({"description":"npm run dev"},{"description":"Test"}]})" + "\n" +
+         answer + "\nsleep 2\n" + left + "]}\n" + R"(print {"type":"result","result":"Tests pass"})");
+    EXPECT_EQ(take_turn().answer, "It is up\n\nTests pass");
+    providers::patience_with_servers = usual;
+}
+
 TEST_F(AgentRuns, EndWithASentenceAndKeepWhatCame) {
     const std::string work =
         R"(print {"type":"assistant","message":{"content":[{"type":"text","text":"Half of it"}]}})"

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <deque>
@@ -14,6 +15,7 @@
 #include "platform/file_lock.h"
 #include "platform/line_reader.h"
 #include "platform/output_tail.h"
+#include "platform/servers.h"
 #include "providers/acp/acp.h"
 #include "providers/acp/kept_talks.h"
 #include "providers/acp/session.h"
@@ -222,9 +224,23 @@ class Talk {
         if (worked_at_ == Clock::time_point{})
             run_.add_activity({activity("background", base::join(left, ", "))});
         worked_at_ = now;
-        if (now - *answered_at_ < longest_background.load()) return true;
-        run_.task()["leftRunning"] = std::move(left);
+        const bool are_servers = left_only_servers();
+        if (!are_servers && now - *answered_at_ < longest_background.load()) return true;
+        run_.task()[are_servers ? "leftServers" : "leftRunning"] = std::move(left);
         return false;
+    }
+
+    // They would be waited for in vain.
+    bool left_only_servers() {
+        const auto now = Clock::now();
+        if (now - std::max(*answered_at_, told_at_) < patience_with_servers.load() || now - searched_at_ < 1s)
+            return false;
+        searched_at_ = now;
+        const auto servers = platform::outputs_of_servers(program_.id());
+        return std::ranges::all_of(background_, [&](const Background& one) {
+            std::error_code error;
+            return servers.contains(fs::weakly_canonical(one.output, error));
+        });
     }
 
     void stop_agent() {
@@ -373,8 +389,9 @@ class Talk {
     std::optional<Clock::time_point> stopped_at_;
     std::optional<Clock::time_point> answered_at_;
     std::vector<Background> background_;
-    Clock::time_point worked_at_{};  // when something went on there last
-    Clock::time_point told_at_{};    // when the agent said or did something last
+    Clock::time_point worked_at_{};    // when something went on there last
+    Clock::time_point told_at_{};      // when the agent said or did something last
+    Clock::time_point searched_at_{};  // for servers
     bool is_noted_ = false;
     bool is_unsaved_ = false;
     std::atomic<bool> is_over_ = false;

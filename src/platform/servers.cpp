@@ -1,0 +1,73 @@
+#include "platform/servers.h"
+
+#include <string>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "platform/keeper.h"
+
+namespace platform {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t most_bytes = 8 << 20;
+
+std::string read(const fs::path& file) {
+    try {
+        return base::read_file(file, most_bytes);
+    } catch (const Failure&) {
+        return {};  // somebody else's, or gone
+    }
+}
+
+// Stands in the environment of all that a keeper has started.
+std::string mark_of(const fs::path& process) {
+    const std::string environment = read(process / "environ");
+    for (const std::string_view variable : base::split(environment, '\0'))
+        if (variable.starts_with(std::string{keeper::mark} + "=")) return std::string{variable};
+    return {};
+}
+
+// "socket:[4711]", as open files are named.
+std::set<std::string> listening_sockets(const fs::path& process) {
+    constexpr std::size_t state = 3, number = 9;
+    constexpr std::string_view listens = "0A";
+    std::set<std::string> sockets;
+    for (const char* const kind : {"tcp", "tcp6"}) {
+        const std::string table = read(process / "net" / kind);
+        for (const std::string_view line : base::lines(table)) {
+            const auto words = base::words(line);
+            if (words.size() > number && words[state] == listens)
+                sockets.insert("socket:[" + std::string{words[number]} + "]");
+        }
+    }
+    return sockets;
+}
+
+bool is_server(const fs::path& process) {
+    const std::set<std::string> sockets = listening_sockets(process);
+    std::error_code error;
+    for (const fs::path& open : base::entries_of(process / "fd"))
+        if (sockets.contains(fs::read_symlink(open, error).string())) return true;
+    return false;
+}
+
+}  // namespace
+
+std::set<fs::path> outputs_of_servers(int program) {
+    std::set<fs::path> outputs;
+    const std::string mark = mark_of(fs::path{"/proc"} / std::to_string(program));
+    if (mark.empty()) return outputs;
+    for (const fs::path& process : base::entries_of("/proc")) {
+        std::error_code error;
+        const fs::path output = process / "fd" / "1";
+        if (fs::is_regular_file(output, error) && mark_of(process) == mark && is_server(process))
+            outputs.insert(fs::read_symlink(output, error));
+    }
+    return outputs;
+}
+
+}  // namespace platform
