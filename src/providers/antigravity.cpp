@@ -46,15 +46,18 @@ void update_once_a_day(platform::Program program) {
 
 }  // namespace
 
-Json observe_antigravity(const Path& profile_folder, const std::stop_token& stop) {
-    constexpr const char* untold = "Antigravity CLI did not report its usage; update it and sign in again";
+platform::Program antigravity_program() {
     platform::Environment environment = platform::persons_environment();
     for (const char* const name : {"GEMINI_API_KEY", "GOOGLE_API_KEY"})
         environment.erase(name);
-    environment["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
-    platform::Program program{.arguments = {find_program().string()},
-                              .folder = metadata_folder(profile_folder),
-                              .environment = std::move(environment)};
+    return {.arguments = {find_program().string()}, .folder = {}, .environment = std::move(environment)};
+}
+
+Json observe_antigravity(const Path& profile_folder, const std::stop_token& stop) {
+    constexpr const char* untold = "Antigravity CLI did not report its usage; update it and sign in again";
+    platform::Program program = antigravity_program();
+    program.folder = metadata_folder(profile_folder);
+    (*program.environment)["AGY_CLI_DISABLE_AUTO_UPDATE"] = "true";
     update_once_a_day(program);
 
     program.arguments.insert(program.arguments.end(), {"usage", "--output-format", "json"});

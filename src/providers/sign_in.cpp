@@ -15,6 +15,7 @@
 #include "platform/waiting.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
+#include "providers/antigravity.h"
 #include "providers/sign_in_output.h"
 #include "store/records.h"
 
@@ -33,6 +34,36 @@ constexpr const char* refused_code = "The sign-in no longer accepts the code; st
 
 void append(platform::Program& program, const std::vector<std::string>& arguments) {
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
+}
+
+// What runs in a terminal window, where the person talks to the program. The paths stay arguments, so that no
+// sign in them means anything to the shell.
+platform::Program terminal_sign_in(store::Profile& profile, const Json& account) {
+    static constexpr const char* steps =
+        "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
+        "echo 'Press Enter to close this window.'; echo 'Return to Tavrel and press Check connection.'; read "
+        "-r _";
+    static constexpr const char* talk =
+        "echo \"$1\"; echo; \"$0\"; echo; echo 'Press Enter to close this window.'; echo 'Return to Tavrel "
+        "and press Check connection.'; read -r _";
+    static constexpr const char* antigravity =
+        "echo 'Sign in with Google: open the link, sign in, paste the code here.'; \"$0\" acp --login; echo; "
+        "echo 'Press Enter to close this window, then press Connect and try in Tavrel.'; read -r _";
+    const auto in_shell = [](platform::Program program, const char* script) {
+        program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", script});
+        return program;
+    };
+    if (accounts::is_antigravity_account(account)) return in_shell(antigravity_program(), antigravity);
+    const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
+    if (!agent) throw Failure{"This account has no CLI sign-in"};
+    platform::Program program = prepare_program(profile, account);
+    if (agent->sign_in.empty()) {
+        program.arguments.emplace_back(agent->sign_in_hint);
+        return in_shell(std::move(program), talk);
+    }
+    append(program, agent->sign_in);
+    append(program, agent->status);
+    return in_shell(std::move(program), steps);
 }
 
 std::string checked_code(std::string_view pasted) {
@@ -340,30 +371,13 @@ void SignIns::cancel(const std::string& account) {
 }
 
 void SignIns::open_terminal(const std::string& id) {
-    // The paths stay arguments, so that no sign in them means anything to the shell.
-    static constexpr const char* steps =
-        "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
-        "echo 'Press Enter to close this window.'; echo 'Return to Tavrel and press Check connection.'; read "
-        "-r _";
-    static constexpr const char* talk =
-        "echo \"$1\"; echo; \"$0\"; echo; echo 'Press Enter to close this window.'; echo 'Return to Tavrel "
-        "and "
-        "press Check connection.'; read -r _";
     auto permit = std::make_shared<accounts::BusyAccounts::Permit>(try_take(id));
     const Json account = load_account(id);
-    const AgentProgram* const agent = find_agent_program(base::text(account, "method"));
-    if (!agent) throw Failure{"This account has no CLI sign-in"};
-
-    platform::Program program = prepare_program(profile_, account);
-    const bool asks_by_itself = agent->sign_in.empty();
-    if (asks_by_itself) {
-        program.arguments.emplace_back(agent->sign_in_hint);
-    } else {
-        append(program, agent->sign_in);
-        append(program, agent->status);
-    }
-    program.arguments.insert(program.arguments.begin(), {"/bin/sh", "-c", asks_by_itself ? talk : steps});
-    const auto closed = base::or_say("Cannot open official CLI sign-in", [&] {
+    const platform::Program program = terminal_sign_in(profile_, account);
+    const char* const refusal = accounts::is_antigravity_account(account)
+                                    ? "Cannot open Antigravity CLI sign-in"
+                                    : "Cannot open official CLI sign-in";
+    const auto closed = base::or_say(refusal, [&] {
         return std::make_shared<std::future<int>>(platform::open_in_terminal(program, permit->stop()));
     });
     go_on([this, permit, closed] {

@@ -195,4 +195,27 @@ TEST(SignInWindow, TalksToTheProgramItself) {
     app.call("check_account", {{"id", "a"}});  // waits until the window is closed
 }
 
+TEST(SignInWindow, OfAntigravityHasItsOwnWayAndNoKeys) {
+    const TestFolder programs;
+    AgentStandIn agy{programs.path, "agy"};
+    base::write_file(programs.path / "xterm",
+                     "#!/bin/sh\nshift\nexec \"$@\" < /dev/null > \"${0%xterm}shown\"\n", 0700);
+    Headless app{{.home = {},
+                  .environment = {{"PATH", programs.path.string() + ":/usr/bin:/bin"},
+                                  {"DISPLAY", ":none"},
+                                  {"GEMINI_API_KEY", "k"}},
+                  .arguments = {}}};
+    const Json account = {{"id", "a"},
+                          {"alias", "A"},
+                          {"method", "acp"},
+                          {"provider", "acp"},
+                          {"acpAgent", "antigravity"}};
+    app.call("workspace_call", {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
+    app.call("login_account", {{"id", "a"}});
+    wait_until([&] { return !agy.calls().empty(); }, "what the program does");
+    EXPECT_EQ(agy.calls()[0]["arguments"], Json::array({"acp", "--login"}));
+    EXPECT_FALSE(agy.calls()[0]["environment"].contains("GEMINI_API_KEY"));
+    EXPECT_EQ(base::read_file(programs.path / "shown", 1000).substr(0, 25), "Sign in with Google: open");
+}
+
 }  // namespace
