@@ -125,7 +125,9 @@ TEST_F(Videos, and_photos_have_titles_in_every_script_that_a_font_has) {
     for (const auto& [one, other] :
          {std::pair{"שלום", "מלון"}, {"ورود", "خبز"}, {"गुलाब", "रोटी"}, {"玫瑰", "面包"}}) {
         const std::string drawn = draw(one);
-        if (drawn != refusal) EXPECT_NE(drawn, draw(other)) << one;
+        if (drawn != refusal) {
+            EXPECT_NE(drawn, draw(other)) << one;
+        }
     }
     EXPECT_EQ(draw("\u0EFF"), refusal) << "no letter at all";
 }

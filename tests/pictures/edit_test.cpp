@@ -182,7 +182,9 @@ TEST(PhotoForPosts, IsMadeAsSmallAsANetworkTakesIt) {
     const auto size_with = [&](const Bounds& bounds) {
         const auto jpeg = make_fit(file, bounds);
         if (!jpeg) return Size{};
-        if (bounds.bytes > 0) EXPECT_LE(jpeg->size(), bounds.bytes);
+        if (bounds.bytes > 0) {
+            EXPECT_LE(jpeg->size(), bounds.bytes);
+        }
         const fs::path made = folder.path / "made.jpg";
         base::write_file(made, *jpeg);
         return look_at(made).size;
