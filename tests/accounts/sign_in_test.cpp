@@ -205,11 +205,8 @@ TEST(SignInWindow, OfAntigravityHasItsOwnWayAndNoKeys) {
                                   {"DISPLAY", ":none"},
                                   {"GEMINI_API_KEY", "k"}},
                   .arguments = {}}};
-    const Json account = {{"id", "a"},
-                          {"alias", "A"},
-                          {"method", "acp"},
-                          {"provider", "acp"},
-                          {"acpAgent", "antigravity"}};
+    const Json account = {
+        {"id", "a"}, {"alias", "A"}, {"method", "acp"}, {"provider", "acp"}, {"acpAgent", "antigravity"}};
     app.call("workspace_call", {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
     app.call("login_account", {{"id", "a"}});
     wait_until([&] { return !agy.calls().empty(); }, "what the program does");

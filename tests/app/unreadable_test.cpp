@@ -154,7 +154,8 @@ TEST_F(Unreadable, RecordsAreLeftOutToldAndKept) {
             if (rows.next()) id = rows.text_copy(0);
         }
         const std::int64_t told = home.start()["unreadable"];
-        // Of these it is told soon after the start, when somebody looks for posts or makes the words findable.
+        // Of these it is told soon after the start, when somebody looks for posts or makes the words
+        // findable.
         constexpr std::string_view later[] = {"attachments", "conversations", "organization", "messages"};
         if (std::ranges::count(later, table) == 0) {
             EXPECT_EQ(told, std::ranges::count(shown, table)) << table << ' ' << id;

@@ -9,7 +9,8 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
     const WorkFolder place;
     place.shell(
         "git init -q; git config core.hooksPath tools/hooks; git config include.path ../settings/git; mkdir "
-        "settings texts tools .claude; printf '[include]\\npath = more' >settings/git; ln -s texts .gemini; ln -s "
+        "settings texts tools .claude; printf '[include]\\npath = more' >settings/git; ln -s texts .gemini; "
+        "ln -s "
         ".claude link; "
         "git init -q inner; git -C inner config core.hooksPath checks; git init -q --bare store; "
         "git config core.fsmonitor 'sh ./tools/watch.sh -x'; git config diff.own.textconv 'python3 "

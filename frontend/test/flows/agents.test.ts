@@ -17,7 +17,8 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await page.getByText("const tax = 0.21;").waitFor();
   expect(await lastAnswer().getByRole("table").first().innerText()).toContain("January");
   await page.getByRole("button", { name: "Undo" }).press("Enter");
-  await page.getByText("The folder is back to how it was before.").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByRole("main").getByText("3 files are back to how they were before.").waitFor();
   expect(await page.getByRole("list", { name: "Chats" }).innerText()).toContain("Change the tax to 21 %");
   expect(faults).toEqual([]);
 });
@@ -33,7 +34,7 @@ test("what is written while an agent works reaches it, and a stopped answer keep
   await field.press("Enter");
   await page.getByText("added while the agent worked").waitFor();
   await page.getByRole("button", { name: "Stop" }).last().click();
-  await page.getByText("You stopped this answer.").waitFor();
+  await page.getByRole("main").getByText("You stopped this answer.").waitFor();
   expect(await lastAnswer().innerText()).toContain("Three steps");
   await page.getByRole("button", { name: "Continue" }).click();
   await page.getByText("Continue where you left off.").waitFor();
@@ -54,7 +55,7 @@ test("the window asks before it stops an agent at work, and closes without a wor
   await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Stop" }).last().click();
-  await page.getByText("You stopped this answer.").waitFor();
+  await page.getByRole("main").getByText("You stopped this answer.").waitFor();
   expect(await mayClose()).toBe(true);
   expect(faults).toEqual([]);
 });

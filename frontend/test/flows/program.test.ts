@@ -56,7 +56,7 @@ walk(
       .getByRole("list", { name: "Finished work" })
       .getByRole("button", { name: /Write an offer/ })
       .press("Enter");
-    await page.getByText("These changes are in your folder.").waitFor();
+    await page.getByRole("main").getByText("These changes are in your folder.").waitFor();
     await press("Review");
     await page.getByText("Two teas for one").waitFor();
     expect(made("offer.txt")).toBe("Two teas for one\n");
@@ -65,7 +65,7 @@ walk(
     const opened = () => desktop.filter(({ target }) => target?.endsWith("/offer.txt")).map(({ desktop }) => desktop);
     await expect.poll(opened, { timeout: patience }).toEqual(["open", "reveal"]);
     await press("Undo");
-    await page.getByText("The folder is back to how it was before.").waitFor();
+    await page.getByRole("main").getByText("1 file is back to how it was before.").waitFor();
     expect(made("offer.txt")).toBeUndefined();
 
     play("read", "sleep 1000");
@@ -74,7 +74,7 @@ walk(
     await field.press("Enter");
     await press("Let it start");
     await press("Stop");
-    await page.getByText("You stopped this answer.").waitFor();
+    await page.getByRole("main").getByText("You stopped this answer.").waitFor();
 
     const second = page.getByRole("article").getByText("Write another one");
     await press("Edit");

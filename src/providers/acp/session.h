@@ -18,7 +18,7 @@ struct Request {
     std::string effort;
     Limits limits;
     std::vector<std::string> forbidden = {};  // rules for Claude Code, see providers/forbidden.h
-    bool is_prepared_as_gemini = false;  // which keeps to its rights only if it was started for that
+    bool is_prepared_as_gemini = false;       // which keeps to its rights only if it was started for that
 };
 
 // Something that the person has to decide.
@@ -88,7 +88,7 @@ class Session {
     std::string last_words_;
     std::size_t said_ = 0;
     std::optional<std::string> complaint_;  // what Codex says after its service has refused the request
-    bool has_words_ = false;  // and not only blanks
+    bool has_words_ = false;                // and not only blanks
     bool begins_part_ = false;
     bool was_refused_ = false;
     bool is_stopping_ = false;
