@@ -33,7 +33,8 @@ walk(
     await page.getByText("The team has finished").waitFor();
     await page.getByRole("article", { name: "Answer from Ben" }).getByText("Roses and tulips").waitFor();
     await page.getByRole("button", { name: /The team has finished/ }).press("Enter");
-    await page.getByRole("button", { name: /All of the work/ }).press("Enter");
+    const team = page.getByRole("region", { name: "The team's work" });
+    await team.getByRole("button", { name: /Ben.*Plan/ }).press("Enter");
     await page.getByRole("button", { name: "Everything about this step" }).waitFor();
 
     play("read", "sleep 1000");
