@@ -283,7 +283,7 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
   revert_run: ({ id, undo }, { tasks }) =>
     Object.assign(
       tasks.find((task) => task.id === id),
-      { reverted: !undo },
+      { reverted: !undo, revertedFiles: 3 },
     ),
   tool_requests: ({ id }, { records }) => (records.toolRequests ?? []).filter(({ run }) => run === id),
   answer_tool_request: ({ request }, { records }) => {
