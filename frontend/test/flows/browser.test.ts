@@ -46,6 +46,7 @@ walk(
     await page.getByText("Ada has stopped. The page is yours.").waitFor();
 
     const address = page.getByRole("textbox", { name: "Address, or what to search for" });
+    await expect.poll(() => address.inputValue(), { timeout: patience }).not.toBe(""); // the browser is open
     await address.fill(`127.0.0.1:${(site.address() as AddressInfo).port}`);
     await address.press("Enter");
     await expect.poll(() => written, { timeout: patience }).toContain("here");
