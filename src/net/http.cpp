@@ -32,6 +32,7 @@ const char* sentence(HttpFailure::Reason reason) {
         case HttpFailure::not_found:
             return "This address cannot be found";
         case HttpFailure::unreachable:
+        case HttpFailure::closed:
             return "The service cannot be reached";
         case HttpFailure::untrusted:
             return "The service could not prove its identity";
@@ -320,6 +321,10 @@ class Exchange {
             case CURLE_SSL_CACERT_BADFILE:
             case CURLE_PEER_FAILED_VERIFICATION:
                 return HttpFailure::untrusted;
+            case CURLE_GOT_NOTHING:
+            case CURLE_SEND_ERROR:
+            case CURLE_RECV_ERROR:
+                return response_.status == 0 ? HttpFailure::closed : HttpFailure::broken;
             default:
                 return HttpFailure::broken;
         }

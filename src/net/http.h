@@ -74,7 +74,8 @@ class HttpFailure : public Failure {
         timed_out,
         too_large,
         stopped,
-        broken  // it said something else than HTTP, or ended before its time
+        closed,  // without an answer, though the request may have arrived
+        broken   // it said something else than HTTP, or ended before its time
     };
     explicit HttpFailure(Reason reason, bool has_begun = false);  // with a sentence that fits every service
     const Reason reason;

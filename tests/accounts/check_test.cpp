@@ -116,6 +116,9 @@ TEST_F(AccountCheck, SaysWhatIsWrongWithAService) {
     const standins::RawPort refusing{std::nullopt};
     standins::redirect(net::outside("mistral"), refusing.address());
     expect_failure("The service is unreachable");
+    const standins::RawPort closing{""};
+    standins::redirect(net::outside("mistral"), closing.address());
+    expect_failure("The service is unreachable");
     const standins::RawPort malformed{std::string{"I am no web service. "} + secret};
     standins::redirect(net::outside("mistral"), malformed.address());
     expect_failure("Invalid answer from the service");

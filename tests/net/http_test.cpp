@@ -123,7 +123,7 @@ TEST(Http, EndsInTimeWithASentence) {
     service.on("/silent", standins::silent());
     service.on("/endless", standins::endless(std::string(10'000, 'x')));
     service.on("/stalling", standins::stalling({"x"}));
-    const standins::RawPort refusing{std::nullopt};
+    const standins::RawPort refusing{std::nullopt}, closing{""};
     const standins::RawPort malformed{"Hello, who is there?\r\n\r\n"};
     const standins::RawPort cut_off{"HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf"};
     const std::pair<Request, const char*> cases[] = {
@@ -131,6 +131,7 @@ TEST(Http, EndsInTimeWithASentence) {
         {{.url = service.address() + "/stalling", .silence = 50ms}, "The service did not answer in time"},
         {{.url = service.address() + "/endless"}, "The answer of the service is too large"},
         {{.url = refusing.address()}, "The service cannot be reached"},
+        {{.url = closing.address()}, "The service cannot be reached"},
         {{.url = malformed.address()}, "Invalid answer from the service"},
         {{.url = cut_off.address()}, "Invalid answer from the service"},
         {{.url = service.address(), .reach = Request::public_only},

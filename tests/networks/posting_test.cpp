@@ -384,6 +384,17 @@ TEST(PostsOnTheirWay, AreSentOnce) {
     EXPECT_EQ(port.taken(), 2);
 }
 
+TEST(PostsOnTheirWay, MayBeOutWhenTheNetworkClosesTheConnection) {
+    const standins::RawPort closing{""};
+    const net::Request post{.url = closing.address(), .method = "POST", .body = "Fresh bread"};
+    try {
+        publishing::ask(post, {.network = "X", .label = "X post", .publishes = true});
+        FAIL();
+    } catch (const Failure& failure) {
+        EXPECT_EQ(failure.kind, publishing::may_be_out);
+    }
+}
+
 class Results : public Outside {};
 
 TEST_F(Results, TellHowTheLatestPostsDidAndWhatIsMissing) {

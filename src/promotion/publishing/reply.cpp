@@ -56,6 +56,7 @@ bool wants_a_break(const net::Response& refusal) {
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain) {
     switch (failure.reason) {
         case net::HttpFailure::timed_out:
+        case net::HttpFailure::closed:
         case net::HttpFailure::broken:
         case net::HttpFailure::stopped:
         case net::HttpFailure::too_large:
