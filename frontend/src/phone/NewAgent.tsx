@@ -3,7 +3,7 @@ import { Button } from "../parts/Button";
 import { Choices } from "../parts/Choice";
 import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
-import { asksFirst } from "../parts/asking";
+import { type Possible, asksFirst } from "../parts/asking";
 import { t } from "../texts";
 import { Head } from "./Head";
 import { Face } from "./Pictures";
@@ -23,6 +23,33 @@ function freshFace(): string {
 
 type Permission = "read-only" | "ask" | "full";
 
+function rights(possible: readonly Possible[]): { value: Permission; label: string; hint: string }[] {
+  const label = t("Only answers", "Jen odpovídá");
+  if (possible.length === 0) {
+    const hint = t(
+      "To let it do more, connect an agent program at your computer.",
+      "Aby mohl víc, připojte na počítači program agenta.",
+    );
+    return [{ value: "read-only", label, hint }];
+  }
+  return [
+    {
+      value: "read-only",
+      label,
+      hint: t("Changes no files. It can add and tick off tasks.", "Nemění soubory. Může přidávat a odškrtávat úkoly."),
+    },
+    { value: "ask", ...asksFirst(possible) },
+    {
+      value: "full",
+      label: t("Works freely", "Pracuje volně"),
+      hint: t(
+        "Runs anything without asking. For agents you trust.",
+        "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
+      ),
+    },
+  ];
+}
+
 export function NewAgent({ project }: { project?: string }) {
   const projects = useHome(({ home }) => home?.projects ?? []);
   const possible = useHome(({ home }) => home?.accountsForAsking ?? []);
@@ -30,7 +57,9 @@ export function NewAgent({ project }: { project?: string }) {
   const [name, setName] = useState("");
   const [role, setRole] = useState("");
   const [chosen, setChosen] = useState(project);
-  const [permission, setPermission] = useState<Permission>("ask");
+  const [wanted, setPermission] = useState<Permission>("ask");
+  // Without an agent program, agents only answer.
+  const permission = possible.length > 0 ? wanted : "read-only";
   const [nameOf] = useState(nameWishes);
   const [problem, setProblem] = useState<unknown>();
   const projectId = chosen ?? projects[0]?.id;
@@ -80,25 +109,7 @@ export function NewAgent({ project }: { project?: string }) {
             value={permission}
             shape="cards"
             onChange={setPermission}
-            options={[
-              {
-                value: "read-only",
-                label: t("Only answers", "Jen odpovídá"),
-                hint: t(
-                  "Changes no files. It can add and tick off tasks.",
-                  "Nemění soubory. Může přidávat a odškrtávat úkoly.",
-                ),
-              },
-              { value: "ask", ...asksFirst(possible) },
-              {
-                value: "full",
-                label: t("Works freely", "Pracuje volně"),
-                hint: t(
-                  "Runs anything without asking. For agents you trust.",
-                  "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
-                ),
-              },
-            ]}
+            options={rights(possible)}
           />
         </form>
       </div>

@@ -23,7 +23,7 @@ import { Skills } from "./Skills";
 import { Plugins, Tools } from "./Tools";
 import { Voice } from "./Voice";
 import css from "./agents.module.css";
-import { knownOf, mayLeave, rights } from "./rights";
+import { knownOf, mayLeave, onlyAnswering, rights } from "./rights";
 
 const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string }[] => [
   { value: "project", label: t("This project", "Tento projekt") },
@@ -50,6 +50,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const [speaking, setSpeaking] = useState(false);
   const permission = draft.permission ?? "read-only";
   const leaves = mayLeave(permission);
+  const hasTools = onlyAnswering(draft, known).length === 0;
   // Agents from before it could be chosen have it as long as nobody says otherwise.
   const takesSetup = draft.personalSetup ?? (!isNew && mayLeave(agent.permission));
   const always = draft.alwaysAllow ?? [];
@@ -182,29 +183,33 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
               onChange={(personalSetup) => change({ personalSetup })}
             />
           )}
-          <Toggle
-            label={t("Works with photos and videos", "Pracuje s fotkami a videi")}
-            hint={t(
-              "It may use what is in Promotion › Library and makes pictures and videos for posts.",
-              "Smí používat, co je v Propagaci › Knihovně, a vyrábí obrázky a videa pro příspěvky.",
-            )}
-            checked={hasMedia}
-            onChange={(promotionKit) => change({ promotionKit })}
-          />
-          <Entry
-            title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
-            detail={t(
-              "Notes that agents share can still tell it of the others.",
-              "O ostatních se může dozvědět z poznámek, které agenti sdílejí.",
-            )}
-          >
-            <Choices
-              label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
-              value={draft.historyAccess ?? "project"}
-              options={history()}
-              onChange={(historyAccess) => change({ historyAccess })}
+          {(hasTools || hasMedia) && (
+            <Toggle
+              label={t("Works with photos and videos", "Pracuje s fotkami a videi")}
+              hint={t(
+                "It may use what is in Promotion › Library and makes pictures and videos for posts.",
+                "Smí používat, co je v Propagaci › Knihovně, a vyrábí obrázky a videa pro příspěvky.",
+              )}
+              checked={hasMedia}
+              onChange={(promotionKit) => change({ promotionKit })}
             />
-          </Entry>
+          )}
+          {hasTools && (
+            <Entry
+              title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
+              detail={t(
+                "Notes that agents share can still tell it of the others.",
+                "O ostatních se může dozvědět z poznámek, které agenti sdílejí.",
+              )}
+            >
+              <Choices
+                label={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
+                value={draft.historyAccess ?? "project"}
+                options={history()}
+                onChange={(historyAccess) => change({ historyAccess })}
+              />
+            </Entry>
+          )}
         </Card>
         {leaves && (advanced || Object.values(draft.tools ?? {}).includes(false)) && (
           <Tools agent={draft} onChange={change} />

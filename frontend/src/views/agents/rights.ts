@@ -2,7 +2,7 @@ import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import type { Workspace } from "../../bridge/workspace";
 import { asksFirst } from "../../parts/asking";
-import { t } from "../../texts";
+import { formatList, t } from "../../texts";
 
 type Permission = NonNullable<Agent["permission"]>;
 
@@ -19,11 +19,17 @@ function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accou
     .map((account) => ({ alias: account.alias, decides: methodOf(account).decides }));
 }
 
+/** Whose accounts only answer: they have no tools. Nobody, as soon as one of its accounts can do more. */
+export function onlyAnswering({ accountId, fallbackAccounts = [] }: Agent, { accounts }: Known) {
+  const isChosen = accounts.some(({ id }) => id === accountId);
+  const its = accounts.filter(({ id }) => !isChosen || id === accountId || fallbackAccounts.includes(id));
+  return its.some((account) => methodOf(account).agent) ? [] : its;
+}
+
 /** Whether it reaches beyond its folder, and so what the person has set up elsewhere. */
 export const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
-/** What an agent may do, from the least to the most. */
-export const rights = (agent: Agent, known: Known): { value: Permission; label: string; hint: string }[] => [
+const allRights = (agent: Agent, known: Known): { value: Permission; label: string; hint: string }[] => [
   {
     value: "read-only",
     label: t("Only answers", "Jen odpovídá"),
@@ -47,6 +53,25 @@ export const rights = (agent: Agent, known: Known): { value: Permission; label: 
     ),
   },
 ];
+
+/** What an agent may do, from the least to the most. With accounts that only answer, more is not offered. */
+export function rights(agent: Agent, known: Known) {
+  const all = allRights(agent, known);
+  const without = onlyAnswering(agent, known);
+  if (without.length === 0) return all;
+  const names = formatList(without.map(({ alias }) => alias));
+  const answers = t(
+    "With {0}, it can't open files, calendars, websites or earlier chats. With an agent program such as Claude Code, it can.",
+    "Přes {0} neotevře soubory, kalendáře, weby ani dřívější chaty. S programem agenta, třeba Claude Code, ano.",
+    names,
+  );
+  return all
+    .filter(({ value }) => value === "read-only" || value === agent.permission)
+    .map((right) => ({
+      ...right,
+      hint: right.value === "read-only" ? answers : t("Not possible with {0}.", "Přes {0} to nejde.", names),
+    }));
+}
 
 export const rightOf = (agent: Agent, known: Known) =>
   rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
