@@ -91,7 +91,7 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     const earlier = newest && all.length > newest * 4 ? all.length - newest : 0;
     return { header, organization, messages: all.slice(earlier), earlier };
   },
-  newConversation: ({ agentId = "", projectId = "", accountId }, workspace) => {
+  newConversation: ({ agentId = "", projectId = "", accountId, title = "" }, workspace) => {
     const account = workspace.records.accounts?.find(({ id }) => accountId === "auto" || id === accountId);
     if (!account) throw new Error("Account not found");
     const conversation = {
@@ -102,7 +102,7 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
       agentId,
       timestamp: now(),
       type: "native",
-      organization: { ...plainOrganization(), projectId },
+      organization: { ...plainOrganization(), projectId, title },
     };
     conversations(workspace).unshift(conversation);
     return { id: conversation.id };

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "runs/continuation.h"
+#include "runs/title.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/chats/listing.h"
@@ -69,7 +70,10 @@ std::string report_chat(Connection& db, const accounts::AllRuns& runs, const Jso
                         const Json& agent, const std::string& account) {
     const std::string last{base::text(schedule, "conversationId")};
     if (can_go_on(db, runs, last, agent, account)) return last;
-    return store::create_conversation(db, account, store::first_project(agent), base::text(agent, "id"));
+    const std::string chat =
+        store::create_conversation(db, account, store::first_project(agent), base::text(agent, "id"));
+    runs::title_conversation(db, chat, base::text(schedule, "name"));
+    return chat;
 }
 
 std::vector<std::string> report_chats(store::Workspace& workspace) {

@@ -101,6 +101,8 @@ std::string conversation_to_write(Connection& db, const Request& request, const 
     Json header = *store::load_header(db, id);
     const Json& end = base::member(base::member(conversation, "header"), "currentNode");
     header["follows"] = {{"conversationId", request.conversation},
+                         {"title", store::shown_title(base::member(conversation, "header"),
+                                                      base::member(conversation, "organization"), "")},
                          {"branch", request.branch ? Json(*request.branch) : end}};
     store::save_header(db, header);
     return id;

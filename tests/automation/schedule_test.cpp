@@ -13,6 +13,7 @@
 #include "standins/service.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/failure_of.h"
 #include "wait_until.h"
 
@@ -121,6 +122,8 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     EXPECT_EQ(task["scheduleId"], "schedule:1");
     EXPECT_EQ(task["logs"][0], "Started by the schedule \"Jobs\" that you approved when setting it up");
     EXPECT_EQ(record(Table::approvals, task["id"])["permission"], "scheduled");
+    const std::string chat = task["conversationId"];
+    EXPECT_EQ((*store::load_organization(*test.lock(), chat))["title"], "Jobs");
     EXPECT_EQ(tick("07:01"), Json::array());
     end_last_task("completed");
     EXPECT_EQ(tick("07:02"), Json::array());

@@ -73,6 +73,11 @@ TEST_F(WorkspaceCall, CarriesAChatFromItsBeginningToItsEnd) {
     EXPECT_EQ(next["restSame"], true);
     EXPECT_EQ(call("startupTimes").size(), 1);
 
+    const std::string task = "# Cut the **hedge** at Mrs Novák's\nbefore Friday";
+    const Json titled = call("newConversation", {{"accountId", "home"}, {"title", task}});
+    EXPECT_EQ(call("conversation", titled)["organization"]["title"], "Cut the hedge at Mrs Novák's");
+    call("deleteConversation", titled);
+
     const auto attachments = app.folder() / "attachments";
     const std::string kept = new_chat();
     for (const std::string& folder : {"conversations/" + chat, "imported/" + chat, "conversations/" + kept})

@@ -335,8 +335,9 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
 }
 
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
-    test.lock()->run("INSERT INTO conversations VALUES('old','claude','p',?1)",
-                     store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}})});
+    test.lock()->run(
+        "INSERT INTO conversations VALUES('old','claude','p',?1)",
+        store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}, {"title", "Letter"}})});
     store::append_message(*test.lock(), "old", "user", "Long ago", {});
     NewRun run = message("Go on");
     run.request.conversation = "old";
@@ -345,6 +346,8 @@ TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     EXPECT_EQ(task["contextConversationId"], "old");
     EXPECT_TRUE(store::conversation_exists(*test.lock(), task["conversationId"].get<std::string>()));
     EXPECT_NE(task["conversationId"], "old");
+    const std::string next = task["conversationId"];
+    EXPECT_EQ((*store::load_header(*test.lock(), next))["follows"]["title"], "Letter");
     EXPECT_EQ(task["contextSnapshot"], Json::parse(R"([{"role":"user","content":"Long ago"}])"));
 
     // From then on, too, as long as there is room.

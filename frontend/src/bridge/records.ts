@@ -321,6 +321,8 @@ export interface Conversation {
   timestamp: number | string;
   type: string;
   organization: Organization;
+  /** The imported chat that it goes on from, and what that was called then. */
+  follows?: { conversationId: string; title?: string };
   /** In a list in the order of use: when it was last asked something. */
   lastUsed?: number;
   /** In a search: the piece in which the words stand. */

@@ -39,7 +39,10 @@ export interface WorkspaceActions {
   hideRun: { payload: { id: string }; result: true };
   /** What others have changed since and would go back, too. */
   previewRevert: { payload: { id: string; undo: boolean }; result: { count: number; files: string[] } };
-  newConversation: { payload: { accountId?: string; agentId?: string; projectId?: string }; result: { id: string } };
+  newConversation: {
+    payload: { accountId?: string; agentId?: string; projectId?: string; title?: string };
+    result: { id: string };
+  };
 }
 
 type SavedKind = "accounts" | "projects" | "agents" | "memory" | "settings";

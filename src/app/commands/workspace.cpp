@@ -239,7 +239,7 @@ Json runs_of_conversation(Services& services, const Json& payload) {
 Json new_conversation(Connection& db, const Json& payload) {
     const std::string account{base::text(payload, "accountId", "auto")};
     return {{"id", chat::new_conversation(db, account, text_of(payload, "projectId"),
-                                          text_of(payload, "agentId"))}};
+                                          text_of(payload, "agentId"), text_of(payload, "title"))}};
 }
 
 Json organize(Connection& db, const Json& payload) {

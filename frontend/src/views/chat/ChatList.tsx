@@ -81,7 +81,13 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   const failure = !isTeamAtWork && news && news.status !== "completed" ? stateOf(news) : undefined;
   const { pinned, tags = [] } = chat.organization;
   const at = chat.lastUsed ?? secondsOf(chat.timestamp);
-  const about = [agent?.name, at > 0 && formatAgo(at), project?.name, ...tags.map((tag) => `#${tag}`)];
+  const about = [
+    agent?.name,
+    at > 0 && formatAgo(at),
+    chat.follows?.title,
+    project?.name,
+    ...tags.map((tag) => `#${tag}`),
+  ];
   const title = titleOf(chat, first, schedule);
   return (
     <Row

@@ -4,7 +4,7 @@ import { useSteps } from "../../bridge/live";
 import type { Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { type Action, useActions } from "../../frame/action";
-import { go } from "../../frame/place";
+import { address, go } from "../../frame/place";
 import { IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { Menu } from "../../parts/Menu";
@@ -91,6 +91,14 @@ export function Head({ header, organization, agent, tasks, beside, onBrowser }: 
           {[agent?.name ?? (sourceOf(header) || t("Without an agent", "Bez agenta")), project?.name]
             .filter(Boolean)
             .join(" · ")}
+          {header.follows?.title && (
+            <>
+              {" · "}
+              <a href={address("chat", header.follows.conversationId)}>
+                {t("Goes on from: {0}", "Navazuje na: {0}", header.follows.title)}
+              </a>
+            </>
+          )}
           {organization.tags?.map((tag) => ` #${tag}`)}
         </>
       }

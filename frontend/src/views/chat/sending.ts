@@ -150,14 +150,19 @@ export async function retry(
   });
 }
 
-/** Opens a chat for its first message. */
-export async function openChat(agentId: string, projectId: string, choice: ChatChoice): Promise<Conversation> {
+/** Opens a chat for its first message, after which it is called unless it has a title. */
+export async function openChat(
+  agentId: string,
+  projectId: string,
+  choice: ChatChoice,
+  title?: string,
+): Promise<Conversation> {
   const { agents, accounts, projects } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   const { accountId } = routeOf(choice, agent, undefined, accounts);
   const project = projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
   await joinProject(agentId, project);
-  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId: project });
+  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId: project, title });
   if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
   void reloadChats();
   return (await workspaceCall("conversation", { id })).header;
@@ -173,8 +178,8 @@ async function dropEmpty(id: string) {
  * Gives an agent a task in a chat of its own, by a press, which is the person's yes: also where its messages wait for
  * one. The answer is the chat's id.
  */
-export async function giveTask(agentId: string, projectId: string, text: string): Promise<string> {
-  const chat = await openChat(agentId, projectId, {});
+export async function giveTask(agentId: string, projectId: string, text: string, title?: string): Promise<string> {
+  const chat = await openChat(agentId, projectId, {}, title);
   const task = await send(chat, { text, choice: {}, agentId }).catch(async (refusal) => {
     await dropEmpty(chat.id).catch(() => undefined);
     throw refusal;

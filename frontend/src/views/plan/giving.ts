@@ -19,7 +19,7 @@ export async function letStart({ id, title, note, projectId }: Todo, agent: Agen
     "Udělej prosím tohle z našeho seznamu úkolů: {0}",
     title,
   );
-  const chat = await giveTask(agent.id, projectId, [task, note].filter(Boolean).join("\n\n"));
+  const chat = await giveTask(agent.id, projectId, [task, note].filter(Boolean).join("\n\n"), title);
   await saveTodo({ id, status: "doing" });
   goOn("chat", chat);
 }
