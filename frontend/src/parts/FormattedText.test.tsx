@@ -52,3 +52,29 @@ test("a whole path opens what is there, and stays a text where nothing is", asyn
     ["file_cards", { paths: ["/home/ana/news-1", "/home/ana/My page.html", "/home/ana/gone"], folders: true }],
   ]);
 });
+
+test.each([
+  "See [the page](https://example.org/hidden).",
+  '[Prices](https://example.org "hidden") and ![a rose](rose.png "hidden")',
+  "Fine.\n\n[1]: https://example.org 'hidden'\n\n[1]: https://example.org/hidden",
+  "> Fine.\n>\n> [1]: https://example.org 'hidden'",
+  "| Day | Work |\n| --- | --- |\n| Monday | Hedge | hidden |",
+  "```text hidden\nFine.\n```",
+  '```tavrel-news\n{ "summary": "Fine.", "other": "hidden" }\n```',
+  "It costs $5\\phantom{hidden}$.",
+  "- Fine.\n  <!-- hidden -->",
+])("nothing is hidden by the format of a text that a person has to judge: %j", (text) => {
+  const { container } = render(<FormattedText judged text={text} />);
+  expect(container.textContent).toContain("hidden");
+});
+
+test("a text that a person has to judge is formatted, and has marks for what can't be seen", () => {
+  const text =
+    "## Offer\n\n50 **roses**&#8203; at Novák\u200B & sons, https://example.org\n\n| A | B |\n| - | - |\n| 1 | 2 \\| 3 |";
+  const { container } = render(<FormattedText judged text={text} />);
+  expect(container.querySelector("strong")!.textContent).toBe("roses");
+  expect(container.querySelectorAll("td")).toHaveLength(2);
+  expect(container.querySelector("p")!.textContent).toBe(
+    "50 roses⟨U+200B⟩ at Novák⟨U+200B⟩ & sons, https://example.org",
+  );
+});

@@ -6,7 +6,7 @@ import { drawAnswerBlock } from "./AnswerBlocks";
 import { Code } from "./Code";
 import css from "./Markdown.module.css";
 import { HeadingsAbove, type MarkdownProps, OnTick } from "./Markdown";
-import { type Block, type ReadText, readBlocks } from "./blocks";
+import { type Block, type ReadText, readBlocks, readWhole } from "./blocks";
 import { decode, decodePath } from "./entities";
 import { MadeFiles, openFile } from "./madeFiles";
 import type { FormulaToken } from "./formulas";
@@ -211,7 +211,12 @@ function drawBlock(token: Token, growing: boolean): ReactNode {
     case "code":
       return (
         drawAnswerBlock(token.lang, token.text, growing) ?? (
-          <Code text={token.text} language={token.lang?.split(/[\s:{]/)[0]} growing={growing} />
+          <Code
+            text={token.text}
+            language={token.lang?.split(/[\s:{]/)[0]}
+            growing={growing}
+            whole={(token as Tokens.Generic).whole}
+          />
         )
       );
     case "blockquote":
@@ -268,13 +273,15 @@ const Stretch = memo(
     before.blocks.at(-1) === after.blocks.at(-1),
 );
 
-export default function FormattedText({ text, growing = false, typed }: MarkdownProps) {
-  const read = useRef<ReadText & { growing: boolean }>(undefined);
+export default function FormattedText({ text, growing = false, typed, judged }: MarkdownProps) {
+  const read = useRef<ReadText & { growing: boolean; judged?: boolean }>(undefined);
   const known = read.current;
   // Where named links lead may stand at the end of the text, so they are read once more when that has come.
   const isWhole = known?.growing && !growing && Object.keys(known.links).length > 0;
-  if (known?.text !== text || isWhole)
-    read.current = { ...readBlocks(text, growing ? known : undefined, typed), growing };
+  if (known?.text !== text || known.judged !== judged || isWhole) {
+    const found = judged ? readWhole(text) : readBlocks(text, growing ? known : undefined, typed);
+    read.current = { ...found, growing, judged };
+  }
   const { blocks, links } = read.current!;
   const names = growing ? "" : Object.keys(links).join(); // with other names, links lead elsewhere
   const stretches = [];

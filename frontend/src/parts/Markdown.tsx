@@ -21,6 +21,8 @@ export interface MarkdownProps {
   growing?: boolean;
   /** Every line break counts, as in what people type. */
   typed?: boolean;
+  /** The person says yes to it: what its format would hide stands in sight. */
+  judged?: boolean;
 }
 
 /** Formatted text from an agent or a person. Raw HTML in it is shown as text. */

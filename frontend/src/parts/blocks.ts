@@ -1,5 +1,7 @@
 import { Lexer, type Token, Tokenizer, type TokensList } from "marked";
 import { extensions, mend } from "./habits";
+import { reveal } from "./reveal";
+import { showUnseen } from "./unseen";
 
 export interface Block {
   token: Token;
@@ -62,6 +64,13 @@ class Tables extends Tokenizer {
   }
 }
 
+/** Where links lead stands beside them then, not somewhere out of sight. */
+class WithoutNamedLinks extends Tables {
+  override def() {
+    return undefined;
+  }
+}
+
 /** What comes later can still change these last blocks (a list goes on, a line becomes a heading). */
 const unsettled = 2;
 
@@ -88,12 +97,18 @@ function quickRules({ block, other }: Rules) {
   return { block: Object.fromEntries(rules) as typeof block, other: { ...other, listItemRegex } };
 }
 
+/** Reads a text whose every word a person has to judge. */
+export function readWhole(text: string): ReadText {
+  const read = readBlocks(showUnseen(text), undefined, false, new WithoutNamedLinks());
+  for (const { token } of read.blocks) reveal(token);
+  return { ...read, text };
+}
+
 /** Reads a text into blocks. Of a text that has grown since `earlier`, only the end is read again. */
-export function readBlocks(text: string, earlier?: ReadText, breaks = false): ReadText {
+export function readBlocks(text: string, earlier?: ReadText, breaks = false, tokenizer = new Tables()): ReadText {
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);
   let start = last ? last.start + last.token.raw.length : 0;
-  const tokenizer = new Tables();
   const lexer = new Reader({ gfm: true, breaks, extensions, tokenizer });
   quick ??= quickRules(tokenizer.rules);
   Object.assign(tokenizer.rules, quick);

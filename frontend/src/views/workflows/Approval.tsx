@@ -9,7 +9,6 @@ import { Button } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
-import { PlainText } from "../../parts/PlainText";
 import { Working } from "../../parts/Progress";
 import { t } from "../../texts";
 import { type WorkflowRun, act } from "./workflows";
@@ -24,7 +23,7 @@ export function Result({ task: id, judged }: { task: string; judged: boolean }) 
   useLook(isLatest ? chat! : "");
   if (problem !== undefined) return <Problem problem={problem} />;
   if (!task) return <Working small label={t("Loading…", "Načítá se…")} />;
-  return judged ? <PlainText text={task.output} /> : <Markdown text={task.output} />;
+  return <Markdown text={task.output} judged={judged} />;
 }
 
 /** The workflow goes on when the person says yes, with a word for the next agent if they want. */
