@@ -220,9 +220,14 @@ class KeptLine {
         return core.size() >= shortest && has('a', 'z') && (has_digit || has('A', 'Z'));
     }
 
+    static bool is_commit(std::string_view core) {
+        constexpr std::size_t digits = 40;
+        return core.size() == digits && core.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+    }
+
     static bool is_key_itself(std::string_view word) {
         const std::string core = ascii_lower(core_of(word));
-        if (core == "sk-sk") return false;  // the Slovak language
+        if (core == "sk-sk" || is_commit(core)) return false;  // the Slovak language, and what git prints
         return core.starts_with("sk-") || (is_key(word) && !is_readable(core));
     }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "programs/printed.h"
 #include "providers/activity.h"
@@ -78,7 +79,8 @@ void Run::add_printed(const Printed& printed) {
     Json* const step = find_step(task_, printed.call);
     if (!step) return;
     const std::optional<std::string> of_program = programs::printed_in(printed.text);
-    const std::string_view text = base::trim(of_program ? *of_program : printed.text);
+    const std::string text = base::without_credentials(base::trim(of_program ? *of_program : printed.text),
+                                                       base::text(task_, "language", "en"));
     const bool is_shown = base::is_text(*step, "kind", "terminal") && !text.empty();
     if (!is_shown && !printed.failed) return;
     (*step)["printed"] = base::valid_utf8(base::last_bytes(text, most));

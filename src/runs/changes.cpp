@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "programs/isolation.h"
@@ -83,7 +84,10 @@ Json check(const providers::Run& run, const std::string& command) {
                                          base::texts(task, store::task::allowed_programs), program, limits);
         };
     }
-    return providers::run_check(check);
+    Json checks = providers::run_check(check);
+    checks["output"] =
+        base::without_credentials(base::text(checks, "output"), base::text(task, "language", "en"));
+    return checks;
 }
 
 // A copy that an earlier version left may lack files that no agent deleted. One that does nothing but lack

@@ -56,7 +56,8 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
     for (const char* const text :
          {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?",
           "Cookies: 12 crowns each", "Cookie: 250 g of flour", "Secretary: Anna", "Turkey: 6 kg",
-          "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat"})
+          "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat",
+          "commit 09f3de85c1b2a3948576e0d1c2b3a4f5e6d7c8b9 (HEAD -> main)"})
         EXPECT_EQ(kept(text), text);
 }
 

@@ -133,7 +133,7 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
          line("user", {{"type", "tool_result"},
                        {"tool_use_id", "t1"},
                        {"is_error", true},
-                       {"content", "\ntwo warnings\n"}}) +
+                       {"content", "\ntwo warnings, TOKEN=x9y8z7\n"}}) +
          line("assistant", {{"type", "tool_use"},
                             {"id", "t2"},
                             {"name", "mcp__tavrel_work_programs__execute"},
@@ -145,7 +145,7 @@ TEST_F(AgentRuns, KeepWhatACommandPrintedInItsStep) {
          "play FILES/answer.jsonl");
     take_turn();
     EXPECT_EQ(done["activity"][0]["text"], "make");
-    EXPECT_EQ(done["activity"][0]["printed"], "two warnings");
+    EXPECT_EQ(done["activity"][0]["printed"], "two warnings, TOKEN=[hidden]");
     EXPECT_EQ(done["activity"][0]["failed"], true);
     EXPECT_EQ(done["activity"][1]["text"], "make all");
     EXPECT_EQ(done["activity"][1]["printed"], "one\ntwo\nno rule");

@@ -429,7 +429,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     const std::filesystem::path folder = test.folder.path / "work";
     std::filesystem::create_directories(folder);
     base::write_file(folder / "a.txt", "old\n");
-    base::write_file(test.folder.path / "key.txt", "key\n");
+    base::write_file(test.folder.path / "key.txt", "TOKEN=x9y8z7\n");
     const std::string checkpoint =
         restore_points::create_restore_point(test.profile.folder, folder, "Before the run");
     const auto write = [&](std::string text) {
@@ -449,7 +449,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     Json task = run(work("t", "full"), {write("new\n")}, "completed");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"a.txt","status":"M"}])"));
     EXPECT_THAT(task["diff"].get<std::string>(), HasSubstr("+new"));
-    EXPECT_EQ(task["checks"]["output"], "new\nkey\n");
+    EXPECT_EQ(task["checks"]["output"], "new\nTOKEN=[hidden]\n");
     EXPECT_EQ(task["checks"]["code"], 3);
     EXPECT_EQ(task["checks"]["ok"], false);
 
