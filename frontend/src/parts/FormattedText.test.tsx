@@ -35,18 +35,17 @@ test("a whole path opens what is there, and stays a text where nothing is", asyn
         : null,
     ),
   );
-  const { container } = render(
-    <FormattedText
-      text={
-        "The newsletter is in /home/ana/news-1. Its page: `/home/ana/My page.html`, not /home/ana/gone or either/or."
-      }
-    />,
-  );
-  fireEvent.click(await screen.findByText("/home/ana/news-1"));
+  const text =
+    "The newsletter is in /home/ana/news-1. Its page: `/home/ana/My page.html`, not /home/ana/gone or either/or. " +
+    "Once more: [/home/ana/news-1](/home/ana/news-1)";
+  const { container } = render(<FormattedText text={text} />);
+  await screen.findByText("/home/ana/My page.html", { selector: "a *" });
+  fireEvent.click(screen.getAllByText("/home/ana/news-1")[0]!);
   expect(call).toHaveBeenLastCalledWith("open_local", { path: "/home/ana/news-1" });
   expect([...container.querySelectorAll("a")].map((link) => link.textContent)).toEqual([
     "/home/ana/news-1",
     "/home/ana/My page.html",
+    "/home/ana/news-1",
   ]);
   expect(call.mock.calls.filter(([command]) => command === "file_cards")).toEqual([
     ["file_cards", { paths: ["/home/ana/news-1", "/home/ana/My page.html", "/home/ana/gone"], folders: true }],

@@ -13,7 +13,7 @@ import type { FormulaToken } from "./formulas";
 import { later } from "./later";
 import { report } from "./Toast";
 import { Ways } from "./Ways";
-import { FileLink, WholePath, piecesOf } from "./WholePath";
+import { FileLink, InsideLink, WholePath, piecesOf } from "./WholePath";
 
 const Formula = later(() => import("./Formula"));
 
@@ -56,7 +56,7 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
         open().catch(report);
       }}
     >
-      {children}
+      <InsideLink value>{children}</InsideLink>
     </a>
   );
 }

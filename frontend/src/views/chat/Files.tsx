@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { isThere } from "../../bridge/isThere";
 import type { StoredFile } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Dialog } from "../../parts/Dialog";
@@ -7,7 +8,6 @@ import { FileChip, fileName } from "../../parts/FileChip";
 import { Markdown } from "../../parts/Markdown";
 import { Picture } from "../../parts/Picture";
 import { report } from "../../parts/Toast";
-import { isThere } from "../../parts/WholePath";
 import css from "./chat.module.css";
 import { isPicture, previewOf } from "./files";
 

@@ -1,10 +1,10 @@
 import { Pause, Play } from "lucide-react";
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { isThere } from "../../bridge/isThere";
 import { releasing } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
 import { wasDeleted } from "../../parts/FileChip";
 import { Problem } from "../../parts/Page";
-import { isThere } from "../../parts/WholePath";
 import { t } from "../../texts";
 import { type Draft, type Kind, secondsOf } from "./draft";
 import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } from "./media";

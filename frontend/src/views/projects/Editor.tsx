@@ -1,12 +1,12 @@
 import { FolderOpen } from "lucide-react";
 import { call } from "../../bridge/call";
+import { isThere } from "../../bridge/isThere";
 import type { Project } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useRecordForm } from "../../frame/recordForm";
 import { IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Page } from "../../parts/Page";
-import { isThere } from "../../parts/WholePath";
 import { t } from "../../texts";
 import { FolderChoice } from "./FolderChoice";
 import { Icon } from "./Icon";
