@@ -42,9 +42,9 @@ function state({ pendingMerge, merged, discarded, reverted, revertedFiles }: Tas
       "These changes are in a copy, waiting for your review.",
       "Tyto změny jsou v kopii a čekají na vaše posouzení.",
     );
-  if (reverted)
+  if (reverted && revertedFiles)
     return counted(
-      revertedFiles ?? 0,
+      revertedFiles,
       ["{0} file is back to how it was before.", "{0} files are back to how they were before."],
       [
         "{0} soubor je zpět v původním stavu.",
@@ -52,6 +52,7 @@ function state({ pendingMerge, merged, discarded, reverted, revertedFiles }: Tas
         "{0} souborů je zpět v původním stavu.",
       ],
     );
+  if (reverted) return t("The folder is back to how it was before.", "Složka je zpět v původním stavu.");
   if (discarded) return t("You discarded these changes.", "Tyto změny jste zahodili.");
   if (merged) return t("These changes are in your folder.", "Tyto změny jsou ve vaší složce.");
   return undefined;
