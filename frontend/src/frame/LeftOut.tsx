@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { call } from "../bridge/call";
 import { useStore } from "../bridge/store";
 import { useWorkspace } from "../bridge/workspace";
@@ -15,14 +15,21 @@ async function repair() {
   await call("db_health", { action: "restart" });
 }
 
+const notice = "unreadable:";
+
 /** Tells of records that can't be read. All others can be used meanwhile. */
 export function LeftOut() {
-  const count = useWorkspace(({ unreadable }) => unreadable);
-  const seen = useStore(dismissed, (ids) =>
-    Math.max(0, ...ids.map((id) => Number(/^unreadable:(\d+)$/.exec(id)?.[1] ?? 0))),
+  const count = useWorkspace(({ state, unreadable }) => (state === "ready" ? unreadable : undefined));
+  const seen = useStore(
+    dismissed,
+    (ids) => Number(ids.findLast((id) => id.startsWith(notice))?.slice(notice.length)) || 0,
   );
+  // Those that were mended since don't hide others that break later.
+  useEffect(() => {
+    if (count !== undefined && count < seen) dismiss(notice + count);
+  }, [count, seen]);
   const [asking, setAsking] = useState(false);
-  if (count <= seen) return null;
+  if (count === undefined || count <= seen) return null;
   return (
     <div className={css.leftOut}>
       <Status>
@@ -36,7 +43,7 @@ export function LeftOut() {
           ],
         )}
       </Status>
-      <Button size="small" onPress={() => dismiss(`unreadable:${count}`)}>
+      <Button size="small" onPress={() => dismiss(notice + count)}>
         {t("Not now", "Teď ne")}
       </Button>
       <Button size="small" tone="main" onPress={() => setAsking(true)}>
