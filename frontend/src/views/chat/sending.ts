@@ -5,6 +5,7 @@ import { joinProject } from "../../bridge/membership";
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf, decideRun } from "../../bridge/runs";
+import { sameMembers } from "../../bridge/store";
 import { loadWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { report } from "../../parts/Toast";
@@ -40,13 +41,14 @@ export function withAnswering(choice: ChatChoice, agent: Agent | undefined, acco
   return { accountId, ...(model && { model }), ...(choice.effort && { effort: choice.effort }) };
 }
 
+const chosenFor = (chat: string) => organized.get()[chat]?.chatChoice;
+
 /** On the phone the chat goes on as it does here. */
 async function keepAnswering(choice: ChatChoice, agent: Agent, { conversationId, accountId }: Task) {
   const isLeftOpen = !agent.accountId || agent.accountId === "auto";
   if (choice.accountId || !(isLeftOpen || choice.effort)) return;
   const chatChoice = withAnswering(choice, agent, accountId);
-  const known = organized.get()[conversationId]?.chatChoice;
-  if (JSON.stringify(known) !== JSON.stringify(chatChoice)) await organize(conversationId, { chatChoice });
+  if (!sameMembers(chosenFor(conversationId), chatChoice)) await organize(conversationId, { chatChoice });
 }
 
 const modelNames = ({ models, extraModels }: Account) =>
@@ -111,6 +113,7 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
   const home = { ...chat, accountId: stays?.id ?? "" };
   const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
   const account = accounts.find(({ id }) => id === route.accountId);
+  const before = chosenFor(chat.id);
   const task = await call("create_run", {
     ...route,
     conversationId: chat.id,
@@ -128,7 +131,8 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     language: currentLanguage(),
   });
   void reloadChats(); // the chat comes first now
-  if (agent) keepAnswering(choice, agent, task).catch(report);
+  // Whoever has chosen anew meanwhile keeps that.
+  if (agent && sameMembers(chosenFor(chat.id), before)) keepAnswering(choice, agent, task).catch(report);
   await refreshWorkspace();
   return task;
 }
