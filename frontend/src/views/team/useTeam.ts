@@ -7,7 +7,7 @@ import { createStore, useStore } from "../../bridge/store";
 import { workspace } from "../../bridge/workspace";
 import { wayOn } from "../../frame/place";
 import type { Route } from "../accounts/models";
-import { type Routes, type Scope, type Wish, previewTeam, routesOf, startTeam } from "./team";
+import { type Routes, type Scope, type Wish, canJoin, previewTeam, routesOf, startTeam } from "./team";
 
 export interface Place {
   /** Who leads: the agent of the chat. */
@@ -95,7 +95,8 @@ export function useTeam(place: Place | undefined) {
     ask: async (objective: string, attachments: string[]) => {
       const { agents, accounts } = workspace.get();
       const { lead, projectId, chat = "" } = place!;
-      const workers = agents.filter(({ id }) => members.includes(id));
+      // Its usual team may hold some that can't join now, and those can't be taken out by hand.
+      const workers = agents.filter((agent) => members.includes(agent.id) && canJoin(agent, accounts));
       const known = Object.entries(routesOf(lead, workers, accounts, routes)).filter(([, route]) => route);
       await look(
         {
@@ -103,7 +104,7 @@ export function useTeam(place: Place | undefined) {
           attachments,
           projectId,
           leadAgentId: lead.id,
-          workerAgentIds: members,
+          workerAgentIds: workers.map(({ id }) => id),
           conversationId: chat,
           routes: Object.fromEntries(known) as Routes,
         },
