@@ -44,9 +44,10 @@ export function Tools({ agent, onChange }: Props) {
 
 /** Which of the person's own plugins it takes along; unless some are chosen, all of them. */
 export function Plugins({ agent, onChange }: Props) {
-  const { value: installed = [], problem, reload } = useAnswer(() => call("personal_plugins"), []);
-  const chosen = agent.plugins ?? installed;
+  const { value: installed, problem, reload } = useAnswer(() => call("personal_plugins"), []);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
+  if (!installed) return null;
+  const chosen = agent.plugins ?? installed;
   const all = [...new Set([...installed, ...chosen])];
   if (all.length === 0) return null;
   return (
