@@ -9,7 +9,7 @@ import { IconButton } from "../../parts/Button";
 import { TextArea } from "../../parts/Field";
 import { Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { report } from "../../parts/Toast";
+import { useSavedText } from "../../parts/useSavedText";
 import { counted, formatDate, formatDays, formatNumber, formatTime, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
@@ -122,31 +122,9 @@ function Item({ item }: { item: JournalItem }) {
   );
 }
 
-/** The person's own words about a day. They are kept a moment after the last letter, and when the day or the window is left. */
+/** The person's own words about a day. */
 function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: () => void }) {
-  const [note, write] = useState(stored);
-  const latest = useRef({ note: stored, saved: stored });
-  latest.current.note = note;
-  const save = () => {
-    const { note, saved } = latest.current;
-    if (note === saved) return;
-    latest.current.saved = note;
-    saveNote(day, note).then(onSaved, (failure) => {
-      latest.current.saved = saved; // the next letter or another day tries again
-      report(failure);
-    });
-  };
-  useEffect(() => {
-    const timer = setTimeout(save, 800);
-    return () => clearTimeout(timer);
-  }, [note]);
-  useEffect(() => {
-    window.addEventListener("beforeunload", save);
-    return () => {
-      window.removeEventListener("beforeunload", save);
-      save();
-    };
-  }, []);
+  const [note, write] = useSavedText(stored, (text) => saveNote(day, text).then(onSaved));
   return (
     <TextArea
       label={t("Your note", "Vaše poznámka")}

@@ -1,17 +1,16 @@
-import { useState } from "react";
 import { call } from "../../bridge/call";
+import { useStore } from "../../bridge/store";
+import { useAnswer } from "../../bridge/useAnswer";
+import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
+import { offeredPages, toggleInDock, togglePin, useDockPages, usePins } from "../../frame/inDock";
 import { chooseLanguage } from "../../frame/language";
 import { isAdvanced, setAdvanced, setCompactDock, useAdvanced, useCompactDock } from "../../frame/modes";
-import { offeredPages, toggleInDock, togglePin, useDockPages, usePins } from "../../frame/inDock";
 import { Toggle } from "../../parts/Choice";
+import { TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { useSavedText } from "../../parts/useSavedText";
 import { type Language, languages, t, useLanguage } from "../../texts";
-import { useAnswer } from "../../bridge/useAnswer";
-import { useStore } from "../../bridge/store";
-import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
-import { TextField } from "../../parts/Field";
-import { report } from "../../parts/Toast";
 import { chooseName, chosenName, day } from "../reception/day";
 import css from "./General.module.css";
 
@@ -59,14 +58,9 @@ function Places() {
   );
 }
 
-/** What is written counts at once. */
 function Name() {
-  const [name, write] = useState(() => chosenName(workspace.get().settings));
+  const [name, write] = useSavedText(chosenName(workspace.get().settings), chooseName);
   const { userName } = useStore(day);
-  const change = (name: string) => {
-    write(name);
-    chooseName(name).catch(report);
-  };
   return (
     <Entry
       title={t("What to call you", "Jak vám říkat")}
@@ -78,7 +72,7 @@ function Name() {
         autoComplete="name"
         placeholder={userName ?? ""}
         value={name}
-        onChange={change}
+        onChange={write}
       />
     </Entry>
   );
