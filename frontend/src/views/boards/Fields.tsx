@@ -1,4 +1,5 @@
 import { Plus, X } from "lucide-react";
+import { useState } from "react";
 import type { Card } from "../../bridge/boards";
 import { openLink } from "../../bridge/links";
 import { IconButton } from "../../parts/Button";
@@ -84,6 +85,26 @@ function Goal({ card: { due = "", next = "", progress = 0 }, onChange }: Props) 
   );
 }
 
+function Tags({ tags = [], onChange }: { tags?: string[]; onChange: (tags: string[]) => void }) {
+  const [text, write] = useState(tags.join(", "));
+  return (
+    <TextField
+      label={t("Tags", "Štítky")}
+      placeholder={t("sea, summer", "moře, léto")}
+      value={text}
+      onChange={(text) => {
+        write(text);
+        onChange(
+          text
+            .split(",")
+            .map((tag) => tag.trim())
+            .filter(Boolean),
+        );
+      }}
+    />
+  );
+}
+
 /** Whose photo it is, as its licence wants it. */
 function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
   if (!author && !license) return null;
@@ -141,12 +162,7 @@ export function Fields({ card, palette, onChange }: Props) {
           value={card.area ?? ""}
           onChange={(area) => onChange({ area })}
         />
-        <TextField
-          label={t("Tags", "Štítky")}
-          placeholder={t("sea, summer", "moře, léto")}
-          value={card.tags?.join(",") ?? ""}
-          onChange={(text) => onChange({ tags: text ? text.split(",") : [] })}
-        />
+        <Tags key={card.id} tags={card.tags} onChange={(tags) => onChange({ tags })} />
       </div>
       {card.palette && <Colours colours={card.palette} />}
       {card.url && !card.unloaded && <Way url={card.url} />}
