@@ -93,7 +93,7 @@ export function LostWrites() {
   return (
     <News row={lostRow}>
       {t(
-        "The computer stopped while Tavrel was saving. The last things you did before may be missing.",
+        "The computer stopped while Tavrel was saving. What you did last may be missing.",
         "Počítač se zastavil, když Tavrel ukládal. To poslední, co jste předtím udělali, možná chybí.",
       )}
     </News>

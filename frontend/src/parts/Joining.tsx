@@ -14,7 +14,7 @@ export function Joining({ agent, projectId, className }: Props) {
   if (!agent || !project || agent.projects?.includes(projectId)) return null;
   return (
     <p className={className}>
-      {t("{0} joins the project “{1}” with this.", "{0} se tím připojí k projektu „{1}“.", agent.name, project)}
+      {t("This adds {0} to the project “{1}”.", "{0} se tím připojí k projektu „{1}“.", agent.name, project)}
     </p>
   );
 }

@@ -131,7 +131,7 @@ function AlsoGoesBack({
 }) {
   return (
     <Dialog
-      title={t("Later changes go, too", "Zmizí i pozdější změny")}
+      title={t("Later changes are undone, too", "Zmizí i pozdější změny")}
       lead={[
         counted(
           found.count,

@@ -397,8 +397,8 @@ test("a request that was kept as a template is there wherever one writes, until 
   const reception = page.getByRole("textbox", { name: "Your question" });
   await reception.fill("Write an offer for two");
   await templates();
-  await choose("Keep what is written as a template");
-  await page.getByText("Kept.").waitFor();
+  await choose("Save this text as a template");
+  await page.getByText("Saved.").waitFor();
   await page.evaluate(() => (location.hash = "#/chat/new/ada"));
   await templates();
   await choose("Write an offer for two");

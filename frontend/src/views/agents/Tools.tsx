@@ -52,7 +52,7 @@ export function Plugins({ agent, onChange }: Props) {
   if (all.length === 0) return null;
   return (
     <Card>
-      <Entry title={t("Your plugins that it uses", "Vaše pluginy, které používá")} />
+      <Entry title={t("Which of your plugins it uses", "Vaše pluginy, které používá")} />
       {all.map((plugin) => (
         <Toggle
           key={plugin}

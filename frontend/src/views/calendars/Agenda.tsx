@@ -105,8 +105,8 @@ export default function Agenda() {
           )}
           <p className={css.foot}>
             {t(
-              "This is what begins by {0}.",
-              "Tady je, co začíná do {0}.",
+              "These are the events that begin by {0}.",
+              "Tady jsou události, které začínají do {0}.",
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}
             {full.length > 0 &&

@@ -82,7 +82,7 @@ export function Attached({ files }: { files: Files }) {
         .map((path) => (
           <small key={path} className={css.count}>
             {t(
-              "A part of “{0}” stays out: installed packages, builds, links or very large files.",
+              "Part of “{0}” is left out: installed packages, builds, links or very large files.",
               "Část „{0}“ zůstane stranou: nainstalované balíčky, sestavené soubory, odkazy nebo velmi velké soubory.",
               fileName(path),
             )}

@@ -25,7 +25,7 @@ const change = (next: (items: Partial<Template>[]) => Partial<Template>[]) =>
 
 async function keep(text: string) {
   await change((items) => [{ id: crypto.randomUUID(), text }, ...items]);
-  notify(t("Kept. You find it here wherever you write.", "Uloženo. Najdete to tady, ať píšete kdekoli."));
+  notify(t("Saved. You'll find it here wherever you write.", "Uloženo. Najdete to tady, ať píšete kdekoli."));
 }
 
 async function remove(template: Template) {
@@ -52,7 +52,7 @@ export function Templates({ text, onChange }: { text: string; onChange: WriteTex
   const last: MenuItem = known
     ? { label: t("Remove this template", "Odebrat tuto šablonu"), icon: Trash2, onChoose: () => remove(known) }
     : {
-        label: t("Keep what is written as a template", "Uložit napsané jako šablonu"),
+        label: t("Save this text as a template", "Uložit napsané jako šablonu"),
         icon: BookmarkPlus,
         disabled: !written,
         onChoose: () => keep(written),

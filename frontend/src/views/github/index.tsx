@@ -64,7 +64,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
             {
               label: t("Disconnect", "Odpojit"),
               hint: t(
-                "It isn't given any more. What agents wrote about it stays.",
+                "The agent no longer gets it. What agents wrote about it stays.",
                 "Už to nedostane. Co o tom agenti napsali, zůstane.",
               ),
               icon: Unplug,

@@ -80,7 +80,7 @@ const names: Record<string, () => string> = {
   ideas: () => `${t("Plan", "Plán")} › ${t("Ideas", "Nápady")}`,
   import: () => `${t("Settings", "Nastavení")} › ${t("Import", "Import")}`,
   importBook: () => t("Import an address book", "Importovat adresář"),
-  keepTemplate: () => t("Keep what is written as a template", "Uložit napsané jako šablonu"),
+  keepTemplate: () => t("Save this text as a template", "Uložit napsané jako šablonu"),
   languagePages: () => t("Language and pages", "Jazyk a stránky"),
   letItKnow: () => t("Show it something", "Něco mu ukázat"),
   letItStart: () => t("Let it start", "Spustit"),

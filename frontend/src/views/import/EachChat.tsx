@@ -63,7 +63,7 @@ export function EachChat(props: Props) {
   return (
     <div>
       <Button size="small" tone="quiet" aria-expanded={isOpen} onPress={() => setOpen(!isOpen)}>
-        {t("Choose a project for single chats", "Vybrat projekt jednotlivým chatům")}
+        {t("Choose a project for individual chats", "Vybrat projekt jednotlivým chatům")}
       </Button>
       {isOpen && <List {...props} />}
     </div>

@@ -58,7 +58,7 @@ function Told({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: n
               "{0} fotek z iPhonu (HEIC) odsud přidat nejde.",
             ],
           )}{" "}
-          {t("“Add” takes them from this computer.", "Z počítače je vezme „Přidat“.")}
+          {t("Use “Add” to bring them from this computer.", "Z počítače je vezme „Přidat“.")}
         </p>
       )}
     </>

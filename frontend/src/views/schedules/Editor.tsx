@@ -177,7 +177,7 @@ function Extras({ schedule, change }: PieceProps) {
       {(advanced || schedule.includeHistory) && (
         <Toggle
           label={t("Imported chats", "Importované chaty")}
-          hint={t("What they say about the task goes along.", "Přidá se, co se v nich píše o úkolu.")}
+          hint={t("What they say about the task is added.", "Přidá se, co se v nich píše o úkolu.")}
           checked={schedule.includeHistory ?? false}
           onChange={(includeHistory) => change({ includeHistory })}
         />

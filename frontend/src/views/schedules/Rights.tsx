@@ -13,7 +13,7 @@ interface Props {
 
 export const changedInWords = () =>
   t(
-    "It may do other things than when you allowed this. Save it to let it start without asking.",
+    "What its agent may do has changed since you allowed this. Save it to let it start without asking.",
     "Smí něco jiného, než když jste to povolili. Uložte ho, ať zase začíná bez ptaní.",
   );
 

@@ -64,7 +64,10 @@ function Name() {
   return (
     <Entry
       title={t("What to call you", "Jak vám říkat")}
-      detail={t("Tavrel greets you by it, here and on your phone.", "Tavrel vás jím zdraví, tady i v telefonu.")}
+      detail={t(
+        "Tavrel greets you by this name, here and on your phone.",
+        "Tavrel vás tak oslovuje, tady i v telefonu.",
+      )}
     >
       <TextField
         quiet
