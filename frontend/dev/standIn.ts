@@ -91,6 +91,7 @@ const workspaceActions: Record<string, Answer> = {
     return { safetyBackup: "" };
   },
   task: ({ id }, { tasks }) => tasks.find((task) => task.id === id),
+  toldAtStart: () => "\nShared task list: no open tasks.",
   cloudFolders: () => [],
   chatgptProjects: () => [{ id: "g-p-1", count: 14, titles: ["Tea for the wedding", "Menu for forty guests"] }],
   agentFolders: ({ base }, { records }) => ({

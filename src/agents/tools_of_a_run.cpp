@@ -15,37 +15,27 @@
 
 namespace agents {
 
-namespace {
-
-std::string_view id_of(const providers::AgentRun& agent) {
-    return base::text(agent.task(), "agentId");
-}
-
-}  // namespace
-
-bool has_agent_tools(const providers::AgentRun& agent) {
-    const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
-    return agent.purpose.has_tools && agent.purpose.goes_on && !base::flag(agent.task(), "quick") &&
+bool has_agent_tools(const Json& task) {
+    const store::Purpose& purpose = store::purpose_of(task);
+    const std::vector<std::string> off = base::texts(task, store::task::tools_off);
+    return purpose.has_tools && purpose.goes_on && !base::flag(task, "quick") &&
            std::ranges::count(off, "delegate") == 0;
 }
 
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent) {
-    if (!has_agent_tools(agent)) return std::nullopt;
+    if (!has_agent_tools(agent.task())) return std::nullopt;
     const std::filesystem::path folder = agent_tools::prepare_request_folder(
         agent.run.profile().workspace, agent.profile_folder(), agent.task());
     return providers::own_server("tavrel_agents", agent_tools::tool_names(),
                                  {"--agents-mcp", folder.string()});
 }
 
-std::string tell_colleagues(const providers::AgentRun& agent) {
-    if (!has_agent_tools(agent)) return {};
+std::string tell_colleagues(store::Connection& db, const Json& task) {
+    if (!has_agent_tools(task)) return {};
     std::vector<std::string> names;
-    {
-        const auto db = agent.run.profile().workspace.lock();
-        for (const store::Record& other : store::load_records(*db, store::Table::agents)) {
-            if (base::is_text(*other, "id", id_of(agent))) continue;
-            if (const auto name = base::optional_text(*other, "name")) names.push_back(*name);
-        }
+    for (const store::Record& other : store::load_records(db, store::Table::agents)) {
+        if (base::is_text(*other, "id", base::text(task, "agentId"))) continue;
+        if (const auto name = base::optional_text(*other, "name")) names.push_back(*name);
     }
     if (names.empty()) return {};
     return fmt::format(
@@ -58,16 +48,14 @@ std::string tell_colleagues(const providers::AgentRun& agent) {
         base::join(names, ", "));
 }
 
-std::string tell_plans(const providers::AgentRun& agent) {
-    if (!has_agent_tools(agent)) return {};
-    const auto db = agent.run.profile().workspace.lock();
-    return planning::describe_plans(planning::plans_of(*db, id_of(agent)));
+std::string tell_plans(store::Connection& db, const Json& task) {
+    if (!has_agent_tools(task)) return {};
+    return planning::describe_plans(planning::plans_of(db, base::text(task, "agentId")));
 }
 
-std::string tell_todos(const providers::AgentRun& agent) {
-    if (!has_agent_tools(agent)) return {};
-    const auto db = agent.run.profile().workspace.lock();
-    return planning::describe_todos(planning::open_todos_for(*db, id_of(agent)));
+std::string tell_todos(store::Connection& db, const Json& task) {
+    if (!has_agent_tools(task)) return {};
+    return planning::describe_todos(planning::open_todos_for(db, base::text(task, "agentId")));
 }
 
 std::string tell_answered_by_agent(const providers::AgentRun& agent) {

@@ -9,14 +9,14 @@
 namespace agents {
 
 // Reviews, parts of a team's work and quick answers do without.
-bool has_agent_tools(const providers::AgentRun& agent);
+bool has_agent_tools(const Json& task);
 
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent);
 
 // Paragraphs of its instructions.
-std::string tell_colleagues(const providers::AgentRun& agent);
-std::string tell_plans(const providers::AgentRun& agent);
-std::string tell_todos(const providers::AgentRun& agent);
+std::string tell_colleagues(store::Connection& db, const Json& task);
+std::string tell_plans(store::Connection& db, const Json& task);
+std::string tell_todos(store::Connection& db, const Json& task);
 std::string tell_answered_by_agent(const providers::AgentRun& agent);
 
 }  // namespace agents

@@ -123,7 +123,8 @@ void keep_schedule_proposals(agents::EndedRun& run, const std::vector<Json>& req
 }
 
 std::string tell_regular_checks(const providers::AgentRun& agent) {
-    if (!agents::has_agent_tools(agent) || !base::member(agent.task(), "scheduleId").is_null()) return {};
+    if (!agents::has_agent_tools(agent.task()) || !base::member(agent.task(), "scheduleId").is_null())
+        return {};
     return "\nRegular checks: when the user wants something done or watched regularly (every hour, every "
            "morning, until Friday), call propose_schedule. The user confirms it on a card in this chat, so "
            "never say it is already running.";

@@ -1,5 +1,6 @@
 #include "providers/prompt_additions.h"
 
+#include "accounts/methods.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
@@ -61,8 +62,18 @@ void set_paragraphs(std::span<const Paragraph> all) {
 
 std::string build_prompt_additions(const AgentRun& agent) {
     std::string text;
-    for (const Paragraph paragraph : paragraphs)
-        text += paragraph(agent);
+    for (const Paragraph& paragraph : paragraphs) {
+        text += paragraph.of_run ? paragraph.of_run(agent)
+                                 : paragraph.of_records(*agent.run.profile().workspace.lock(), agent.task());
+    }
+    return text;
+}
+
+std::string tell_records(store::Connection& db, const Json& task) {
+    if (!accounts::method_of(base::member(task, store::task::account)).agent) return {};
+    std::string text;
+    for (const Paragraph& paragraph : paragraphs)
+        if (paragraph.of_records) text += paragraph.of_records(db, task);
     return text;
 }
 

@@ -26,6 +26,6 @@ inline constexpr const char* boards_file = "boards.json";
 std::filesystem::path agent_requests_folder(const std::filesystem::path& profile, std::string_view task);
 
 std::optional<providers::ToolServer> offer_boards(const providers::AgentRun& agent);
-std::string tell_boards(const providers::AgentRun& agent);
+std::string tell_boards(store::Connection& db, const Json& task);
 
 }  // namespace vision

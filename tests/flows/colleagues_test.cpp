@@ -43,6 +43,21 @@ TEST_F(ColleaguesStory, TakeATaskOfThePersonsListAndFinishIt) {
     EXPECT_EQ(after["updatedBy"], "ada");
 }
 
+TEST_F(ColleaguesStory, AreToldOfThePersonsRecordsWhatThePersonCanReadBefore) {
+    tavrel->call("todo_action", {{"action", "save"}, {"payload", {{"title", "Water the roses"}}}});
+    const std::string careful = chat_with("carl", {{"autoApprove", false}});
+    claude.play("read\n" + says("Done"));  // one that gets its instructions with the message
+    const Json task = write(careful, "carl", "Good morning");
+    ASSERT_EQ(task["status"], "waiting-approval");
+    const std::string told = ask("toldAtStart", {{"id", task["id"]}});
+    EXPECT_THAT(told, AllOf(HasSubstr("Water the roses"), HasSubstr("Other agents: bob, ada")));
+
+    tavrel->call("decide_run", {{"id", task["id"]}, {"approve", true}});
+    EXPECT_EQ(end_of(task)["status"], "completed");
+    for (const std::string_view line : base::split(told, '\n'))
+        EXPECT_THAT(last_request(), HasSubstr(std::string{line}));
+}
+
 TEST_F(ColleaguesStory, ChangeAProjectsCardOnlyWhenThePersonSaysSo) {
     save("projects", {{"id", "garden"}, {"name", "Garden"}});
     const std::string about_garden = chat_with("ada", {{"projectId", "garden"}});

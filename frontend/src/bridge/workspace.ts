@@ -22,6 +22,8 @@ export interface WorkspaceActions {
   bootstrap: { payload: { short: string }; result: Snapshot };
   /** `trimmed`: without the request, the log and the differences, which are heavy. */
   task: { payload: { id: string; trimmed?: boolean }; result: Task };
+  /** What the agent of a run that waits is told of the person's records as soon as it begins. */
+  toldAtStart: { payload: { id: string }; result: string };
   runsOfConversation: { payload: { id: string }; result: Task[] };
   save: { payload: { kind: SavedKind; value: object }; result: true };
   deleteEntity: { payload: { kind: string; id: string }; result: unknown };

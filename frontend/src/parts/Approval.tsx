@@ -26,27 +26,37 @@ export function ExactlySent({ children }: { children: () => ReactNode }) {
   return (
     <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
       <summary>{t("See exactly what is sent", "Co přesně se odešle")}</summary>
-      {open && (
-        <>
-          <small>
-            {t(
-              "Added when it starts: your open tasks, the names of your other agents, their plans and boards, and how the tools work.",
-              "Při spuštění se přidají vaše otevřené úkoly, jména ostatních agentů, jejich plány a nástěnky a jak fungují nástroje.",
-            )}
-          </small>
-          {children()}
-        </>
-      )}
+      {open && children()}
     </details>
   );
 }
 
 function Sent({ id }: { id: string }) {
-  const { value, problem, reload } = useAnswer(() => workspaceCall("task", { id }), [id]);
+  const { value, problem, reload } = useAnswer(
+    () => Promise.all([workspaceCall("task", { id }), workspaceCall("toldAtStart", { id })]),
+    [id],
+  );
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
-  return value?.requestMessages?.map(({ role, content }, index) => (
-    <Code whole key={index} text={written(content)} language={role} />
-  ));
+  if (!value) return null;
+  const [task, told] = value;
+  return (
+    <>
+      {task.requestMessages?.map(({ role, content }, index) => (
+        <Code whole key={index} text={written(content)} language={role} />
+      ))}
+      {told && (
+        <>
+          <small>
+            {t(
+              "When it starts, the agent is also told this, and how its tools work:",
+              "Při spuštění se agent dozví ještě tohle a jak fungují jeho nástroje:",
+            )}
+          </small>
+          <Code whole text={told.trim()} language="system" />
+        </>
+      )}
+    </>
+  );
 }
 
 /** A request that starts only when the person says so. */

@@ -25,6 +25,7 @@
 #include "promotion/references.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
+#include "providers/prompt_additions.h"
 #include "runs/folder_commands.h"
 #include "runs/routing.h"
 #include "skills/catalog.h"
@@ -67,6 +68,12 @@ Json task(Services& services, const Json& payload) {
         store::load_needed(*services.workspace->lock(), Table::tasks, id_of(payload));
     if (!record) throw Failure{"Unknown run"};
     return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
+}
+
+// What goes along with a request that waits for its approval, as it is now.
+Json told_at_start(Connection& db, const Json& payload) {
+    const store::Record record = store::load_needed(db, Table::tasks, id_of(payload));
+    return record ? providers::tell_records(db, *record) : "";
 }
 
 Json ended_runs(Services& services, const Json& payload) {
@@ -470,6 +477,7 @@ std::vector<Command> workspace_commands() {
                      {"startupTimes", startup_times},
                      {"task", task},
                      {"taskEvents", task_events},
+                     {"toldAtStart", told_at_start},
                  }}},
         {"storage_space",
          {{"action", Kind::text}},
