@@ -19,15 +19,21 @@ export const saveAccount = (
     Partial<Pick<ServiceAccount, "id" | "rootId" | "driveId">> & { clientSecret: string },
 ) => change<ServiceAccount>("save", account);
 
+/** Its folder is chosen anew then. */
+export const saveWithoutFolder = (
+  { id, service, name, clientId, projectId, hasClientSecret }: ServiceAccount,
+  driveId?: string,
+) => saveAccount({ id, service, name, clientId, projectId, clientSecret: hasClientSecret ? "saved" : "", driveId });
+
 /** What signing in to each service allows, in the back end's words. */
 export const serviceCatalog = () => act<{ services: { id: string; scope: string }[] }>("catalog", {});
 
 /** Asks the service who has signed in. */
 export const checkAccount = (id: string) => change<ServiceAccount>("check", { id });
 /** Its folder is not offered any more; the keys wait for the next time. */
-export async function disconnectFolder({ id, service, name, clientId, projectId, hasClientSecret }: ServiceAccount) {
-  await act("disconnect", { id });
-  await saveAccount({ id, service, name, clientId, projectId, clientSecret: hasClientSecret ? "saved" : "" });
+export async function disconnectFolder(account: ServiceAccount) {
+  await act("disconnect", { id: account.id });
+  await saveWithoutFolder(account);
 }
 export const disconnectAccount = (id: string) => change<ServiceAccount>("disconnect", { id });
 /** Makes the channel that posts through an account, or has it take the account as it is now. */

@@ -1,5 +1,4 @@
 import type { Agent, Task } from "../../bridge/records";
-
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 import { aboutOf } from "../work/runs";

@@ -21,7 +21,7 @@ import { Problem } from "../../parts/Page";
 import { Picture } from "../../parts/Picture";
 import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
-import { Queued } from "../../parts/Queued";
+import { Queued } from "../work/Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";

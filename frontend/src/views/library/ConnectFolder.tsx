@@ -1,7 +1,7 @@
 import { ArrowLeft, Check } from "lucide-react";
 import { useState } from "react";
 import { type ServiceAccount, isAccount, useAccounts, usePromoter } from "../../bridge/channels";
-import { type CloudItem, browseFolders, chooseFolder, saveAccount } from "../../bridge/services";
+import { type CloudItem, browseFolders, chooseFolder, saveWithoutFolder } from "../../bridge/services";
 import { go } from "../../frame/place";
 import { useAdvanced } from "../../frame/modes";
 import { Button } from "../../parts/Button";
@@ -22,11 +22,7 @@ const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"
 /** Microsoft shows a library's ID to those who look after it. */
 function SharePoint({ account, onChange }: { account: ServiceAccount; onChange: (account: ServiceAccount) => void }) {
   const [driveId, write] = useState(account.driveId ?? "");
-  const open = async () => {
-    const { id, service, name, clientId, projectId, hasClientSecret } = account;
-    const clientSecret = hasClientSecret ? "saved" : "";
-    onChange(await saveAccount({ id, service, name, clientId, projectId, clientSecret, driveId: driveId.trim() }));
-  };
+  const open = async () => onChange(await saveWithoutFolder(account, driveId.trim()));
   return (
     <TextField
       label={t("SharePoint library", "Knihovna SharePointu")}
@@ -73,12 +69,7 @@ function ChooseFolder({ account, way, onChange }: ChooseProps) {
       }
     >
       {advanced && account.service === "onedrive" && <SharePoint account={account} onChange={onChange} />}
-      <Browser
-        key={account.revision}
-        load={(folder, cursor) => browseFolders(account.id, folder, cursor)}
-        path={path}
-        onPath={setPath}
-      />
+      <Browser load={(folder, cursor) => browseFolders(account.id, folder, cursor)} path={path} onPath={setPath} />
     </Page>
   );
 }

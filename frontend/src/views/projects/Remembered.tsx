@@ -34,11 +34,7 @@ interface Note {
   at?: number;
 }
 
-const writtenAt = ({ createdAt, at }: Note) => createdAt ?? at;
-const ago = (note: Note) => {
-  const at = writtenAt(note);
-  return at ? formatAgo(at) : undefined;
-};
+const ago = ({ at, createdAt = at }: Note) => createdAt && formatAgo(createdAt);
 
 declare module "../../bridge/workspace" {
   interface WorkspaceActions {

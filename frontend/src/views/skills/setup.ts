@@ -114,17 +114,14 @@ export const onlyReads = (agent: Agent) => (agent.permission ?? "read-only") ===
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/"));
 
+const act = <Answer>(action: string, payload: object) =>
+  call("environment_action", { action, payload }) as Promise<Answer>;
+
 export const look = (accountId: string, path: string) =>
-  call("environment_action", {
-    action: "preview",
-    payload: { accountId, directory: folderOf(path), path, confirmed: true },
-  }) as Promise<Item>;
+  act<Item>("preview", { accountId, directory: folderOf(path), path, confirmed: true });
 
 export const lookWhole = (accountId: string, path: string) =>
-  call("environment_action", {
-    action: "preview-native",
-    payload: { accountId, directory: folderOf(path), path, confirmed: true },
-  }) as Promise<Package>;
+  act<Package>("preview-native", { accountId, directory: folderOf(path), path, confirmed: true });
 
 interface Gift {
   agent: Agent;
@@ -133,9 +130,6 @@ interface Gift {
   /** With its files, where the agent takes them. */
   whole?: Package;
 }
-
-const act = <Answer>(action: string, payload: object) =>
-  call("environment_action", { action, payload }) as Promise<Answer>;
 
 /**
  * Gives what the person has just read to an agent, for all accounts with which it may work. What it had of that until
@@ -186,8 +180,7 @@ export async function takeAlong(given: readonly Binding[], agent: Agent, account
 
 export async function takeAway(bindings: Binding[]) {
   try {
-    for (const { id, accountId } of bindings)
-      await call("environment_action", { action: "disable", payload: { id, accountId } });
+    for (const { id, accountId } of bindings) await act("disable", { id, accountId });
   } finally {
     await refreshWorkspace();
   }
@@ -196,8 +189,7 @@ export async function takeAway(bindings: Binding[]) {
 /** The texts of its skills in place of the skills with their files, which only agents that read can have. */
 export async function giveTexts(bindings: Binding[]) {
   try {
-    for (const { id, accountId } of bindings)
-      await call("environment_action", { action: "use-text", payload: { id, accountId } });
+    for (const { id, accountId } of bindings) await act("use-text", { id, accountId });
   } finally {
     await refreshWorkspace();
   }

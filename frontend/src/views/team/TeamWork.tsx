@@ -14,7 +14,7 @@ import { Avatar } from "../../parts/Avatar";
 import { Button } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Problem } from "../../parts/Page";
-import { Queued } from "../../parts/Queued";
+import { Queued } from "../work/Queued";
 import { problemOf } from "../../parts/problemOf";
 import { formatDuration, t } from "../../texts";
 import { attachTo } from "../chat/files";

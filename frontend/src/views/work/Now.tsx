@@ -13,7 +13,7 @@ import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Section } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
-import { Queued } from "../../parts/Queued";
+import { Queued } from "./Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";

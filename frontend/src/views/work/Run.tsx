@@ -17,7 +17,7 @@ import { Problem } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
 import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
-import { Queued } from "../../parts/Queued";
+import { Queued } from "./Queued";
 import { RunChanges } from "../../parts/RunChanges";
 import { besideAnswer } from "../../parts/steps";
 import { problemOf } from "../../parts/problemOf";

@@ -13,7 +13,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
-import { Queued } from "../../parts/Queued";
+import { Queued } from "../work/Queued";
 import { formatMoment, t } from "../../texts";
 import { Approval, Result } from "./Approval";
 import { Start } from "./Start";

@@ -1,9 +1,9 @@
-import type { Task } from "../bridge/records";
-import { useToolRequests } from "../bridge/waiting";
-import { chatOf } from "../bridge/runs";
-import { useWorkspace } from "../bridge/workspace";
-import { address } from "../frame/place";
-import { t } from "../texts";
+import type { Task } from "../../bridge/records";
+import { useToolRequests } from "../../bridge/waiting";
+import { chatOf } from "../../bridge/runs";
+import { useWorkspace } from "../../bridge/workspace";
+import { address } from "../../frame/place";
+import { t } from "../../texts";
 
 /**
  * Why a run has not begun yet, with the way to what it waits for: an agent does one thing after the other, and one agent
