@@ -52,6 +52,7 @@ export function followToolRequests(): () => void {
   };
 }
 
+export const toolRequestsOf = (run: string): ToolRequest[] => requests.get()[run] ?? none;
 export const useToolRequests = (run: string): ToolRequest[] => useStore(requests, (all) => all[run] ?? none);
 
 /** The runs that wait for the person: to begin, to use a tool, or for a word on what they changed. */

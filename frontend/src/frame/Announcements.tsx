@@ -1,9 +1,13 @@
-import { useEffect, useRef, useState } from "react";
-import { speak } from "../bridge/call";
-import { answerer, isOver, isShown } from "../bridge/runs";
-import { useWaitingRuns } from "../bridge/waiting";
+import { useEffect, useRef } from "react";
+import { answerOf } from "../bridge/live";
+import { answerer, askedOf, chatOf, isOver, isShown, withoutHeading } from "../bridge/runs";
+import { toolRequestsOf, useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
+import { Told, readAloud, shortly, tell } from "../parts/Told";
+import { endings } from "../parts/endings";
+import { readToolWish } from "../parts/toolInput";
 import { t } from "../texts";
+import { currentPlace } from "./place";
 
 function nameOf(run: string): string {
   const { tasks, agents, accounts } = workspace.get();
@@ -14,11 +18,32 @@ function nameOf(run: string): string {
   );
 }
 
-function endOf(run: string): string | undefined {
+function questionOf(run: string): string {
+  const [request] = toolRequestsOf(run);
+  const name = nameOf(run);
+  if (request) {
+    const { wish, target = "" } = readToolWish(request.tool, request.input, request.before);
+    return [`${name} ${wish}`, shortly(target)].filter(Boolean).join(": ");
+  }
+  const task = workspace.get().tasks[run]!;
+  const asked = task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task);
+  return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(asked));
+}
+
+/** Whoever waits for a short answer hears it whole. */
+async function answerTo(run: string): Promise<string> {
+  const task = workspace.get().tasks[run]!;
+  const { page, rest } = currentPlace();
+  const isOpen = page === "reception" || (page === "chat" && rest[0] === chatOf(task));
+  return isOpen && !task.cut ? readAloud(answerOf(task)) : "";
+}
+
+async function endOf(run: string): Promise<string | undefined> {
   const status = workspace.get().tasks[run]?.status;
-  if (status === "completed") return t("{0} has finished", "Hotovo: {0}", nameOf(run));
+  if (status === "completed")
+    return [t("{0} has finished", "Hotovo: {0}", nameOf(run)), await answerTo(run)].filter(Boolean).join(". ");
   if (status === "failed") return t("{0} couldn't finish", "Nedokončeno: {0}", nameOf(run));
-  return undefined;
+  return status && endings[status]?.();
 }
 
 /** Tells those who don't see the window what others see by themselves: that somebody asks, and that work is done. */
@@ -30,24 +55,14 @@ export function Announcements() {
       .map(({ id }) => id),
   );
   const before = useRef({ waiting, going });
-  const [said, say] = useState({ turn: 0, text: "" });
   useEffect(() => {
     const asks = waiting.filter((run) => !before.current.waiting.includes(run));
     const ends = before.current.going.filter((run) => !going.includes(run));
     before.current = { waiting, going };
-    const news = [
-      ...asks.map((run) => t("{0} needs your approval", "{0} čeká na vaše schválení", nameOf(run))),
-      ...ends.map(endOf),
-    ].filter(Boolean);
-    if (news.length === 0) return;
-    const text = news.join(". ");
-    say(({ turn }) => ({ turn: turn + 1, text }));
-    speak(text);
+    void Promise.all([...asks.map(questionOf), ...ends.map(endOf)]).then((all) => {
+      const news = [...new Set(all.filter(Boolean))];
+      if (news.length > 0) tell(news.join(". "));
+    });
   }, [waiting, going]);
-  return (
-    <p role="status" className="only-spoken">
-      {/* The same words again are news too. */}
-      <span key={said.turn}>{said.text}</span>
-    </p>
-  );
+  return <Told />;
 }

@@ -13,6 +13,7 @@ import { LockProblem } from "./LockProblem";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
 import { followWindow, showFocus } from "./focus";
+import { keepFocus } from "../parts/focus";
 import { followLock } from "./lock";
 import { followMemory } from "./memoryReport";
 import { followNotifications } from "./notifications";
@@ -24,6 +25,7 @@ export function App() {
   useEffect(() => followLock(), []);
   useEffect(() => followWindow(), []);
   useEffect(() => showFocus(), []);
+  useEffect(() => keepFocus(), []);
   useEffect(() => followPresses(), []);
   useEffect(() => followShortcuts(), []);
   useEffect(() => followRuns(), []);

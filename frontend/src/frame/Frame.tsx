@@ -6,6 +6,7 @@ import { Working } from "../parts/Progress";
 import { Toasts, report } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
 import { knowPlaces } from "../parts/Ways";
+import { begin } from "../parts/focus";
 import { t } from "../texts";
 import { Announcements } from "./Announcements";
 import { Dock } from "./Dock";
@@ -18,7 +19,6 @@ import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
 import { LostWrites, Repaired } from "./Repaired";
 import { TopBar } from "./TopBar";
-import { begin } from "./focus";
 import { pages } from "./pages";
 import { usePlace } from "./place";
 import { openAt } from "./finding";
@@ -51,7 +51,9 @@ export function Frame() {
     return () => clearTimeout(timer);
   }, []);
   useEffect(() => {
-    if (document.activeElement === document.body) begin();
+    const at = document.activeElement;
+    // What is hidden behind the page that opens may still have the focus.
+    if (at === document.body || at?.getClientRects().length === 0) begin();
   }, [place]);
   const title = page.name();
   useEffect(() => void (document.title = `${title} – Tavrel`), [title]);

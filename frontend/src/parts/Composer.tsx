@@ -78,6 +78,7 @@ export function Composer({
       {dictation.problem !== undefined && <Problem problem={dictation.problem} />}
       <div
         ref={frame}
+        data-writes
         className={css.composer}
         data-wide={isWide ? true : undefined}
         onMouseDown={write}
@@ -136,7 +137,10 @@ export function Composer({
                 shortcut="Enter"
                 disabled={empty && !isSpoken}
                 busy={sending || dictation.isSending}
-                onPress={send}
+                onPress={() => {
+                  frame.current?.querySelector("textarea")?.focus(); // without a text the button takes no focus
+                  return send();
+                }}
               />
             )}
           </span>

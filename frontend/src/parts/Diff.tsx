@@ -30,9 +30,11 @@ function Line({ line: { kind, text, before, after }, colour }: { line: DiffLine;
       <td>{after}</td>
       <td>
         <span aria-hidden>{sign}</span>
-        {spoken && <span className="only-spoken">{spoken()}</span>}
       </td>
-      <td>{kind === "gap" ? `⋯ ${shown}` : shown ? colour(shown) : " "}</td>
+      <td>
+        {spoken && <span className="only-spoken">{spoken()}:&nbsp;</span>}
+        {kind === "gap" ? `⋯ ${shown}` : shown ? colour(shown) : " "}
+      </td>
     </tr>
   );
 }

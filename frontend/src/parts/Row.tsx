@@ -26,6 +26,9 @@ export const RowState = ({ label, tone }: { label: string; tone: string }) => (
   </b>
 );
 
+/** What stands apart for the eye would be read as one word. */
+const Pause = () => <span className="only-spoken">&nbsp;</span>;
+
 /** A line of a list. */
 export function Row({ title, detail, leading, trailing, actions, chosen, checked, onPress }: Props) {
   const words = (
@@ -33,8 +36,10 @@ export function Row({ title, detail, leading, trailing, actions, chosen, checked
       {checked === undefined ? leading : <span className={css.check}>{checked && <Check aria-hidden />}</span>}
       <span className={css.words}>
         <span className={css.title}>{title}</span>
+        {detail && <Pause />}
         {detail && <span className={css.detail}>{detail}</span>}
       </span>
+      {trailing && <Pause />}
       {trailing && <span className={css.trailing}>{trailing}</span>}
     </>
   );

@@ -16,6 +16,7 @@ import { FileChip } from "./FileChip";
 import { Problem } from "./Page";
 import { Working } from "./Progress";
 import css from "./RunChanges.module.css";
+import { tell } from "./Told";
 import { madeFiles, openFile, showFile } from "./madeFiles";
 
 /** The text of the changes is heavy, so it is fetched when somebody looks at it. */
@@ -56,6 +57,16 @@ function state({ pendingMerge, merged, discarded, reverted, revertedFiles }: Tas
   if (discarded) return t("You discarded these changes.", "Tyto změny jste zahodili.");
   if (merged) return t("These changes are in your folder.", "Tyto změny jsou ve vaší složce.");
   return undefined;
+}
+
+/** Says what has become of the changes. */
+const tellState = (id: string) =>
+  tell(state(workspace.get().tasks[id]!) ?? t("These changes are in your folder.", "Tyto změny jsou ve vaší složce."));
+
+/** Takes the changes back, or brings them back. */
+async function turnBack({ id, reverted = false }: Task) {
+  await revertRun(id, reverted);
+  tellState(id);
 }
 
 /** What stays as it is when the folder is put back. */
@@ -151,7 +162,7 @@ function AlsoGoesBack({
       footer={
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
-          <Button tone="danger" onPress={() => revertRun(task.id, task.reverted === true).then(onClose)}>
+          <Button tone="danger" onPress={() => turnBack(task).then(onClose)}>
             {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
           </Button>
         </>
@@ -176,12 +187,16 @@ function AlsoGoesBack({
 function Merge({ id }: { id: string }) {
   const ways = useRef<HTMLSpanElement>(null);
   const settled = useSettled(ways);
+  const decide = async (apply: boolean) => {
+    await mergeRun(id, apply);
+    tellState(id);
+  };
   return (
     <span ref={ways} className={css.ways} {...settled}>
-      <Button size="small" tone="main" onPress={() => mergeRun(id, true)}>
+      <Button size="small" tone="main" onPress={() => decide(true)}>
         {t("Apply", "Převzít")}
       </Button>
-      <Button size="small" onPress={() => mergeRun(id, false)}>
+      <Button size="small" onPress={() => decide(false)}>
         {t("Discard", "Zahodit")}
       </Button>
     </span>
@@ -197,10 +212,9 @@ function Decisions({ task }: { task: Task }) {
 function Undo({ task }: { task: Task }) {
   const [found, setFound] = useState<{ count: number; files: string[] }>();
   const press = async () => {
-    const undo = task.reverted === true;
-    const later = await workspaceCall("previewRevert", { id: task.id, undo });
+    const later = await workspaceCall("previewRevert", { id: task.id, undo: task.reverted === true });
     if (later.count > 0) setFound(later);
-    else await revertRun(task.id, undo);
+    else await turnBack(task);
   };
   return (
     <>

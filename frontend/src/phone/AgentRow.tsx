@@ -4,6 +4,8 @@ import { Symbol } from "../design/Symbol";
 import { Badge } from "../parts/Badge";
 import { IconButton } from "../parts/Button";
 import { Row } from "../parts/Row";
+import { tell } from "../parts/Told";
+import { endings } from "../parts/endings";
 import { formatAgo, t } from "../texts";
 import { Face } from "./Pictures";
 import { Sheet } from "./Sheet";
@@ -37,7 +39,11 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
               detail={status === "queued" ? t("Next in line", "Je na řadě") : last || t("Thinking…", "Přemýšlí…")}
               onPress={() => show(conversationId)}
             />
-            <IconButton icon={Square} label={t("Stop: {0}", "Zastavit: {0}", prompt)} onPress={() => cancelRun(id)} />
+            <IconButton
+              icon={Square}
+              label={t("Stop: {0}", "Zastavit: {0}", prompt)}
+              onPress={() => cancelRun(id).then(() => tell(endings.cancelled()))}
+            />
           </div>
         ))}
       </div>

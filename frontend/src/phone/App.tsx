@@ -1,7 +1,10 @@
 import { ConciergeBell, FolderKanban, ListChecks } from "lucide-react";
+import { useLayoutEffect, useRef } from "react";
 import { useStore } from "../bridge/store";
 import { Strands } from "../parts/Empty";
 import { Toasts } from "../parts/Toast";
+import { Told } from "../parts/Told";
+import { begin } from "../parts/focus";
 import { t, useLanguage } from "../texts";
 import { today } from "../texts/days";
 import { Asleep } from "./Asleep";
@@ -67,6 +70,13 @@ function OpenedPage({ opened }: { opened: Opened }) {
 function Pages() {
   const { page, opened } = usePlace();
   const Chosen = pages[page];
+  const opener = useRef<HTMLElement>(undefined);
+  useLayoutEffect(() => {
+    const from = opener.current;
+    opener.current = opened && (from ?? (document.activeElement as HTMLElement));
+    if (opened) begin();
+    else if (from) (from.focus(), begin());
+  }, [opened]);
   return (
     <div className={css.frame} data-opened={opened ? true : undefined}>
       <div className={css.pages}>
@@ -91,6 +101,7 @@ export function App() {
     <>
       {!token ? <Connecting /> : isAway && !isKnown ? <Asleep /> : <Pages />}
       <Toasts />
+      <Told />
     </>
   );
 }

@@ -7,6 +7,8 @@ import { Empty } from "../parts/Empty";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
+import { readAloud, tell } from "../parts/Told";
+import { endings } from "../parts/endings";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
 import { RunQuestion } from "./Asking";
@@ -25,11 +27,16 @@ import { Away } from "./talk/road";
 /** The computer sends the end of a chat, and the beginning of what is very long. */
 const most = { messages: 40, letters: 20_000 };
 
-function Said({ message: { role, text: said, timestamp, docs, images, failure } }: { message: Message }) {
+function Said({ message, name }: { message: Message; name: string }) {
+  const { role, text: said, timestamp, docs, images, failure } = message;
   const isOwn = role === "user";
   const text = explainIn(said, failure);
   return (
-    <article className={css.said} data-own={isOwn || undefined}>
+    <article
+      className={css.said}
+      data-own={isOwn || undefined}
+      aria-label={isOwn ? t("You wrote", "Napsali jste") : t("Answer from {0}", "Odpověď, {0}", name)}
+    >
       {images.map((path) => (
         <Photo key={path} path={path} />
       ))}
@@ -112,28 +119,22 @@ function NextInLine({ id, text }: { id: string; text: string }) {
   );
 }
 
-const endings: Record<string, () => string> = {
-  cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
-  rejected: () => t("You didn't let this start.", "Spuštění jste nepovolili."),
-  interrupted: () =>
-    t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
-};
-
 interface EndingProps {
+  agent: Agent;
   chat: ChatState;
   onAgain: (text: string) => Promise<unknown>;
 }
 
 /** What became of a request that has no answer. */
-function Ending({ chat: { messages, failed, ended }, onAgain }: EndingProps) {
+function Ending({ agent, chat: { messages, failed, ended }, onAgain }: EndingProps) {
   const asked = ended?.request ?? messages.at(-1);
   // Files went along once.
   const canAskAgain = asked?.role === "user" && asked.docs.length === 0 && asked.images.length === 0;
   const again = canAskAgain ? () => onAgain(asked.text) : undefined;
-  const words = endings[ended?.status ?? ""]?.();
+  const words = ended && endings[ended.status]?.();
   return (
     <>
-      {ended?.request && <Said message={ended.request} />}
+      {ended?.request && <Said message={ended.request} name={agent.name} />}
       {ended?.said && <Formatted text={ended.said} />}
       {typeof failed === "string" && (
         <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={again} />
@@ -152,11 +153,7 @@ function Ending({ chat: { messages, failed, ended }, onAgain }: EndingProps) {
   );
 }
 
-interface TalkProps extends EndingProps {
-  agent: Agent;
-}
-
-function Talk({ agent, chat, onAgain }: TalkProps) {
+function Talk({ agent, chat, onAgain }: EndingProps) {
   const { messages, run, queue, waiting } = chat;
   return (
     <>
@@ -164,7 +161,7 @@ function Talk({ agent, chat, onAgain }: TalkProps) {
         <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
       )}
       {messages.map((message, index) => (
-        <Said key={`${message.timestamp}-${index}`} message={message} />
+        <Said key={`${message.timestamp}-${index}`} message={message} name={agent.name} />
       ))}
       {messages.length === 0 && !run && !waiting && !chat.ended && (
         <p className={css.hello}>
@@ -185,9 +182,28 @@ function Talk({ agent, chat, onAgain }: TalkProps) {
       {queue.map((one) => (
         <NextInLine key={one.id} {...one} />
       ))}
-      {!run && !waiting && <Ending chat={chat} onAgain={onAgain} />}
+      {!run && !waiting && <Ending agent={agent} chat={chat} onAgain={onAgain} />}
     </>
   );
+}
+
+/** Says that an answer has come, and a short one whole, or that none will. Returns when the latest came. */
+function useHearing(name: string | undefined, chat: ChatState | undefined) {
+  const latest = chat?.messages.findLast(({ role }) => role !== "user");
+  const ending = chat?.ended && endings[chat.ended.status]?.();
+  const heard = useRef<{ at?: number; ending?: string | null }>(undefined);
+  useEffect(() => {
+    if (!chat || name === undefined) return;
+    const before = heard.current;
+    heard.current = { at: latest?.timestamp, ending };
+    if (!before) return;
+    if (latest && before.at !== latest.timestamp)
+      void readAloud(explainIn(latest.text, latest.failure)).then((text) =>
+        tell(`${t("{0} has answered.", "{0} má hotovo.", name)} ${text}`.trim()),
+      );
+    else if (ending && before.ending !== ending) tell(ending);
+  }, [chat === undefined, latest?.timestamp, ending, name]);
+  return latest?.timestamp;
 }
 
 export function Chat({ agentId, conversation }: { agentId: string; conversation?: string }) {
@@ -197,6 +213,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
     at: home?.chats.find((chat) => chat.agentId === agentId)?.at ?? 0,
   }));
   const { chat, problem } = useChat(agentId, conversation);
+  const answered = useHearing(agent?.name, chat);
   const [isOpen, setOpen] = useState(false);
   const [sent, setSent] = useState(0);
   const isAway = useStore(away) !== undefined;
@@ -234,7 +251,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
         <ChevronDown aria-hidden />
       </Head>
       <Suggested value={({ prompt }) => send(prompt)}>
-        <End answered={chat?.messages.findLast(({ role }) => role !== "user")?.timestamp} sent={sent}>
+        <End answered={answered} sent={sent}>
           {chat ? (
             <Talk agent={agent} chat={chat} onAgain={send} />
           ) : problem !== undefined && !(problem instanceof Away) ? (

@@ -7,6 +7,7 @@ import "../design/looks.css";
 import "../design/base.css";
 import "./phone.css";
 import { createRoot } from "react-dom/client";
+import { keepFocus } from "../parts/focus";
 import { App } from "./App";
 import { followAppearance, startLanguage } from "./appearance";
 import { pair } from "./talk/device";
@@ -16,6 +17,7 @@ import { followWindow } from "./window";
 followAppearance();
 followWindow();
 followHome();
+keepFocus();
 // An icon on the home screen opens what its manifest says, which is another page for whoever comes through a relay.
 if (!pair) {
   const manifest = Object.assign(document.createElement("link"), { rel: "manifest", href: "/manifest.webmanifest" });

@@ -5,17 +5,21 @@ import { faults, open, page, patience } from "./pages";
 const focused = () => page.evaluate(() => document.activeElement!.getAttribute("aria-label") ?? "");
 const heading = () => page.evaluate(() => document.activeElement!.closest("h1")?.textContent);
 
-test("who goes by ear and keyboard hears what happens, and begins where the page begins", async () => {
-  await open(sample(5));
-  // As the app's own window has it, which says what WebKit hands on to nobody.
+/** As the app's own window has it, which says what WebKit hands on to nobody. */
+async function listen() {
   await page.evaluate(() => {
     const said: string[] = [];
     Object.assign(window, { said, webkit: { messageHandlers: { speak: { postMessage: said.push.bind(said) } } } });
   });
-  const hear = (text: string) =>
+  return (text: string) =>
     expect
       .poll(() => page.evaluate(() => (window as unknown as { said: string[] }).said.join("\n")), { timeout: patience })
       .toContain(text);
+}
+
+test("who goes by ear and keyboard hears what happens, and begins where the page begins", async () => {
+  await open(sample(5));
+  const hear = await listen();
 
   await page.waitForFunction(() => document.activeElement?.matches("main *")); // the first page takes the focus, too
   await page.locator('nav a[href="#/projects"]').press("Enter");
@@ -49,5 +53,43 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
       .last()
       .evaluate((last) => last === document.activeElement),
   ).toBe(true);
+  expect(faults).toEqual([]);
+});
+
+test("a button that is gone after its press says what it did, and the keyboard goes on beside it", async () => {
+  await open(sample(5));
+  const hear = await listen();
+  await page.waitForFunction(() => document.activeElement?.matches("main *"));
+
+  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  const tasks = page.getByRole("list", { name: "Tasks" });
+  await tasks.getByRole("checkbox").first().press(" ");
+  await hear("“Sign the new offer” is done");
+  await expect.poll(focused, { timeout: patience }).toBe("Done: Taste the spring harvest");
+  await tasks.getByRole("checkbox").last().press(" ");
+  await expect.poll(focused, { timeout: patience }).toBe("Done: Ask the printer for a sample on thick paper");
+  await page.keyboard.press("Control+j");
+  await expect.poll(() => page.evaluate(() => document.activeElement!.tagName)).toBe("INPUT");
+
+  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  const field = page.getByRole("textbox", { name: /Cleo/ });
+  await field.fill("A long answer, please");
+  await field.press("Enter");
+  await page.getByRole("button", { name: "Stop", exact: true }).press("Enter");
+  await hear("You stopped this answer.");
+  await expect.poll(() => page.evaluate(() => document.activeElement!.tagName)).toBe("TEXTAREA");
+
+  await page.evaluate(() => (location.hash = "#/promotion/guides"));
+  await page.getByRole("link", { name: "Posting times and results" }).press("Enter");
+  await page.getByRole("button", { name: "All guides" }).waitFor();
+  await expect.poll(heading, { timeout: patience }).toBeTruthy();
+
+  await page.evaluate(() => (location.hash = "#/promotion/posts"));
+  const approve = page.getByRole("button", { name: "Approve", exact: true }).first();
+  await approve.waitFor();
+  const described = await approve.evaluate(
+    (button) => document.getElementById(button.getAttribute("aria-describedby")!)!.textContent,
+  );
+  expect(described).toMatch(/^.+, .+, .+/);
   expect(faults).toEqual([]);
 });

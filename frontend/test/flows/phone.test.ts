@@ -81,7 +81,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByText("Nothing is being done now.").waitFor();
   await phone.keyboard.press("Escape");
   await phone.getByRole("button", { name: /^Ben Count the cups/ }).tap();
-  await phone.getByText("You stopped this answer.").waitFor();
+  await phone.getByRole("main").getByText("You stopped this answer.").waitFor();
 
   // What is written while nobody answers stays, and so does what was read.
   const letIn = page.getByRole("switch", { name: "Let these phones in" });

@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import type { TaskStatus } from "../../bridge/records";
 import { t } from "../../texts";
 import { keepAsking } from "./asking";
 import type { RunApproval } from "./home";
@@ -24,7 +25,7 @@ export interface ChatState {
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
   /** How the last request ended when no answer came, with what stands in no message. */
-  ended?: { status: string; request: Message | null; said: string } | null;
+  ended?: { status: TaskStatus; request: Message | null; said: string } | null;
 }
 
 /** A chat that nobody has written in has the store's own name. */

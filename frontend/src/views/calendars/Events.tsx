@@ -11,11 +11,17 @@ export function EventLine({ event, withDay }: { event: Shown; withDay?: boolean 
   const time = event.time ? clock(event.time) : !withDay && t("All day", "Celý den");
   const until = event.until && t("Until {0}", "Do {0}", dateOf(event.until, { day: "numeric", month: "long" }));
   const day = withDay && dateOf(event.day, { weekday: "short", day: "numeric", month: "short" });
+  const when = [day, time].filter(Boolean).join(", ");
   return (
     <li className={css.event}>
-      <span data-wide={withDay || undefined}>{[day, time].filter(Boolean).join(", ")}</span>
+      <span aria-hidden data-wide={withDay || undefined}>
+        {when}
+      </span>
       <div>
-        <strong>{event.title || t("Untitled", "Bez názvu")}</strong>
+        <strong>
+          {when && <span className="only-spoken">{when}:&nbsp;</span>}
+          {event.title || t("Untitled", "Bez názvu")}
+        </strong>
         {(event.place || until) && <p>{[event.place, until].filter(Boolean).join(" · ")}</p>}
       </div>
       {event.calendar && <span>{event.calendar}</span>}

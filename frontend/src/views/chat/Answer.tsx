@@ -23,6 +23,7 @@ import { Plan } from "../../parts/Plan";
 import { Working } from "../../parts/Progress";
 import { Queued } from "../work/Queued";
 import { RunChanges } from "../../parts/RunChanges";
+import { endings } from "../../parts/endings";
 import { MadeFiles, fileFinder } from "../../parts/madeFiles";
 import { besideAnswer, ofThisTry } from "../../parts/steps";
 import { problemOf } from "../../parts/problemOf";
@@ -124,14 +125,6 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
     </>
   );
 }
-
-const endings: Partial<Record<Task["status"], () => string>> = {
-  cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
-  rejected: () => t("You didn't let this start.", "Spuštění jste nepovolili."),
-  interrupted: () =>
-    t("Tavrel was closed before this answer was finished.", "Tavrel se zavřel dřív, než byla odpověď hotová."),
-  blocked: () => t("Something this depends on didn't finish.", "Nedokončilo se něco, na čem tohle závisí."),
-};
 
 function AtLimit({ accountId }: { accountId: string }) {
   const renews = useWorkspace(({ accounts, settings }) => {

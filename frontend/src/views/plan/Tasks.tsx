@@ -12,6 +12,7 @@ import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { notify, report } from "../../parts/Toast";
+import { tell } from "../../parts/Told";
 import { VirtualList } from "../../parts/VirtualList";
 import { goOnAt } from "../../parts/focus";
 import { formatDay, t, useMinute } from "../../texts";
@@ -63,6 +64,7 @@ function QuickEntry() {
     setProblem(undefined);
     try {
       await saveTodo({ title: written.title, due, owner });
+      tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
       setText("");
       setChosen(undefined);
       goOnAt(field.current?.querySelector("input"), field.current);
@@ -115,6 +117,14 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
     project,
     done ? todo.result : todo.note.split("\n")[0],
   ];
+  const tick = async () => {
+    await saveTodo({ id: todo.id, status: done ? "open" : "done" });
+    tell(
+      done
+        ? t("“{0}” is open again", "Znovu k udělání: „{0}“", todo.title)
+        : t("“{0}” is done", "Hotovo: „{0}“", todo.title),
+    );
+  };
   return (
     <div className={css.task} data-done={done || undefined}>
       <button
@@ -123,7 +133,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
         aria-checked={done}
         aria-label={`${toggle}: ${todo.title}`}
         data-tip={toggle}
-        onClick={() => saveTodo({ id: todo.id, status: done ? "open" : "done" }).catch(report)}
+        onClick={() => void tick().catch(report)}
       >
         <Check aria-hidden />
       </button>

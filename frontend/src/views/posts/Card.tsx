@@ -1,5 +1,5 @@
 import { Check, ExternalLink } from "lucide-react";
-import { useRef, useState } from "react";
+import { useId, useRef, useState } from "react";
 import { type Channel, communityOf, isSentByHand, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
@@ -12,6 +12,7 @@ import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
 import { goOnAt } from "../../parts/focus";
+import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Change } from "./Change";
@@ -59,17 +60,19 @@ interface AnswerProps {
   post: Post;
   channel?: Channel;
   isWrong: boolean;
+  /** The id of the words that say which post it is: who hears the page hears them with each answer. */
+  what: string;
   /** Shows a refusal on the card, and leads the keyboard on once the post is gone. */
   answer: (work: () => Promise<unknown>) => () => Promise<void>;
   onChange: () => void;
 }
 
-function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
+function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps) {
   const [isOpened, setOpened] = useState(opened.has(post.id));
   const [url, setUrl] = useState("");
   const isThere = answer(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
   const no = (
-    <Button size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+    <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
       {t("No", "Ne")}
     </Button>
   );
@@ -77,13 +80,13 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
   if (post.mayBeOut)
     return (
       <>
-        <Button size="small" onPress={isThere}>
+        <Button aria-describedby={what} size="small" onPress={isThere}>
           {t("It is there", "Je tam")}
         </Button>
-        <Button size="small" tone="quiet" onPress={answer(() => approve(post, channel))}>
+        <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => approve(post, channel))}>
           {t("No, send it again", "Není, poslat znovu")}
         </Button>
-        <Button size="small" tone="quiet" onPress={answer(() => refuse(post))}>
+        <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
           {t("Not there, and no longer wanted", "Není a už ho nechci")}
         </Button>
       </>
@@ -97,7 +100,7 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
           value={url}
           onChange={setUrl}
         />
-        <Button size="small" onPress={isThere}>
+        <Button aria-describedby={what} size="small" onPress={isThere}>
           {t("It is there", "Je tam")}
         </Button>
         {no}
@@ -111,15 +114,21 @@ function Answers({ post, channel, isWrong, answer, onChange }: AnswerProps) {
   return (
     <>
       {isSentByHand(channel) ? (
-        <Button size="small" icon={ExternalLink} onPress={openForm}>
+        <Button aria-describedby={what} size="small" icon={ExternalLink} onPress={openForm}>
           {t("Open on {0}", "Otevřít na {0}", "Reddit")}
         </Button>
       ) : (
-        <Button size="small" icon={Check} disabled={isWrong} onPress={answer(() => approve(post, channel))}>
+        <Button
+          aria-describedby={what}
+          size="small"
+          icon={Check}
+          disabled={isWrong}
+          onPress={answer(() => approve(post, channel))}
+        >
           {post.status === "failed" ? t("Send it again", "Poslat znovu") : t("Approve", "Schválit")}
         </Button>
       )}
-      <Button size="small" tone="quiet" onPress={onChange}>
+      <Button aria-describedby={what} size="small" tone="quiet" onPress={onChange}>
         {t("Change", "Změnit")}
       </Button>
       {no}
@@ -146,6 +155,7 @@ export function Card({ post, channel, refused }: Props) {
   const doubt = channel && doubtOf(post, channel);
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;
+  const what = useId();
 
   const answer = (work: () => Promise<unknown>) => async () => {
     setProblem(undefined);
@@ -188,12 +198,18 @@ export function Card({ post, channel, refused }: Props) {
           )}
         </p>
       )}
+      <span id={what} hidden>
+        {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
+          .filter(Boolean)
+          .join(", ")}
+      </span>
       <Shown post={post} platform={platform} media={mediaOf(post)} />
       <footer ref={answers} {...settled}>
         <Answers
           post={post}
           channel={channel}
           isWrong={Boolean(fault)}
+          what={what}
           answer={answer}
           onChange={() => setChanging(true)}
         />
