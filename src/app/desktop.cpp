@@ -133,7 +133,10 @@ int run_desktop(bool automation) {
                 fmt::format("{}: {}", failure.what(), (platform::data_folder() / identifier).string()));
         stop("Failed to setup app", failure);
     }
-    if (!setup) return 0;
+    if (!setup) {
+        std::puts("Tavrel is open already. Its window comes to the front.");
+        return 0;
+    }
     platform::await_left_children();
     if (const auto earlier = support::version_that_starts()) platform::start_anew(*earlier);
     try {

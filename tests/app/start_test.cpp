@@ -216,6 +216,7 @@ TEST(Start, ASecondStartNeedsNoDisplay) {
     }
     const platform::Outcome second = platform::run_program(program);
     EXPECT_EQ(second.status, 0) << second.errors;
+    EXPECT_TRUE(second.output.starts_with("Tavrel is open already.")) << second.output;
 
     first.stop();
     const platform::Outcome third = platform::run_program(program);  // nobody is there any more

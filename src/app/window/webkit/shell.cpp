@@ -230,14 +230,16 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_widget_grab_focus(GTK_WIDGET(view_));
 }
 
-// WebKit draws the page larger with the desktop's texts; the window then needs more room for it.
+// WebKit draws the page larger with the desktop's texts; the window then needs more room for it. Tiling
+// desktops give it less all the same: the page asks for nothing by itself, else they would cut it off.
 void WebKitShell::follow_text_scale() {
     const auto follow = [this](GParamSpec*) {
         const double scale = text_scale();
         const GdkRectangle screen = usable_screen();
-        gtk_widget_set_size_request(GTK_WIDGET(view_),
-                                    std::min(static_cast<int>(least_width * scale), screen.width),
-                                    std::min(static_cast<int>(least_height * scale), screen.height));
+        GdkGeometry least{};
+        least.min_width = std::min(static_cast<int>(least_width * scale), screen.width);
+        least.min_height = std::min(static_cast<int>(least_height * scale), screen.height);
+        gtk_window_set_geometry_hints(window_, nullptr, &least, GDK_HINT_MIN_SIZE);
     };
     follow(nullptr);
     on<void(GParamSpec*)>(gtk_settings_get_default(), "notify::gtk-xft-dpi", follow);
