@@ -51,7 +51,7 @@ void note_answer(store::Connection& db, Json& account, const Json& answer) {
     for (const char* name : {"status", "capabilities", "diagnostics"})
         account[name] = base::member(answer, name);
     if (method_of(account).models)
-        for (const char* name : {"models", "modelEfforts"})
+        for (const char* name : {"models", "modelEfforts", "remoteModels"})
             if (const Json& told = base::member(answer, name); !told.is_null()) account[name] = told;
     if (!base::is_text(account, "status", "connected")) return;
 

@@ -1,5 +1,7 @@
 #include "accounts/services.h"
 
+#include <algorithm>
+
 #include "accounts/models.h"
 #include "accounts/profile.h"
 #include "accounts/record.h"
@@ -93,6 +95,15 @@ Json discover_service(const Json& account, const std::optional<std::string>& key
     return answer;
 }
 
+// Ollama passes what they are asked on to its own service.
+Names remote_models(const Json& catalog) {
+    Names names;
+    for (const Json& entry : catalog) {
+        if (!base::text(entry, "remote_host").empty()) names.emplace_back(base::text(entry, "name"));
+    }
+    return names;
+}
+
 Json discover_ollama(const Json& account, const std::stop_token& stop) {
     const auto address = net::read_url("/api/tags", validate_local_endpoint(account));
     if (!address) throw Failure{"Invalid endpoint"};
@@ -105,8 +116,13 @@ Json discover_ollama(const Json& account, const std::stop_token& stop) {
     if (!catalog.is_array()) throw Failure{"No model catalog"};
     Names models = collect_name_members(catalog);
     put_chat_models_first(models);
+    const Names remote = remote_models(catalog);
+    // Without a choice the first one answers, and who connects Ollama expects that on this computer.
+    std::ranges::stable_partition(
+        models, [&](const std::string& name) { return std::ranges::count(remote, name) == 0; });
     return {{"status", "connected"},
             {"models", models},
+            {"remoteModels", remote},
             {"capabilities", {"chat", "stream", "cancel"}},
             {"diagnostics", "Ollama model discovery succeeded on loopback"}};
 }

@@ -183,6 +183,10 @@ TEST_F(AccountCheck, AsksOllama) {
     EXPECT_EQ(ask(R"({"models": [{"name": "nomic-embed-text"}, {"name": "llama"}, {"size": 1}]})")["models"],
               Json::array({"llama", "nomic-embed-text"}));
     EXPECT_EQ(ask(R"({"models": []})")["models"], Json::array());
+    const Json mixed = ask(
+        R"({"models": [{"name": "big-cloud", "remote_host": "https://ollama.com:443"}, {"name": "llama"}]})");
+    EXPECT_EQ(mixed["models"], Json::array({"llama", "big-cloud"}));
+    EXPECT_EQ(mixed["remoteModels"], Json::array({"big-cloud"}));
     EXPECT_EQ(failure_of([&] { ask(R"({"models": {}})"); }), "No model catalog");
     EXPECT_EQ(failure_of([] {
                   discover_ollama({{"endpoint", "https://example.com"}});

@@ -29,6 +29,8 @@ export interface Account {
   identityEmail?: string | null;
   models?: ModelEntry[] | null;
   extraModels?: ModelEntry[] | null;
+  /** Those that the program on this computer has answered elsewhere. */
+  remoteModels?: string[];
   lastSuccess?: number | null;
 }
 

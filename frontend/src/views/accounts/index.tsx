@@ -13,7 +13,7 @@ import { Menu } from "../../parts/Menu";
 import { Card, Entry, Page } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { Remove } from "../../parts/Remove";
-import { counted, formatAgo, t, useMinute } from "../../texts";
+import { counted, formatAgo, formatList, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Connect } from "./Connect";
 import { EditAccount } from "./EditAccount";
@@ -56,6 +56,14 @@ function detail(account: Account): string {
     if (methodOf(account).local && models === 0)
       parts.push(t("It has no models yet. Download one with Ollama.", "Zatím nemá žádný model. Stáhněte ho v Ollamě."));
     if (models > 0) parts.push(counted(models, ["{0} model", "{0} models"], ["{0} model", "{0} modely", "{0} modelů"]));
+    if (account.remoteModels?.length)
+      parts.push(
+        t(
+          "at Ollama, not on this computer: {0}",
+          "u Ollamy, ne na tomto počítači: {0}",
+          formatList(account.remoteModels),
+        ),
+      );
     if (account.lastSuccess) parts.push(t("checked {0}", "ověřeno {0}", formatAgo(account.lastSuccess)));
   } else if (account.diagnostics) parts.push(explain(account.diagnostics));
   return parts.filter(Boolean).join(" · ");

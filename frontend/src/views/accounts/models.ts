@@ -49,6 +49,9 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
     return {
       value: pack({ accountId: account.id, model }),
       label,
+      hint: account.remoteModels?.includes(model)
+        ? t("At Ollama, not on this computer", "U Ollamy, ne na tomto počítači")
+        : undefined,
       group,
       whenChosen: model ? `${group} · ${label}` : group,
     };
