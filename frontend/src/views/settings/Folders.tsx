@@ -177,8 +177,8 @@ function SourceFolders() {
     <Section
       title={t("Folders to read", "Složky ke čtení")}
       lead={t(
-        "Agents can read the folders you turn on. Only agents that work freely could change anything in them.",
-        "Agenti smějí číst složky, které zapnete. Měnit by v nich něco mohli jen ti, kteří pracují volně.",
+        "Agents can read the folders you turn on. Only agents that work freely or under Codex's review could change anything there without asking you.",
+        "Agenti smějí číst složky, které zapnete. Bez ptaní by v nich mohli něco změnit jen agenti, kteří pracují volně nebo pod kontrolou Codexu.",
       )}
     >
       <Card>
