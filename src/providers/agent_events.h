@@ -16,6 +16,12 @@ struct Printed {
     bool failed = false;  // refused, or gone wrong
 };
 
+// What goes on in the background, as the program names it there, and the call that began it.
+struct Started {
+    std::string name;
+    std::string call;
+};
+
 // What one event of an agent program means for its run. Each program has a reader of its own
 // (agent_programs.h) that finds this in the program's words.
 struct AgentEvent {
@@ -31,6 +37,7 @@ struct AgentEvent {
     bool ends_turn = false;             // whatever was asked has its answer
     std::optional<std::vector<std::string>>
         background;                      // what it started and does not wait for, when that changed
+    Started started;                     // one of them
     std::optional<std::string> failure;  // the turn failed; the sentence for the user
     bool is_limit = false;               // and that is because the account is used up
     std::string session;                 // what the program calls the session that begins

@@ -1,5 +1,6 @@
 #include "providers/agent_stream.h"
 
+#include <map>
 #include <thread>
 
 #include "accounts/observation.h"
@@ -119,7 +120,7 @@ class AgentStream {
         const bool waits = is_waiting_for_background();
         if (answered_at_ && !answers_more_ && !waits && now - *answered_at_ > time_to_end) return true;
         if (waits && !answers_more_ && left_only_servers()) {
-            run_.task()["leftServers"] = background_;
+            run_.task()["leftServers"] = name_background();
             return true;
         }
         const bool is_work = store::may_change_files(store::rights_of_run(run_.task()));
@@ -128,7 +129,7 @@ class AgentStream {
                                                    : longest_silence;
         if (now - started_ > longest_run || silence > patience) {
             if (!answered_at_) throw Failure{"Provider timed out"};
-            if (waits) run_.task()["leftRunning"] = background_;
+            if (waits) run_.task()["leftRunning"] = name_background();
             return true;
         }
         // A program that ends at once says why; one that only closed its input never will.
@@ -213,6 +214,8 @@ class AgentStream {
             is_half_written_ = false;
         }
         if (event.background) note_background(std::move(*event.background));
+        if (const auto command = run_.command_of(event.started.call))
+            commands_[event.started.name] = *command;
         if (event.answer) {
             if (!event.answer->empty()) unanswered_.clear();
             is_half_written_ = false;
@@ -230,7 +233,7 @@ class AgentStream {
             follow_ups_ = close_mailbox(agent_);
             return;
         }
-        run_.add_activity({activity("background", base::join(background_, ", "))});
+        run_.add_activity({activity("background", base::join(name_background(), ", "))});
     }
 
     // While it goes on, the agent takes messages as before. It answers once more when it has ended.
@@ -238,6 +241,15 @@ class AgentStream {
         background_ = std::move(background);
         had_background_ = had_background_ || !background_.empty();
         if (answered_at_ && background_.empty()) follow_ups_ = close_mailbox(agent_);
+    }
+
+    // By the commands: a person can repeat them, unlike what the agent calls them.
+    std::vector<std::string> name_background() const {
+        std::vector<std::string> names = background_;
+        for (std::string& name : names) {
+            if (const auto command = commands_.find(name); command != commands_.end()) name = command->second;
+        }
+        return names;
     }
 
     // Until the agent goes on to something else, what it writes may be its answer and is shown as that.
@@ -378,8 +390,9 @@ class AgentStream {
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;
     std::optional<Clock::time_point> answered_at_;
-    bool answers_more_ = false;            // something came after the last answer
-    std::vector<std::string> background_;  // what the agent started and does not wait for
+    bool answers_more_ = false;                    // something came after the last answer
+    std::vector<std::string> background_;          // what the agent started and does not wait for
+    std::map<std::string, std::string> commands_;  // of these, by what the agent calls them
     bool had_background_ = false;
     Clock::time_point looked_at_{};  // whether those are servers
 };

@@ -88,6 +88,12 @@ void Run::add_printed(const Printed& printed) {
     emit({{"printed", {{"call", printed.call}, {"text", (*step)["printed"]}, {"failed", printed.failed}}}});
 }
 
+std::optional<std::string> Run::command_of(std::string_view call) {
+    const Json* const step = find_step(task_, call);
+    if (!step || !base::is_text(*step, "kind", "terminal")) return std::nullopt;
+    return base::optional_text(*step, "text");
+}
+
 void Run::add_log(std::string line) {
     Json& kept = task_["logs"];
     if (kept.is_array() && kept.size() < most_log_lines) kept.push_back(std::move(line));

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -39,7 +40,8 @@ class Run {
     // Shown at once; the record keeps the first 300, the last 40, and who went on.
     void add_activity(const std::vector<Json>& entries);
     void add_printed(const Printed& printed);  // the end of it, in the step of a command or a failure
-    void add_log(std::string line);            // the record keeps the first 200
+    std::optional<std::string> command_of(std::string_view call);  // which the call has run
+    void add_log(std::string line);                                // the record keeps the first 200
     void add_notice(const std::string& line);  // one that the person reads beside the answer
 
     void emit(Json payload) const;  // "quarn:task-progress" with the task's id

@@ -343,7 +343,15 @@ TEST_F(AgentRuns, AreNotHeldUpByAServer) {
     const auto usual = providers::patience_with_servers.exchange(std::chrono::milliseconds{100});
     const std::string left = R"(print {"type":"system","subtype":"background_tasks_changed","tasks":[)";
     const std::string answer = R"(print {"type":"result","result":"It is up"})";
-    play("read\nserve\n" + left + R"({"description":"npm run dev"}]})" + "\n" + answer + "\nsleep 1000");
+    const std::string call =
+        R"(print {"type":"assistant","message":{"content":[{"type":"tool_use","id":"t1","name":"Bash",)"
+        R"("input":{"command":"npm run dev","description":"Start the shop"}}]}})"
+        "\n";
+    const std::string started =
+        R"(print {"type":"system","subtype":"task_started","tool_use_id":"t1","description":"Start the shop"})"
+        "\n";
+    play("read\nserve\n" + call + left + R"({"description":"Start the shop"}]})" + "\n" + started + answer +
+         "\nsleep 1000");
     EXPECT_EQ(take_turn().answer, "It is up");
     EXPECT_EQ(done["leftServers"], Json{"npm run dev"});
 

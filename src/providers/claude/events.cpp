@@ -226,6 +226,9 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         const std::string_view subtype = base::text(event, "subtype");
         if (subtype == "api_retry") read_retry(read, event);
         if (subtype == "background_tasks_changed") read_background(read, event);
+        if (subtype == "task_started")
+            read.started = {std::string{base::text(event, "description")},
+                            std::string{base::text(event, "tool_use_id")}};
     }
     return read;
 }
