@@ -127,7 +127,10 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     return true;
   },
   hasMaker: () => false,
-  previewRevert: ({ undo }) => (undo ? { count: 0, files: [] } : { count: 2, files: ["notes.md", "src/prices.ts"] }),
+  previewRevert: ({ undo }) =>
+    undo
+      ? { count: 0, files: [], authors: {} }
+      : { count: 2, files: ["notes.md", "src/prices.ts"], authors: { "src/prices.ts": "Eva" } },
   hideRun: ({ id }, { tasks }) => {
     tasks.find((task) => task.id === id).hidden = true;
     return true;

@@ -114,4 +114,24 @@ Json use_developer_tool(const store::Profile& profile, std::string_view action, 
     return {{"ok", true}};
 }
 
+Json committed_since(const fs::path& profile, const fs::path& folder, std::int64_t time) {
+    Json authors = Json::object();
+    const auto found = find_repository(folder);
+    if (!found) return authors;
+    const fs::path below = fs::relative(folder, found->files);
+    const std::string log =
+        RepositoryView{*found, profile}
+            .ask({"log", "--no-show-signature", "--since=@" + std::to_string(time), "--name-only",
+                  "--pretty=format:\x1f%an", "--relative=" + (below == "." ? "" : (below / "").string())})
+            .value_or("");
+    std::string author;
+    for (const std::string_view line : base::lines(log)) {
+        if (line.starts_with(separator))
+            author = base::valid_utf8(line.substr(1));
+        else if (!line.empty())
+            authors.emplace(base::valid_utf8(line), author);  // the latest commit comes first
+    }
+    return authors;
+}
+
 }  // namespace folders

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <filesystem>
 #include <string_view>
 
 #include "base/json.h"
@@ -10,5 +12,9 @@ namespace folders {
 // What a project's page does with its folder: tells the state of its repository ("git"), or opens it in the
 // person's editor ("vscode"), terminal ("terminal") or file manager ("explorer").
 Json use_developer_tool(const store::Profile& profile, std::string_view action, std::string_view folder);
+
+// Who has committed each file since then, by its path in the folder.
+Json committed_since(const std::filesystem::path& profile, const std::filesystem::path& folder,
+                     std::int64_t time);
 
 }  // namespace folders

@@ -9,6 +9,7 @@
 #include "base/needed_text.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "folders/developer_tools.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
 #include "store/records.h"
@@ -158,7 +159,10 @@ Json preview_revert(store::Profile& profile, const std::string& id, bool undo) {
         const bool is_of_others = !undo && !own.contains(base::valid_utf8(path));
         if (is_of_others || was_changed_after(folder / path, settled)) later.push_back(path);
     }
-    return {{"count", later.size()}, {"files", list_names(later)}};
+    return {{"count", later.size()},
+            {"files", list_names(later)},
+            {"authors",
+             later.empty() ? Json::object() : folders::committed_since(profile.folder, folder, settled)}};
 }
 
 Json revert_run(store::Profile& profile, const std::string& id, bool undo) {

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/time.h"
+#include "platform/child.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
@@ -105,6 +106,16 @@ TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
     fs::last_write_time(folder / "c.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
     const Json later = runs::preview_revert(profile, "t", false);
     EXPECT_EQ(later["files"], (Json{"b.txt", "c.txt"}));
+    EXPECT_EQ(later["authors"], Json::object());
+    for (const std::vector<std::string>& step :
+         {std::vector<std::string>{"init", "-q", "."},
+          {"add", "b.txt"},
+          {"-c", "user.name=Eva", "-c", "user.email=eva@example.org", "commit", "-qm", "Mine"}}) {
+        std::vector<std::string> git{"git"};
+        git.insert(git.end(), step.begin(), step.end());
+        platform::run_program({.arguments = git, .folder = folder});
+    }
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["authors"], (Json{{"b.txt", "Eva"}}));
     EXPECT_EQ(runs::revert_run(profile, "t", false)["revertedNames"], (Json{"a.txt", "b.txt", "c.txt"}));
     EXPECT_EQ(runs::preview_revert(profile, "t", true)["count"], 0);
 }

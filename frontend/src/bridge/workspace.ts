@@ -39,12 +39,18 @@ export interface WorkspaceActions {
   /** Whether messages and new versions have somewhere to go to and come from. */
   hasMaker: { payload: object; result: boolean };
   hideRun: { payload: { id: string }; result: true };
-  /** What others have changed since and would go back, too. */
-  previewRevert: { payload: { id: string; undo: boolean }; result: { count: number; files: string[] } };
+  previewRevert: { payload: { id: string; undo: boolean }; result: LaterChanges };
   newConversation: {
     payload: { accountId?: string; agentId?: string; projectId?: string; title?: string };
     result: { id: string };
   };
+}
+
+/** What others have changed since and would go back, too; `authors` are those of commits, by file. */
+export interface LaterChanges {
+  count: number;
+  files: string[];
+  authors: Record<string, string>;
 }
 
 type SavedKind = "accounts" | "projects" | "agents" | "memory" | "settings";

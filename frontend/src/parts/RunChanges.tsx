@@ -4,7 +4,7 @@ import type { Task } from "../bridge/records";
 import { answerer, mergeRun, revertRun } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { useWholeRun } from "../bridge/wholeRuns";
-import { workspace, workspaceCall } from "../bridge/workspace";
+import { type LaterChanges, workspace, workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
 import { explain } from "../texts/problems";
 import { Command } from "./Activity";
@@ -20,8 +20,8 @@ import { tell } from "./Told";
 import { madeFiles, openFile, showFile } from "./madeFiles";
 
 /** The text of the changes is heavy, so it is fetched when somebody looks at it. */
-function Differences({ id, onShown }: { id: string; onShown?: () => void }) {
-  const whole = useAnswer(() => workspaceCall("task", { id }), [id]);
+function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown?: () => void }) {
+  const whole = useAnswer(() => workspaceCall("task", { id }), [id, reverted]);
   const isThere = whole.value !== undefined;
   useEffect(() => {
     if (isThere) onShown?.();
@@ -113,7 +113,7 @@ function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
   );
 }
 
-/** Who else has changed a file since, as far as runs tell. */
+/** The agent that has changed a file since, as far as runs tell. */
 function changedBy(path: string, task: Task): string | undefined {
   const { tasks, agents, accounts } = workspace.get();
   const other = Object.values(tasks).find(
@@ -131,15 +131,7 @@ function changedBy(path: string, task: Task): string | undefined {
 }
 
 /** Putting a folder back takes along what came later; whoever did that reads it first. */
-function AlsoGoesBack({
-  task,
-  found,
-  onClose,
-}: {
-  task: Task;
-  found: { count: number; files: string[] };
-  onClose: () => void;
-}) {
+function AlsoGoesBack({ task, found, onClose }: { task: Task; found: LaterChanges; onClose: () => void }) {
   return (
     <Dialog
       title={t("Later changes are undone, too", "Zmizí i pozdější změny")}
@@ -170,7 +162,7 @@ function AlsoGoesBack({
     >
       <ul className={css.later}>
         {found.files.map((path) => {
-          const who = changedBy(path, task);
+          const who = changedBy(path, task) ?? found.authors[path];
           return (
             <li key={path}>
               {path}
@@ -210,7 +202,7 @@ function Decisions({ task }: { task: Task }) {
 }
 
 function Undo({ task }: { task: Task }) {
-  const [found, setFound] = useState<{ count: number; files: string[] }>();
+  const [found, setFound] = useState<LaterChanges>();
   const press = async () => {
     const later = await workspaceCall("previewRevert", { id: task.id, undo: task.reverted === true });
     if (later.count > 0) setFound(later);
@@ -359,7 +351,7 @@ export function RunChanges({ task: known }: { task: Task }) {
       )}
       <BeyondUndo files={task.beyondUndo} />
       <Checked task={known} />
-      {open && <Differences id={task.id} onShown={chosen ? show : undefined} />}
+      {open && <Differences task={task} onShown={chosen ? show : undefined} />}
     </section>
   );
 }
