@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "base/failure.h"
+#include "base/localize.h"
 #include "base/text.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
@@ -36,7 +37,8 @@ Record find_advisor(store::Connection& db, const Json& agent) {
 std::string review_text(std::string_view name, const Json& task) {
     return fmt::format(fmt::runtime(texts::review), name,
                        base::first_characters(original_request(task), most_request),
-                       base::first_characters(base::text(task, "output"), most_answer));
+                       base::first_characters(base::text(task, "output"), most_answer),
+                       base::localize_text(language_code(task), "nothing-to-correct"));
 }
 
 std::string check_text(const Json& checks) {
