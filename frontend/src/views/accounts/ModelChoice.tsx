@@ -8,18 +8,19 @@ interface Props {
   chosen: Route;
   /** What holds while nothing is chosen. */
   automatic: Omit<Option<string>, "value">;
+  label?: string;
   /** Inside a composer. */
   bare?: boolean;
   onChange: (route: Required<Route>) => unknown;
 }
 
 /** One list of the models of all accounts. Where a service does not list them, their names can be typed. */
-export function ModelChoice({ accounts, chosen, automatic, bare, onChange }: Props) {
+export function ModelChoice({ accounts, chosen, automatic, label, bare, onChange }: Props) {
   return (
     <Select
       bare={bare}
       showLabel={!bare}
-      label={t("Model", "Model")}
+      label={label ?? t("Model", "Model")}
       {...modelList(accounts, chosen, { value: "", ...automatic })}
       onChange={(value) => onChange(unpack(value))}
     />

@@ -53,6 +53,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
     <Entry title={title}>
       <ModelChoice
         bare
+        label={title}
         accounts={accounts}
         chosen={readRoute(roles[role])}
         automatic={{ label: t("None", "Žádný") }}

@@ -123,18 +123,23 @@ export function Losses({ of }: { of?: Looked }) {
 function Ready({ item, last }: { item: Item; last: boolean }) {
   const { path, chatFiles } = item.facts;
   const projects = useWorkspace(({ projects }) => projects);
+  const count = item.looked?.count ?? 0;
+  const titles = item.titles.length > 0 && (
+    <ul className={css.titles}>
+      {item.titles.slice(0, 5).map((title, index) => (
+        <li key={index}>{title}</li>
+      ))}
+      {count > 5 && <li>…</li>}
+    </ul>
+  );
   return (
     <div className={css.more}>
-      {item.titles.length > 0 && (
-        <ul className={css.titles}>
-          {item.titles.slice(0, 5).map((title, index) => (
-            <li key={index}>{title}</li>
-          ))}
-          {(item.looked?.count ?? 0) > 5 && <li>…</li>}
-        </ul>
-      )}
-      {item.job && projects.length > 0 && (item.looked?.count ?? 0) > 1 && (
-        <EachChat job={item.job} count={item.looked!.count!} />
+      {item.job && projects.length > 0 && count > 1 ? (
+        <EachChat job={item.job} count={count}>
+          {titles}
+        </EachChat>
+      ) : (
+        titles
       )}
       <Losses of={item.looked} />
       {item.parts && (

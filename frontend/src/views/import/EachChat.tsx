@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
@@ -37,7 +37,7 @@ function List({ job, count }: Props) {
         <Entry key={id} title={title}>
           <Select
             bare
-            label={t("Project", "Projekt")}
+            label={title}
             value={project ?? likeOthers}
             options={[
               ...(project === null ? [{ value: likeOthers, label: t("Like the others", "Jako ostatní") }] : []),
@@ -57,14 +57,17 @@ function List({ job, count }: Props) {
   );
 }
 
-/** Some exports hold what belongs to several projects. */
-export function EachChat(props: Props) {
+/** Some exports hold what belongs to several projects. `children` tell what is in it as long as nobody chooses. */
+export function EachChat({ children, ...props }: Props & { children: ReactNode }) {
   const [isOpen, setOpen] = useState(false);
   return (
-    <div>
-      <Button size="small" tone="quiet" aria-expanded={isOpen} onPress={() => setOpen(!isOpen)}>
-        {t("Choose a project for individual chats", "Vybrat projekt jednotlivým chatům")}
-      </Button>
+    <div className={css.more}>
+      {!isOpen && children}
+      <div>
+        <Button size="small" tone="quiet" aria-expanded={isOpen} onPress={() => setOpen(!isOpen)}>
+          {t("Choose a project for individual chats", "Vybrat projekt jednotlivým chatům")}
+        </Button>
+      </div>
       {isOpen && <List {...props} />}
     </div>
   );
