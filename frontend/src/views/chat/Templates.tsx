@@ -25,7 +25,12 @@ const change = (next: (items: Partial<Template>[]) => Partial<Template>[]) =>
 
 async function keep(text: string) {
   await change((items) => [{ id: crypto.randomUUID(), text }, ...items]);
-  notify(t("Saved. You'll find it here wherever you write.", "Uloženo. Najdete to tady, ať píšete kdekoli."));
+  notify(
+    t(
+      "Saved. You'll find it in this menu wherever you write.",
+      "Uloženo. Najdete to v této nabídce, ať píšete kdekoli.",
+    ),
+  );
 }
 
 async function remove(template: Template) {
@@ -36,7 +41,10 @@ async function remove(template: Template) {
   });
 }
 
-const firstLine = (text: string) => text.trim().split("\n", 1)[0]!.slice(0, 80);
+const firstLine = (text: string) => {
+  const line = text.trim().split("\n", 1)[0]!;
+  return line.length > 80 ? `${line.slice(0, 79)}…` : line;
+};
 
 /** Requests to begin with. The one that stands in the field can be kept, or removed again. */
 export function Templates({ text, onChange }: { text: string; onChange: WriteText }) {
