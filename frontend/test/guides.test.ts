@@ -1,0 +1,55 @@
+// @vitest-environment happy-dom
+import { readFileSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openAt } from "../src/frame/finding";
+import { partName } from "../src/frame/page";
+import { languages, setLanguage, t } from "../src/texts";
+import type { Language } from "../src/texts";
+import { loadGuide, readStep } from "../src/views/help/guide";
+
+// Whoever follows a guide looks for its words in the window.
+
+const itself = join("views", "help", "guide.ts");
+const said = /\b(?:t\(|counted\([^[]*\[\s*"(?:[^"\\]|\\.)*",)\s*("(?:[^"\\]|\\.)*")(?:,\s*("(?:[^"\\]|\\.)*"))?/g;
+/** English and Czech of everything that pages say. */
+const spoken = new Map<string, string>();
+for (const path of readdirSync("src", { recursive: true, encoding: "utf8" })) {
+  if (!/\.tsx?$/.test(path) || path.includes(".test.") || path === itself) continue;
+  for (const [, english, czech] of readFileSync(join("src", path), "utf8").matchAll(said))
+    spoken.set(JSON.parse(english!), czech ? JSON.parse(czech) : "");
+}
+
+test("guides name buttons and places as the pages do", () => {
+  const named = [...readFileSync(join("src", itself), "utf8").matchAll(said)].map(([, english]) =>
+    JSON.parse(english!),
+  );
+  expect(named.length).toBeGreaterThan(80);
+  expect(named.filter((text) => !spoken.has(text))).toEqual([]);
+});
+
+const quoted = /[“„«‘]([^“”„«»‘’]+)[”“»’]/g;
+/** What one types, and the end of a name that Ollama gives. */
+const isFromElsewhere = (word: string) => word.startsWith("/") || word === "cloud";
+
+test.each(Object.keys(languages) as Language[])(
+  "each place and each quoted word of the guides is there: %s",
+  async (language) => {
+    await setLanguage(language);
+    const words = new Set([...spoken].map(([english, czech]) => t(english, czech)));
+    const missing: string[] = [];
+    for (const [id, { s, n = "" }] of Object.entries((await loadGuide(language)).a)) {
+      for (const { text, href } of [...s, n].flatMap(readStep)) {
+        if (href) {
+          const [place = "", ...rest] = href.replace("#/", "").split("/");
+          const { page, part } = openAt({ page: place, rest });
+          const names = [page.name(), partName(page, part), `${page.name()} › ${partName(page, part)}`];
+          if (!names.includes(text)) missing.push(`${id}: ${text}`);
+        }
+        for (const word of [...text.matchAll(quoted)].map(([, word]) => word!.trim()))
+          if (!words.has(word) && !isFromElsewhere(word)) missing.push(`${id}: ${word}`);
+      }
+    }
+    expect(missing).toEqual([]);
+  },
+);
