@@ -93,6 +93,7 @@ bool start_review(store::Profile& profile, const Json& task) {
                  .agent = std::string{base::text(*advisor, "id")},
                  .model = std::string{base::text(*advisor, "model")},
                  .prompt = review_prompt(name, task),
+                 .chat_prompt = base::localize_text(language_code(task), "review-request", {name}),
                  .language_text = language_text(task),
                  .purpose = {{"reviewOf", base::member(task, "id")}},
                  .approval = Approval{fmt::format("Advisor review of {}'s answer, set up on the agent", name),

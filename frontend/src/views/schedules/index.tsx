@@ -40,7 +40,8 @@ export const openSchedule = (id: string) => go("catalog", "scheduled", id);
 
 export async function runNow({ id, name }: Schedule) {
   const task = await startNow(id);
-  notify(t("{0} has started", "Spuštěno: {0}", name), {
+  const waits = task.status === "waiting-approval";
+  notify(waits ? t("Waiting for you", "Čeká na vás") : t("{0} has started", "Spuštěno: {0}", name), {
     label: t("Open", "Otevřít"),
     run: () => go("chat", task.conversationId),
   });
@@ -57,7 +58,12 @@ function State({ schedule }: { schedule: Schedule }) {
         {t("Gathering what it needs", "Shromažďuje podklady")}
       </Badge>
     );
-  if (task?.status === "waiting-approval") return <Badge tone="you">{t("Waiting for you", "Čeká na vás")}</Badge>;
+  if (task?.status === "waiting-approval")
+    return (
+      <a href={address("chat", task.conversationId)}>
+        <Badge tone="you">{t("Waiting for you", "Čeká na vás")}</Badge>
+      </a>
+    );
   if (isOpen(task))
     return (
       <Badge tone="agent" dot>
@@ -113,8 +119,6 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
       </a>
       <div className={css.result}>
         <State schedule={schedule} />
-        {lastError && <small>{explain(lastError)}</small>}
-        {schedule.scopeChanged && schedule.autoApprove && <small>{changedInWords()}</small>}
       </div>
       <div className={css.buttons}>
         <Button size="small" icon={Play} disabled={isOpen(task)} onPress={() => runNow(schedule)}>
@@ -143,6 +147,8 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
           <IconButton size="small" icon={MoreHorizontal} label={t("More for {0}", "Další možnosti: {0}", name)} />
         </Menu>
       </div>
+      {lastError && <small className={css.why}>{explain(lastError)}</small>}
+      {schedule.scopeChanged && schedule.autoApprove && <small className={css.why}>{changedInWords()}</small>}
     </li>
   );
 }

@@ -127,7 +127,12 @@ export default function General() {
             checked={compact}
             onChange={setCompactDock}
           />
-          {(advanced || !summarises) && (
+          <Places />
+        </Card>
+      </Section>
+      {(advanced || !summarises) && (
+        <Section title={t("Chats", "Chaty")}>
+          <Card>
             <Toggle
               label={t("Summaries of chats", "Souhrny chatů")}
               hint={t(
@@ -137,10 +142,9 @@ export default function General() {
               checked={summarises}
               onChange={(enabled) => saveRecord("settings", { id: summaries, enabled })}
             />
-          )}
-          <Places />
-        </Card>
-      </Section>
+          </Card>
+        </Section>
+      )}
       <Section title={t("About", "O aplikaci")}>
         <Card>
           <Entry title="Tavrel" detail={version.value && t("Version {0}", "Verze {0}", version.value)} />
