@@ -150,12 +150,12 @@ void finish(providers::Run& run, const Outcome& outcome) {
     if (outcome.turn) {
         task["output"] = answer_of(task, outcome.turn->answer);
         task["usage"] = outcome.turn->usage;
-        note_privacy(run.profile().workspace, task);
         task.erase(store::task::partial_answer);
     } else {
         task["error"] = app_ends ? store::interrupted_run : outcome.failure;
         if (!run.answer().empty()) task[store::task::partial_answer] = run.answer();
     }
+    note_privacy(run.profile().workspace, task);
     task["finishedAt"] = base::now_seconds();
     make_fit(task);
 }

@@ -1,6 +1,7 @@
 #include "runs/private_answers.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
 #include "store/chats/conversations.h"
@@ -16,19 +17,28 @@ namespace {
 using store::Connection;
 using store::Table;
 
-// Whoever goes on after a private answer knows it, so the newest messages tell of all before them.
+bool is_private(Connection& db, std::string_view id) {
+    const store::Record task = id.empty() ? nullptr : store::load_needed(db, Table::tasks, id);
+    return task && base::flag(*task, store::task::is_private);
+}
+
+// Whoever goes on after a private answer knows it, so the newest messages tell of all before them. What had
+// come of one that was stopped or failed is known, too, and stands in its run alone.
 bool goes_on_from_private(Connection& db, const Json& task) {
     const std::string_view chat = base::text(task, "conversationId");
     if (!store::conversation_exists(db, chat)) return false;
     const Json loaded = store::load_newest_messages(db, chat, store::recent_turns, true);
-    return std::ranges::any_of(base::array(loaded, "messages"), [](const Json& message) {
-        return !base::text(base::member(message, "metadata"), store::only_for).empty();
-    });
-}
-
-bool is_private(Connection& db, std::string_view id) {
-    const store::Record task = id.empty() ? nullptr : store::load_needed(db, Table::tasks, id);
-    return task && base::flag(*task, store::task::is_private);
+    std::set<std::string_view> unanswered;
+    for (const Json& message : base::array(loaded, "messages")) {
+        const Json& facts = base::member(message, "metadata");
+        if (!base::text(facts, store::only_for).empty()) return true;
+        if (base::is_text(message, "role", "user"))
+            unanswered.insert(base::text(facts, "taskId"));
+        else if (!base::flag(facts, "tavrelNote"))
+            unanswered.erase(base::text(facts, "taskId"));
+    }
+    unanswered.erase(base::text(task, "id"));
+    return std::ranges::any_of(unanswered, [&](std::string_view run) { return is_private(db, run); });
 }
 
 bool was_told_by_colleague(Connection& db, const Json& task) {

@@ -14,6 +14,7 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
     TestProfile test;
     std::string letters;
     std::string garden;
+    std::string stopped;
     {
         const auto db = test.lock();
         store::save_record(*db, Table::accounts, {{"id", "a"}});
@@ -22,6 +23,9 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         store::append_message(*db, letters, "assistant", "Petr writes this", {{"onlyFor", "ada"}});
         store::append_message(*db, letters, "user", "Shorter, please", nullptr);
         store::append_message(*db, garden, "user", "Hello", nullptr);
+        stopped = store::create_conversation(*db, "a", "", "ada");
+        store::append_message(*db, stopped, "user", "What does Petr write?", {{"taskId", "cut"}});
+        store::save_record(*db, Table::tasks, {{"id", "cut"}, {"status", "cancelled"}, {"private", true}});
         store::save_record(*db, Table::tasks, {{"id", "read"}, {"private", true}});
         store::save_record(*db, Table::tasks, {{"id", "other"}});
         store::save_record(*db, Table::settings, {{"id", "team"}, {"taskIds", {"other", "read"}}});
@@ -33,6 +37,7 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
          {{"conversationId", garden}, {"connectionBindings", {{{"id", "x"}}}}},
          true},
         {"goes on in that chat", {{"conversationId", letters}}, true},
+        {"goes on after one that was stopped", {{"conversationId", stopped}}, true},
         {"was asked by who has read it", {{"askedBy", {{"runId", "read"}}}}, true},
         {"got a colleague's answer", {{"answeredBy", {{"runId", "read"}}}}, true},
         {"got a team member's result", {{"teamRunId", "team"}}, true},
