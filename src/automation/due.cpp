@@ -50,10 +50,13 @@ bool is_watch_due(const Json& schedule, const Moment& moment) {
     return since >= interval || since < -interval;
 }
 
-// Whoever starts it by hand before its time still gets that one.
+// Whoever starts it by hand before its time still gets that one. A start at its time has noted that, and
+// counts for the whole day, also where the person has moved the time since.
 bool was_started_early(const Json& schedule, const Moment& moment) {
     const Json& last = base::member(schedule, "lastRunAt");
-    if (!last.is_number_integer() || !base::is_text(schedule, "lastDate", moment.date)) return false;
+    if (!last.is_number_integer() || !base::is_text(schedule, "lastDate", moment.date) ||
+        base::text(schedule, "lastSlot").starts_with(moment.date))
+        return false;
     const Moment start = moment_at(last.get<std::int64_t>());
     return start.date == moment.date && start.minute < times_of_day(schedule).front();
 }

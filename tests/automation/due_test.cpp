@@ -232,6 +232,8 @@ TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
     count_start(record, at_hour(18));
     EXPECT_FALSE(is_due(record, at_hour(20), {}));
     EXPECT_TRUE(is_due(record, at_hour(24 + 18), {}));
+    record["time"] = "21:00";  // what has run today doesn't run once more
+    EXPECT_FALSE(is_due(record, at_hour(21), {}));
 }
 
 // The copy that a person goes back to was made before.

@@ -47,6 +47,10 @@ test("the next start is told as the program will make it, whatever the clocks di
     [{ ...daily, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "10. 07:00"],
     [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "9. 12:00"],
     [{ ...daily, time: "18:00", lastDate: "2026-03-09", lastRunAt: seconds(-10) }, "9. 18:00"], // started by hand
+    [
+      { ...daily, time: "18:00", lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00", lastRunAt: seconds(-10) },
+      "10. 18:00",
+    ], // moved
     [{ ...weekly, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "16. 07:00"],
     [{ ...weekly, days: [2], lastDate: "2026-03-10", lastSlot: "2026-03-10 07:00" }, "17. 07:00"], // set back a day
     [{ ...weekly, lastDate: "2026-03-16", lastSlot: "2026-03-16 07:00" }, "9. 10:00"], // by a week

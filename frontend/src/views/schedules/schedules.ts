@@ -127,7 +127,11 @@ function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
   const times = timesOf(schedule);
   const date = dateOf(day);
   const last = new Date((schedule.lastRunAt ?? 0) * 1000);
-  const wasEarly = schedule.lastDate === date && dateOf(last) === date && last < at(day, times[0] ?? "");
+  const wasEarly =
+    schedule.lastDate === date &&
+    !schedule.lastSlot?.startsWith(date) &&
+    dateOf(last) === date &&
+    last < at(day, times[0] ?? "");
   if (times.length === 1 && isTaken(schedule.lastDate, date, day) && !wasEarly) return undefined;
   const isFree = (time: string) => !isTaken(schedule.lastSlot, `${date} ${time}`, day);
   // The latest time that has passed is caught up with.
