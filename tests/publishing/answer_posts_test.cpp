@@ -150,6 +150,22 @@ TEST_F(AnswerPosts, WithoutATimeAreToldApartByTheirWords) {
     EXPECT_FALSE(posts()[1].contains("rewritten"));
 }
 
+TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
+    const auto answer = [&](const char* id, const char* text) {
+        end(task({item("auto", text)}, {{"id", id}, {"conversationId", "chat"}}));
+    };
+    answer("1", "Lunch today: soup and schnitzel for 150 crowns");
+    Json lunch = posts()[0];
+    lunch.update({{"status", "sent"}, {"sentAt", base::now_seconds() - 24 * 3600}});
+    save(Table::attachments, lunch);
+    answer("2", "Lunch today: soup and dumplings for 150 crowns");
+    EXPECT_EQ(posts()[1]["status"], "approved");
+    lunch["sentAt"] = base::now_seconds() - 60;  // it is corrected
+    save(Table::attachments, lunch);
+    answer("3", "Lunch today: soup and schnitzel for 160 crowns");
+    EXPECT_EQ(posts()[2]["status"], "draft");
+}
+
 TEST_F(AnswerPosts, OfAStoryNeedNoWords) {
     save(Table::settings, channel("x", {{"platform", "instagram"}}));
     const Json photo = {file("a.png")};

@@ -7,6 +7,7 @@
 
 #include "base/ids.h"
 #include "base/text.h"
+#include "base/time.h"
 
 namespace publishing {
 
@@ -49,12 +50,21 @@ bool has_time(const Json& post) {
 }
 
 // The person may have moved or changed an earlier post: what counts is how the answer gave it, too.
-bool was_given_for(const Json& known, const Json& at) {
-    return base::member(known, "at") == at || base::member(base::member(known, given), "at") == at;
+const Json& as_given(const Json& known) {
+    const Json& first = base::member(known, given);
+    return first.is_object() ? first : known;
 }
 bool is_for_same_time(const Json& known, const Json& post) {
-    if (!has_time(post)) return !has_time(base::member(known, given).is_object() ? known[given] : known);
-    return was_given_for(known, post["at"]);
+    if (!has_time(post)) return !has_time(as_given(known));
+    return base::member(known, "at") == post["at"] || base::member(as_given(known), "at") == post["at"];
+}
+
+// Of what is posted every day, today's is no other version of yesterday's.
+bool is_of_another_day(const Json& known) {
+    constexpr std::int64_t half_a_day = 12 * 3600;
+    const std::int64_t now = base::now_seconds();
+    return is_out(known) && !has_time(as_given(known)) &&
+           base::integer(known, "sentAt", now) < now - half_a_day;
 }
 
 bool is_for_same_place(const Json& one, const Json& other) {
@@ -118,7 +128,9 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
     for (Json& post : posts)
         post[given] = {{"at", post["at"]}, {"createdAt", post["createdAt"]}, {"words", words_of(post)}};
     std::vector<Record> earlier = posts_of_chat(db, task);
-    std::erase_if(earlier, [](const Record& post) { return !is_out(*post) && !is_unsent(*post); });
+    std::erase_if(earlier, [](const Record& post) {
+        return (!is_out(*post) && !is_unsent(*post)) || is_of_another_day(*post);
+    });
     std::erase_if(posts, [&](const Json& post) {
         const auto same =
             std::ranges::find_if(earlier, [&](const Record& known) { return is_same(*known, post); });
