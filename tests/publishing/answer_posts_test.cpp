@@ -174,6 +174,23 @@ TEST_F(AnswerPosts, OfAStoryNeedNoWords) {
     EXPECT_THAT(texts(), ElementsAre(""));
 }
 
+TEST_F(AnswerPosts, WithoutWordsAreToldApartByTheirPictures) {
+    save(Table::settings, channel("x", {{"platform", "instagram"}}));
+    const auto answer = [&](const char* id, const char* picture, const Json& more) {
+        Json story = {{"media", {file(picture, picture)}}, {"placement", "story"}};
+        story.update(more);
+        end(task({item("x", "", story)}, {{"id", id}, {"conversationId", "chat"}}));
+    };
+    answer("1", "a.png", {{"at", "2099-01-05 10:00"}});
+    answer("2", "other.png", {{"at", "2099-01-06 10:00"}});
+    answer("3", "third one.png", Json::object());
+    answer("4", "the fourth.png", Json::object());
+    for (const Json& post : posts())
+        EXPECT_FALSE(post.contains("rewritten")) << post["media"];
+    answer("5", "a new fifth.png", {{"at", "2099-01-05 10:00"}});
+    EXPECT_TRUE(posts()[0].contains("rewritten"));
+}
+
 TEST_F(AnswerPosts, MayHoldCode) {
     end(task({item("x", "Try this:\n```\nmake bread\n```")}));
     EXPECT_THAT(texts(), ElementsAre("Try this:\n```\nmake bread\n```"));

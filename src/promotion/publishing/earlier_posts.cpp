@@ -99,7 +99,7 @@ bool is_alike(const Json& one, const Json& other) {
     const auto theirs = words(other);
     const auto common =
         std::ranges::count_if(mine, [&](std::string_view word) { return theirs.contains(word); });
-    return 2 * static_cast<std::size_t>(common) >= std::min(mine.size(), theirs.size());
+    return common > 0 && 2 * static_cast<std::size_t>(common) >= std::min(mine.size(), theirs.size());
 }
 
 // Whoever wants a post once more, now that it is out, gets it.
@@ -111,7 +111,7 @@ bool is_same(const Json& known, const Json& post) {
 // Also one that has only moved to another time, which would go out at both.
 bool is_version(const Json& known, const Json& post) {
     if (!is_for_same_place(known, post)) return false;
-    if (says_same(known, post)) return true;
+    if (says_same(known, post) && has_same_media(known, post)) return true;
     return is_for_same_time(known, post) && (has_time(post) || is_alike(known, post));
 }
 
