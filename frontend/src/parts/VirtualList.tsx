@@ -43,7 +43,7 @@ interface Props<Item> {
   onMark?: (from: Item, to: Item, all?: boolean) => void;
   /** Stays at the newest item as long as the person has not scrolled away from it. */
   followEnd?: boolean;
-  /** Says whether the person has scrolled away from the end that the list follows. */
+  /** Says whether the person has scrolled away from the end that the list follows: there is more below. */
   onAway?: (away: boolean) => void;
   /** Called when the last items come into view. */
   onEnd?: () => void;
@@ -54,7 +54,7 @@ interface Props<Item> {
   handle?: React.Ref<ListHandle>;
 }
 
-const nearEnd = 60;
+const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight < 60;
 
 /** A list of any length: only what is in view exists in the page. */
 export function VirtualList<Item>({
@@ -96,7 +96,6 @@ export function VirtualList<Item>({
   useImperativeHandle(handle, () => ({
     show: (index) => {
       atEnd.current = false;
-      onAway?.(true);
       list.scrollToIndex(index, { align: "start" });
     },
     reveal: (index) => list.scrollToIndex(index, { align: "auto" }),
@@ -111,7 +110,9 @@ export function VirtualList<Item>({
 
   const stay = () => {
     const element = scroller.current;
-    if (followEnd && atEnd.current && element) element.scrollTop = element.scrollHeight;
+    if (!followEnd || !element) return;
+    if (atEnd.current) element.scrollTop = element.scrollHeight;
+    else onAway?.(!isNearEnd(element)); // what stood below may be gone
   };
   useEffect(stay, [followEnd, height, items.length]);
   useEffect(() => {
@@ -124,13 +125,12 @@ export function VirtualList<Item>({
 
   const before = useRef({ scrollTop: 0, scrollHeight: 0 });
   const follow = ({ currentTarget }: UIEvent<HTMLElement>) => {
-    const { scrollTop, scrollHeight, clientHeight } = currentTarget;
+    const { scrollTop, scrollHeight } = currentTarget;
     // Only the person goes up in a list that has not become shorter; all else is items finding their size.
     const up = scrollTop < before.current.scrollTop && scrollHeight >= before.current.scrollHeight;
     before.current = { scrollTop, scrollHeight };
-    const reached = scrollHeight - scrollTop - clientHeight < nearEnd || (atEnd.current && !up);
-    if (reached !== atEnd.current) onAway?.(!reached);
-    atEnd.current = reached;
+    atEnd.current = isNearEnd(currentTarget) || (atEnd.current && !up);
+    onAway?.(!atEnd.current);
   };
 
   /** What somebody opens grows downwards: the list stays where they pressed. */
@@ -140,7 +140,7 @@ export function VirtualList<Item>({
     setTimeout(() => {
       const element = scroller.current;
       if (!element) return;
-      atEnd.current = element.scrollHeight - element.scrollTop - element.clientHeight < nearEnd;
+      atEnd.current = isNearEnd(element);
       onAway?.(!atEnd.current);
     }, 300);
   };

@@ -159,12 +159,15 @@ test("a long chat opens at its end, what was said before comes as the person goe
   await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2000);
   await chat.getByText("Because 4501.").waitFor();
   expect(await chat.getByText("Because 4501.").isVisible()).toBe(true);
+  const toLatest = page.getByRole("button", { name: "Jump to latest" });
+  await toLatest.waitFor();
 
   const field = page.getByRole("textbox", { name: /^Write to/ });
   await field.fill("And now?");
   await field.press("Enter");
   await chat.getByText("And now?").waitFor();
   await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2500);
+  await toLatest.waitFor({ state: "detached" });
 
   await field.press("Control+f");
   await page.getByRole("searchbox", { name: "Search this chat" }).fill("good morning");

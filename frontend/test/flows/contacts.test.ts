@@ -13,7 +13,7 @@ test("somebody is found by three letters, and an agent writes as one speaks with
   await page.getByRole("textbox", { name: "Labels" }).fill("customer; hotel,");
   await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
   await page.getByRole("button", { name: "Write with an agent" }).press("Enter");
-  const message = page.getByRole("textbox", { name: "Write what you need" });
+  const message = page.getByRole("textbox", { name: /^Write to / });
   await expect.poll(() => message.inputValue()).toBe("Write to Petr Novotný (Hotel Slavia): ");
   await page.keyboard.type("the tea is late");
   expect(await message.inputValue()).toBe("Write to Petr Novotný (Hotel Slavia): the tea is late");

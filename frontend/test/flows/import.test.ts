@@ -37,7 +37,7 @@ walk(
     }
 
     await bringIn(/You already have everything in it/);
-    await page.getByText("Poster for the roses").waitFor();
+    await page.getByRole("group", { name: "1 chat" }).getByText("Poster for the roses").waitFor();
     await press("Name it…");
     await page.getByRole("textbox", { name: "Name" }).fill("Flower shop");
     await page.keyboard.press("Enter");

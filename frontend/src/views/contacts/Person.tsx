@@ -1,5 +1,6 @@
 import { MessageCircle, MoreHorizontal, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
+import { useAgentsInOrder } from "../../bridge/agentOrder";
 import { useUnsaved } from "../../bridge/drafts";
 import { useNewMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
@@ -15,11 +16,12 @@ import css from "./contacts.module.css";
 
 function useMessageTo(contact: Contact) {
   const beginMessage = useNewMessage();
+  const [agent] = useAgentsInOrder();
   return () => {
     const name = titleOf(contact);
     const company = contact.company.trim();
     const who = company && company !== name ? `${name} (${company})` : name;
-    beginMessage(t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who));
+    beginMessage(t("Write to {0}: ", "Napiš zprávu, adresát {0}: ", who), agent?.id);
   };
 }
 

@@ -2,6 +2,7 @@ import { Check, FileArchive, FileText } from "lucide-react";
 import { useState } from "react";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
+import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Select } from "../../parts/Menu";
@@ -120,9 +121,44 @@ export function Losses({ of }: { of?: Looked }) {
   );
 }
 
-function Ready({ item, last }: { item: Item; last: boolean }) {
-  const { path, chatFiles } = item.facts;
+function Ways({ item, last }: { item: Item; last: boolean }) {
   const projects = useWorkspace(({ projects }) => projects);
+  if (item.stage === "bringing") return <Progress label={item.facts.filename} />;
+  if (item.stage === "done")
+    return (
+      item.report && (
+        <Settled>
+          <Button onPress={() => go("chat")}>{t("Go to chats", "K chatům")}</Button>
+        </Settled>
+      )
+    );
+  return (
+    <>
+      {item.job && projects.length > 0 && (
+        <Select
+          showLabel
+          label={t("Project", "Projekt")}
+          value={item.project}
+          options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
+          onChange={(project) => change(item.facts.path, { project })}
+        />
+      )}
+      <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
+        {t("Import this", "Importovat")}
+      </Button>
+      {!last && (
+        <Button tone="main" onPress={() => bringIn(item, true)}>
+          {t("Import all files", "Importovat všechny soubory")}
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** What is in it stays in its place while it is brought in and after: else other buttons would come under the pointer. */
+function Inside({ item, last }: { item: Item; last: boolean }) {
+  const { path, chatFiles } = item.facts;
+  const hasProjects = useWorkspace(({ projects }) => projects.length > 0);
   const count = item.looked?.count ?? 0;
   const titles = item.titles.length > 0 && (
     <ul className={css.titles}>
@@ -133,51 +169,37 @@ function Ready({ item, last }: { item: Item; last: boolean }) {
     </ul>
   );
   return (
-    <div className={css.more}>
-      {item.job && projects.length > 0 && count > 1 ? (
-        <EachChat job={item.job} count={count}>
-          {titles}
-        </EachChat>
-      ) : (
-        titles
-      )}
-      <Losses of={item.looked} />
-      {item.parts && (
-        <Toggle
-          label={t("Projects and memories", "Projekty a vzpomínky")}
-          hint={partsText(item.parts)}
-          checked={item.withParts}
-          onChange={(withParts) => change(path, { withParts })}
-        />
-      )}
-      {(chatFiles ?? 0) > 0 && (
-        <Toggle
-          label={t("Pictures and files from the chats", "Obrázky a soubory k chatům")}
-          hint={filesText(chatFiles!)}
-          checked={item.withFiles}
-          onChange={(withFiles) => change(path, { withFiles })}
-        />
-      )}
-      <div className={css.ways}>
-        {item.job && projects.length > 0 && (
-          <Select
-            showLabel
-            label={t("Project", "Projekt")}
-            value={item.project}
-            options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
-            onChange={(project) => change(path, { project })}
+    <>
+      <fieldset className={css.more} disabled={item.stage !== "ready"}>
+        {item.job && hasProjects && count > 1 ? (
+          <EachChat job={item.job} count={count}>
+            {titles}
+          </EachChat>
+        ) : (
+          titles
+        )}
+        <Losses of={item.looked} />
+        {item.parts && (
+          <Toggle
+            label={t("Projects and memories", "Projekty a vzpomínky")}
+            hint={partsText(item.parts)}
+            checked={item.withParts}
+            onChange={(withParts) => change(path, { withParts })}
           />
         )}
-        <Button tone={last ? "main" : "normal"} onPress={() => bringIn(item, false)}>
-          {t("Import this", "Importovat")}
-        </Button>
-        {!last && (
-          <Button tone="main" onPress={() => bringIn(item, true)}>
-            {t("Import all files", "Importovat všechny soubory")}
-          </Button>
+        {(chatFiles ?? 0) > 0 && (
+          <Toggle
+            label={t("Pictures and files from the chats", "Obrázky a soubory k chatům")}
+            hint={filesText(chatFiles!)}
+            checked={item.withFiles}
+            onChange={(withFiles) => change(path, { withFiles })}
+          />
         )}
+      </fieldset>
+      <div className={css.ways}>
+        <Ways item={item} last={last} />
       </div>
-    </div>
+    </>
   );
 }
 
@@ -237,17 +259,16 @@ export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
   return (
     <div className={css.file}>
       <Entry title={facts.filename} detail={detailOf(item)} leading={<Icon aria-hidden />}>
-        {stage === "done" && item.report && <Button onPress={() => go("chat")}>{t("Go to chats", "K chatům")}</Button>}
         {stage !== "done" && !(stage === "bringing" && item.report) && (
           <Button tone="quiet" onPress={() => leaveOut(item)}>
             {works ? t("Cancel", "Zrušit") : t("Skip", "Vynechat")}
           </Button>
         )}
       </Entry>
-      {works && <Progress label={facts.filename} />}
+      {stage === "looking" && <Progress label={facts.filename} />}
       {stage === "choosing" && <Choosing item={item} />}
       {(stage === "failed" || item.problem !== undefined) && <Refused item={item} />}
-      {stage === "ready" && <Ready item={item} last={last} />}
+      {(stage === "ready" || stage === "bringing" || stage === "done") && <Inside item={item} last={last} />}
     </div>
   );
 }

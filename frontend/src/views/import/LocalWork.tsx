@@ -4,6 +4,7 @@ import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
+import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
@@ -72,44 +73,46 @@ export function LocalWork() {
       {work.problem !== undefined && <Problem problem={work.problem} onRetry={work.reload} />}
       {!work.value && !work.problem && <Working small label={t("Looking for them…", "Hledají se…")} />}
       {work.value && (
-        <Card>
-          {found.slice(0, all ? undefined : inView).map((one) => (
-            <Entry
-              key={one.folder}
-              leading={<Folder aria-hidden />}
-              title={one.project ?? one.name}
-              detail={[
-                !one.exists && t("This folder is gone", "Tahle složka už neexistuje"),
-                one.folder,
-                sessionsText(one.claude, "Claude Code"),
-                sessionsText(one.codex, "Codex"),
-                formatAgo(one.last),
-              ]
-                .filter(Boolean)
-                .join(" · ")}
-            >
-              <Button onPress={() => take(one)}>
-                {one.project ? t("Import what's new", "Importovat, co je nové") : t("Import this", "Importovat")}
-              </Button>
-            </Entry>
-          ))}
-          {found.length > inView && !all && (
-            <div>
-              <Button tone="quiet" onPress={() => setAll(true)}>
-                {allOf(found.length)}
-              </Button>
-            </div>
-          )}
-          {found.length === 0 && (
-            <Entry
-              title={t("Nothing found", "Nic se nenašlo")}
-              detail={t(
-                "Neither program has been used here by this user.",
-                "Tento uživatel tu žádný z těch programů nepoužíval.",
-              )}
-            />
-          )}
-        </Card>
+        <Settled>
+          <Card>
+            {found.slice(0, all ? undefined : inView).map((one) => (
+              <Entry
+                key={one.folder}
+                leading={<Folder aria-hidden />}
+                title={one.project ?? one.name}
+                detail={[
+                  !one.exists && t("This folder is gone", "Tahle složka už neexistuje"),
+                  one.folder,
+                  sessionsText(one.claude, "Claude Code"),
+                  sessionsText(one.codex, "Codex"),
+                  formatAgo(one.last),
+                ]
+                  .filter(Boolean)
+                  .join(" · ")}
+              >
+                <Button onPress={() => take(one)}>
+                  {one.project ? t("Import what's new", "Importovat, co je nové") : t("Import this", "Importovat")}
+                </Button>
+              </Entry>
+            ))}
+            {found.length > inView && !all && (
+              <div>
+                <Button tone="quiet" onPress={() => setAll(true)}>
+                  {allOf(found.length)}
+                </Button>
+              </div>
+            )}
+            {found.length === 0 && (
+              <Entry
+                title={t("Nothing found", "Nic se nenašlo")}
+                detail={t(
+                  "Neither program has been used here by this user.",
+                  "Tento uživatel tu žádný z těch programů nepoužíval.",
+                )}
+              />
+            )}
+          </Card>
+        </Settled>
       )}
     </Section>
   );
