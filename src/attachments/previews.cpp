@@ -145,6 +145,17 @@ fs::path save_pasted_text(const fs::path& profile, std::string_view text, const 
     return store_pasted(profile, text, name.filename(), ".txt", "Cannot store attachments");
 }
 
+fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::path& name) {
+    const fs::path folder = folder_of_pasted(profile) / ("pasted-" + base::new_uuid());
+    const fs::path named = folder / (name.has_filename() ? name : file).filename();
+    base::or_say("Cannot store attachments", [&] {
+        base::make_private_folder(folder.parent_path());
+        base::make_private_folder(folder);
+        fs::create_hard_link(file, named);
+    });
+    return named;
+}
+
 void remove_old_pasted(const fs::path& profile, std::string_view drafts) {
     for (const fs::path& entry : base::entries_of(folder_of_pasted(profile))) {
         struct stat status {};

@@ -31,6 +31,10 @@ std::filesystem::path save_pasted(const std::filesystem::path& profile, std::str
 std::filesystem::path save_pasted_text(const std::filesystem::path& profile, std::string_view text,
                                        const std::filesystem::path& name);
 
+// Gives a file of the profile's own the name by which the person knows it, until it is attached.
+std::filesystem::path keep_named(const std::filesystem::path& profile, const std::filesystem::path& file,
+                                 const std::filesystem::path& name);
+
 // Removes those that are older than a day, but for those that `drafts` names: it is all there is of them.
 void remove_old_pasted(const std::filesystem::path& profile, std::string_view drafts);
 

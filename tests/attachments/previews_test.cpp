@@ -87,6 +87,9 @@ TEST_F(Previews, KeepPastedPicturesForADayAndLongerForDrafts) {
     EXPECT_EQ(text.filename(), "Eingefügter Text.txt");
     EXPECT_EQ(text.parent_path().parent_path(), first.parent_path());
     EXPECT_EQ(base::read_file(text, 9), "Grüße");
+    const fs::path kept = keep_named(folder.path, given("media-1.jpg", "photo"), "Garden in May.jpg");
+    EXPECT_EQ(kept.filename(), "Garden in May.jpg");
+    EXPECT_EQ(base::read_file(kept, 9), "photo");
     clock.advance(86'000);
     remove_old_pasted(folder.path, "");
     EXPECT_TRUE(fs::exists(first));

@@ -8,13 +8,14 @@ interface Props {
   className?: string;
 }
 
-/** Says that an agent joins a project with the work that it gets there. */
-export function Joining({ agent, projectId, className }: Props) {
+/** Says that an agent joins a project with the work that it gets there; missing where it is in it. */
+export function useJoining(agent: Agent | undefined, projectId: string): string | undefined {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === projectId)?.name);
-  if (!agent || !project || agent.projects?.includes(projectId)) return null;
-  return (
-    <p className={className}>
-      {t("This adds {0} to the project “{1}”.", "{0} se tím připojí k projektu „{1}“.", agent.name, project)}
-    </p>
-  );
+  if (!agent || !project || agent.projects?.includes(projectId)) return undefined;
+  return t("This adds {0} to the project “{1}”.", "{0} se tím připojí k projektu „{1}“.", agent.name, project);
+}
+
+export function Joining({ agent, projectId, className }: Props) {
+  const words = useJoining(agent, projectId);
+  return words ? <p className={className}>{words}</p> : null;
 }

@@ -2,6 +2,7 @@
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
+#include "attachments/previews.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "media/engine.h"
@@ -83,8 +84,12 @@ Json set_policy(Connection& db, const Json& payload) {
     return promotion::set_media_access(db, project_in(payload), base::flag(payload, "enabled"));
 }
 Json revision_sources(Services& services, const Json& payload) {
-    return promotion::collect_revision_sources(services.profile, id_in(payload),
-                                               base::text(payload, "agentId"));
+    Json sources =
+        promotion::collect_revision_sources(services.profile, id_in(payload), base::text(payload, "agentId"));
+    for (Json& source : sources)
+        source["path"] = attachments::keep_named(services.profile.folder, base::text(source, "path"),
+                                                 base::text(source, "name"));
+    return sources;
 }
 
 // Jobs

@@ -101,6 +101,7 @@ function More({ copy, library }: { copy: Copy; library: Library }) {
             ? [
                 {
                   label: t("Ask {0} to change this", "Změnu udělá {0}", reviser.agent.name),
+                  hint: reviser.joining,
                   icon: PenLine,
                   onChoose: reviser.ask,
                 },

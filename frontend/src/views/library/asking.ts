@@ -1,9 +1,11 @@
 import { useProjectChannels, usePromoter } from "../../bridge/channels";
-import { doesPromotion } from "../../bridge/promotion";
+import { joinProject } from "../../bridge/membership";
+import { doesPromotion, usePromotionAgents } from "../../bridge/promotion";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { useNewMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
+import { useJoining } from "../../parts/Joining";
 import { formatList, t } from "../../texts";
 import { attachTo } from "../chat/files";
 import { type Copy, revisionSources } from "./media";
@@ -27,16 +29,29 @@ interface Asking {
   forCheck: () => void;
 }
 
-/** Asks an agent to change a photo or video; whoever has made it comes first. Missing where nobody works on them. */
-export function useReviser(copy: Copy): { agent: Agent; ask: () => Promise<void> } | undefined {
-  const agents = useWorkspace(({ agents, settings }) =>
-    agents.filter((agent) => agent.projects?.includes(copy.projectId) && doesPromotion(agent, settings)),
-  );
+interface Reviser {
+  agent: Agent;
+  /** What else comes of asking. */
+  joining?: string;
+  ask: () => Promise<void>;
+}
+
+/**
+ * Asks an agent to change a photo or video: whoever has made it, else one of its project. Missing where nobody works on
+ * them.
+ */
+export function useReviser(copy: Copy): Reviser | undefined {
+  const agents = usePromotionAgents();
   const isOpen = useIsOpenToAgents(copy.projectId);
   const beginMessage = useNewMessage();
-  const agent = agents.find(({ id }) => id === copy.agentId) ?? agents[0];
+  const agent =
+    agents.find(({ id }) => id === copy.agentId) ??
+    agents.find(({ projects }) => projects?.includes(copy.projectId)) ??
+    agents[0];
+  const joining = useJoining(agent, copy.projectId);
   if (!agent || !isOpen) return undefined;
   const ask = async () => {
+    await joinProject(agent.id, copy.projectId);
     const files = await revisionSources(copy.id, agent.id);
     attachTo(
       "new",
@@ -48,7 +63,7 @@ export function useReviser(copy: Copy): { agent: Agent; ask: () => Promise<void>
       copy.projectId,
     );
   };
-  return { agent, ask };
+  return { agent, joining, ask };
 }
 
 /** What an agent can be asked about the photos of a project; nothing where it may not see them. */
