@@ -35,7 +35,7 @@ const repository = {
   ahead: 2,
   behind: 1,
   changes: [{ path: "src/prices.ts" }],
-  commits: [{ hash: "1f3a", subject: "Round to whole crowns", when: "2 days ago" }],
+  commits: [{ hash: "1f3a", subject: "Round to whole crowns", at: Math.floor(Date.now() / 1000) - 2 * 86_400 }],
 };
 
 export const filesCommands = {

@@ -42,12 +42,15 @@ Json changes_in(const RepositoryView& repository) {
 Json commits_in(const RepositoryView& repository) {
     Json commits = Json::array();
     const std::string log =
-        repository.ask({"log", "--no-show-signature", "-5", "--pretty=format:%h\x1f%s\x1f%cr"}).value_or("");
+        repository.ask({"log", "--no-show-signature", "-5", "--pretty=format:%h\x1f%s\x1f%cr\x1f%ct"})
+            .value_or("");
     for (const std::string_view line : base::lines(log)) {
         const auto parts = base::split(line, separator);
-        if (parts.size() >= 3)
-            commits.push_back(
-                {{"hash", parts[0]}, {"subject", base::valid_utf8(parts[1])}, {"when", parts[2]}});
+        if (parts.size() >= 4)
+            commits.push_back({{"hash", parts[0]},
+                               {"subject", base::valid_utf8(parts[1])},
+                               {"when", parts[2]},
+                               {"at", number_of(parts[3])}});
     }
     return commits;
 }

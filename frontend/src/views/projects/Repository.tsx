@@ -4,7 +4,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { useAdvanced } from "../../frame/modes";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Problem } from "../../parts/Page";
-import { counted, t } from "../../texts";
+import { counted, formatAgo, t, useMinute } from "../../texts";
 
 interface State {
   repo: boolean;
@@ -12,7 +12,7 @@ interface State {
   ahead?: number | null;
   behind?: number | null;
   changes?: { status: string; path: string }[];
-  commits?: { hash: string; subject: string; when: string }[];
+  commits?: { hash: string; subject: string; at: number }[];
 }
 
 declare module "../../bridge/commands" {
@@ -24,6 +24,7 @@ declare module "../../bridge/commands" {
 const most = 8;
 
 function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
+  useMinute();
   // As git itself shows it: commits to push, commits to pull.
   const distance = [ahead && `↑ ${ahead}`, behind && `↓ ${behind}`].filter(Boolean).join("  ");
   return (
@@ -42,8 +43,8 @@ function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
             .join(", ")}
         />
       )}
-      {commits.map(({ hash, subject, when }) => (
-        <Entry key={hash} title={subject} detail={when} />
+      {commits.map(({ hash, subject, at }) => (
+        <Entry key={hash} title={subject} detail={formatAgo(at)} />
       ))}
     </Card>
   );
