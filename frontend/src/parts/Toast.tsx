@@ -72,14 +72,16 @@ function Item(toast: Toast) {
   return (
     <li className={css.toast} data-tone={tone}>
       <Icon aria-hidden />
-      <p>
-        <Ways text={text} />
-      </p>
-      {action && (
-        <Button size="small" onPress={() => takeBack(toast)}>
-          {action.label}
-        </Button>
-      )}
+      <div>
+        <p>
+          <Ways text={text} />
+        </p>
+        {action && (
+          <Button size="small" onPress={() => takeBack(toast)}>
+            {action.label}
+          </Button>
+        )}
+      </div>
       <IconButton size="small" icon={X} label={t("Close", "Zavřít")} onPress={() => close(id)} />
     </li>
   );

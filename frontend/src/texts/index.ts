@@ -113,7 +113,7 @@ export function formatBytes(bytes: number): string {
   return formatNumber(bytes / 1000 ** power, {
     style: "unit",
     unit: units[power],
-    unitDisplay: "short",
+    unitDisplay: power === 0 ? "long" : "short", // "7 bytes"; the short form knows no plural
     maximumFractionDigits,
   });
 }
