@@ -130,6 +130,12 @@ TEST_F(Videos, and_photos_have_titles_in_every_script_that_a_font_has) {
         }
     }
     EXPECT_EQ(draw("\u0EFF"), refusal) << "no letter at all";
+    const Json second{{"slideCaptions", {"", "\u0EFF"}}};
+    EXPECT_THAT(
+        [&] {
+            media::run_video_pipeline(work, {{photo, true}, {photo, true}}, size, second, target);
+        },
+        testing::ThrowsMessage<Failure>(refusal));
 }
 
 TEST_F(Videos, lose_their_silences_and_show_what_is_said) {

@@ -162,10 +162,14 @@ std::string write_script(const Title& title, pictures::Size size) {
         std::lround(size.height * 0.12), write_script_time(shown.start), write_script_time(shown.end), text);
 }
 
-void check_fonts(Studio& studio, const std::string& filter) {
-    const std::string report = studio.run(
-        {"-f", "lavfi", "-i", "color=s=64x64:d=0.1", "-vf", filter, "-frames:v", "1", "-f", "null", "-"},
-        Studio::info);
+// Letters are looked for when they are drawn, so in the middle of the time in which the title is shown.
+void check_fonts(Studio& studio, const Title& title, const std::string& filter) {
+    const TimeSpan shown = title.shown.value_or(TimeSpan{});
+    const std::string moment = write_seconds((shown.start + shown.end) / 2);
+    const std::string report =
+        studio.run({"-f", "lavfi", "-i", "color=s=64x64:d=0.1", "-vf",
+                    fmt::format("setpts=PTS+{}/TB,{}", moment, filter), "-frames:v", "1", "-f", "null", "-"},
+                   Studio::info);
     if (report.find("failed to find any fallback with glyph") != std::string::npos)
         throw Failure{"No font on this computer has all letters of this title"};
 }
@@ -175,7 +179,7 @@ std::string draw_with_other_fonts(Studio& studio, const Title& title, pictures::
     const std::string file = name + ".ass";
     base::or_say("Cannot prepare caption", [&] { studio.write(file, write_script(title, size)); });
     const std::string filter = fmt::format("ass={}:fontsdir={}", file, fonts_folder);
-    check_fonts(studio, filter);
+    check_fonts(studio, title, filter);
     return ',' + filter;
 }
 
