@@ -40,6 +40,9 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         {"goes on after one that was stopped", {{"conversationId", stopped}}, true},
         {"was asked by who has read it", {{"askedBy", {{"runId", "read"}}}}, true},
         {"got a colleague's answer", {{"answeredBy", {{"runId", "read"}}}}, true},
+        {"works in a team that was asked for there",
+         {{"conversationId", garden}, {"originConversation", letters}},
+         true},
         {"got a team member's result", {{"teamRunId", "team"}}, true},
     };
     for (auto [what, task, is_private] : cases) {
