@@ -155,6 +155,28 @@ TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
     EXPECT_THAT(send(), ElementsAre("second"));
 }
 
+// No post fails then that would say so.
+TEST_F(Publishing, TellsThatPostsWaitForASignInThatHasRunOut) {
+    save(Table::settings, {{"id", "promotion-account:1"},
+                           {"kind", "promotion-account"},
+                           {"revision", "1"},
+                           {"status", "authorized"},
+                           {"tokens", {{"expiresAt", monday + 13 * hour}}}});
+    const Json credentials{{"connectionId", "promotion-account:1"}, {"connectionRevision", "1"}};
+    save(Table::settings, channel("x", {{"platform", "gmail"}, {"credentials", credentials}}));
+    post("first");
+    EXPECT_THAT(send(), ElementsAre("first"));
+    clock.advance(2 * hour);
+    EXPECT_THAT(send(), IsEmpty());
+    post("second");
+    for (int look = 0; look < 2; ++look)
+        EXPECT_THAT(send(), IsEmpty());
+    EXPECT_EQ(stored("second")["status"], "approved");
+    EXPECT_THAT(test.desktop.notifications(),
+                ElementsAre(testing::StartsWith("x: draft saved"),
+                            "x: posts are waiting until you sign in again: Details are in Promotion."));
+}
+
 TEST_F(Publishing, ASilentNetworkHoldsUpNoOtherChannel) {
     save(Table::settings, channel("y"));
     std::promise<void> silence;

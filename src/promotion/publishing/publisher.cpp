@@ -71,6 +71,15 @@ void set_sent(Json& post, std::string url) {
     post["sentAt"] = base::now_seconds();
 }
 
+// Whether the time of an approved one has come.
+bool has_post_to_send(Connection& db, const Json& channel) {
+    return std::ranges::any_of(unsent_posts(db), [&](const Record& post) {
+        return base::is_text(*post, "status", "approved") &&
+               base::member(*post, "channelId") == base::member(channel, "id") &&
+               base::integer(*post, "at") <= base::now_seconds();
+    });
+}
+
 // The channel's next post, marked as on its way. Whoever changes it from now on comes too late.
 std::optional<std::pair<Record, Json>> claim_next(Connection& db, std::string_view channel) {
     for (const Due& due : find_due_posts(db, base::now_seconds())) {
@@ -164,6 +173,7 @@ Json Publisher::send_due(std::optional<std::int64_t> minutes_from_utc, const std
 void Publisher::prepare(std::optional<std::int64_t> minutes_from_utc) {
     if (minutes_from_utc) promotion::set_minutes_from_utc(*profile_.workspace.lock(), *minutes_from_utc);
     tell_cut_off();
+    tell_run_out_sign_ins();
 }
 
 // Those whose next post can go out now.
@@ -243,6 +253,28 @@ void Publisher::tell_cut_off() {
         }
     }
     tell_of_posts(profile_);
+}
+
+// Posts wait then, and none fails that would say so.
+void Publisher::tell_run_out_sign_ins() {
+    std::vector<Record> run_out;
+    std::string language;
+    {
+        const auto db = profile_.workspace.lock();
+        run_out = load_channels(*db);
+        std::erase_if(run_out, [&](const Record& channel) {
+            return !base::flag(*channel, "enabled") || !has_run_out(*db, *channel) ||
+                   !has_post_to_send(*db, *channel);
+        });
+        language = store::interface_language(*db);
+    }
+    for (const Record& channel : run_out) {
+        set_signed_out(profile_, *channel, true);
+        runs::notify(profile_,
+                     base::localize_text(language, "posts-need-sign-in",
+                                         {std::string{base::text(*channel, "name", "Tavrel")}}),
+                     base::localize_text(language, "post-details"), {{"screen", "promo"}});
+    }
 }
 
 void Publisher::save(const Json& post) {

@@ -38,6 +38,7 @@ class Publisher {
     std::vector<std::string> channels_with_posts();
     std::optional<Json> send_next(const std::string& channel, const std::stop_token& stop);
     void tell_cut_off();
+    void tell_run_out_sign_ins();
     void save(const Json& post);
     void notify(const Json& channel, const Json& post);
 

@@ -18,12 +18,21 @@ bool is_account(const Json& record) {
     return base::is_text(record, "kind", "promotion-account");
 }
 
-bool can_sign_in_with(const Json& account) {
+bool is_over(const Json& account) {
     const Json& tokens = base::member(account, "tokens");
-    const bool renews_itself = base::member(tokens, "refresh_token").is_string();
     const Json& end = base::member(tokens, "expiresAt");
-    return base::is_text(account, "status", "authorized") &&
-           (renews_itself || !end.is_number_integer() || end > base::now_seconds());
+    const bool renews_itself = base::member(tokens, "refresh_token").is_string();
+    return !renews_itself && end.is_number_integer() && end <= base::now_seconds();
+}
+
+// Null when the person has signed in there anew, or has yet to do so.
+Record account_behind(Connection& db, const Json& channel) {
+    const Json& credentials = base::member(channel, "credentials");
+    const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
+    const bool is_current =
+        account && base::is_text(*account, "status", "authorized") &&
+        base::member(*account, "revision") == base::member(credentials, "connectionRevision");
+    return is_current ? account : nullptr;
 }
 
 void mark_account(Connection& db, std::string_view id, const Json& revision) {
@@ -53,10 +62,13 @@ bool is_signed_out(Connection& db, const Json& channel) {
     const Json& unconfirmed = base::member(channel, "unconfirmed");  // the person hasn't said yes to it
     if (base::flag(channel, mark) || unconfirmed == true || unconfirmed == "again") return true;
     if (!platform_of(channel).is_account) return false;
-    const Json& credentials = base::member(channel, "credentials");
-    const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
-    return !account || !can_sign_in_with(*account) ||
-           base::member(*account, "revision") != base::member(credentials, "connectionRevision");
+    const Record account = account_behind(db, channel);
+    return !account || is_over(*account);
+}
+
+bool has_run_out(Connection& db, const Json& channel) {
+    const Record account = platform_of(channel).is_account ? account_behind(db, channel) : nullptr;
+    return account && is_over(*account);
 }
 
 void set_signed_out(const promotion::Library& library, const Json& record, bool is_signed_out) {
