@@ -454,10 +454,14 @@ class BehindProxy {
         const std::lock_guard held{mutex_};
         origins_.insert(origin);
     }
+    void remove(const std::string& origin) {
+        const std::lock_guard held{mutex_};
+        origins_.erase(origin);
+    }
 
   private:
     std::mutex mutex_;
-    std::set<std::string> origins_;
+    std::set<std::string> origins_ GUARDED_BY(mutex_);
 };
 
 bool may_use_proxy(const Request& request, const Url& url) {
@@ -465,7 +469,8 @@ bool may_use_proxy(const Request& request, const Url& url) {
            !redirected(url.origin());
 }
 
-// Through the computer's proxy only where no direct way leads.
+// Through the computer's proxy only where no direct way leads. A laptop that has left the proxy's network
+// finds the direct way again.
 Response exchange(const Request& request, Clock::time_point end, const Url& url, const std::string& method,
                   const Headers& headers, const Body& body) {
     static BehindProxy behind_proxy;
@@ -473,13 +478,16 @@ Response exchange(const Request& request, Clock::time_point end, const Url& url,
         return Exchange{request, end}.run(url, method, headers, body, way);
     };
     if (!may_use_proxy(request, url)) return run(Exchange::direct);
-    if (!behind_proxy.contains(url.origin())) {
-        try {
-            return run(Exchange::direct_first);
-        } catch (const HttpFailure& failure) {
-            // Nothing has been sent then.
-            if (failure.reason != HttpFailure::not_found && failure.reason != HttpFailure::unreachable) throw;
-        }
+    const bool was_behind = behind_proxy.contains(url.origin());
+    try {
+        return run(was_behind ? Exchange::by_proxy : Exchange::direct_first);
+    } catch (const HttpFailure& failure) {
+        // Nothing has been sent then.
+        if (failure.reason != HttpFailure::not_found && failure.reason != HttpFailure::unreachable) throw;
+    }
+    if (was_behind) {
+        behind_proxy.remove(url.origin());
+        return run(Exchange::direct);
     }
     Response response = run(Exchange::by_proxy);
     behind_proxy.add(url.origin());

@@ -58,6 +58,9 @@ TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {  // to a name that no 
     ::setenv("http_proxy", proxy.address().c_str(), 1);
     EXPECT_EQ(send({.url = "http://localhost.invalid/a"}).status, 204);
     EXPECT_EQ(send({.url = service.address() + "/a"}).status, 404);
+    // The laptop leaves the company, whose proxy nobody reaches from outside.
+    ::setenv("http_proxy", "http://127.0.0.1:1", 1);
+    EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
     ::unsetenv("http_proxy");
     EXPECT_EQ(proxy.taken(), 1);
     EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
