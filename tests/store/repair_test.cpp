@@ -10,6 +10,7 @@
 #include "store/chats/messages.h"
 #include "store/damage.h"
 #include "store/deletion.h"
+#include "store/health/automatic_backups.h"
 #include "store/health/backup_preview.h"
 #include "store/health/copies.h"
 #include "store/health/database_files.h"
@@ -304,9 +305,11 @@ TEST(Repair, IsOfferedForAnIndexThatDidNotFit) {
 }
 
 TEST(Copies, OfADamagedWorkspaceBlameNoDisk) {
-    const DamagedProfile profile;
+    DamagedProfile profile;
+    profile.test.open_again();
     write_at(profile.file, middle(profile.file), std::string(60'000, 'x'));
     EXPECT_EQ(failure_of([&] { health::make_manual_copy(profile.file); }), damage_found);
+    EXPECT_EQ(failure_of([&] { health::make_due_backup(*profile.test.workspace); }), damage_found);
 }
 
 TEST(Copies, ThatCannotBeRestoredAreMended) {

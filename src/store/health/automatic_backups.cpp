@@ -205,7 +205,8 @@ Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop) {
             make_large_copy(workspace.file(), stop);
         throw Failure{"The workspace is larger than the 2 GiB backup limit"};
     }
-    const fs::path backup = make_backup(workspace.file(), stop);
+    fs::path backup;
+    or_tell_damage(workspace.file(), stop, [&] { backup = make_backup(workspace.file(), stop); });
     platform::behind_others([&] { remove_oldest(backup, policy.keep, stop); });
     const std::int64_t made = base::now_seconds();
     std::error_code error;
@@ -235,7 +236,7 @@ std::chrono::seconds AutomaticBackups::look(const std::stop_token& stop) {
         status = make_due_backup(workspace_, stop);
         failures_ = 0;
     } catch (const std::exception& failure) {
-        const bool is_to_blame = !stop.stop_requested() && is_damaged(workspace_.file());
+        const bool is_to_blame = store::came_upon_damage(workspace_.file());
         status = {{"status", "error"},
                   {"error", is_to_blame ? store::damage_found : failure.what()},
                   {"at", base::now_seconds()}};

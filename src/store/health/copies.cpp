@@ -62,15 +62,12 @@ fs::path make_copy(const fs::path& workspace, std::string beginning, const std::
     base::or_say(no_folder, [&] { base::make_private_folder(folder); });
     need_room(folder, fs::file_size(workspace));
     const auto unfinished = base::or_say(no_folder, [&] { return unfinished_copy(workspace.parent_path()); });
-    try {
+    or_tell_damage(workspace, stop, [&] {
         store::copy_workspace(workspace, unfinished->path(), [&] {
             if (stop.stop_requested()) throw Failure{not_made};
         });
         check_copy(unfinished->path(), stop);
-    } catch (const Failure&) {
-        if (!stop.stop_requested() && is_damaged(workspace)) throw Failure{store::damage_found};
-        throw;
-    }
+    });
     const bool is_large = fs::file_size(unfinished->path()) > largest_backup;
     if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
     fs::path copy = folder / new_name(beginning, ".sqlite3", time_of_next_copy(folder));
@@ -126,6 +123,18 @@ fs::path make_safety_copy(const fs::path& workspace, const std::vector<fs::path>
 
 fs::path make_large_copy(const fs::path& workspace, const std::stop_token& stop) {
     return make_copy(workspace, std::string{large_copy} + "auto-", {}, stop);
+}
+
+void or_tell_damage(const fs::path& workspace, const std::stop_token& stop,
+                    const std::function<void()>& copy) {
+    try {
+        copy();
+    } catch (const FullDisk&) {
+        throw;
+    } catch (const Failure&) {
+        if (!stop.stop_requested() && is_damaged(workspace)) throw Failure{store::damage_found};
+        throw;
+    }
 }
 
 }  // namespace health

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <stop_token>
 #include <vector>
 
@@ -21,5 +22,10 @@ std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
 // In place of an automatic backup, for a workspace that is too large for those. The one before it goes.
 std::filesystem::path make_large_copy(const std::filesystem::path& workspace,
                                       const std::stop_token& stop = {});
+
+// For work that copies the workspace: where that fails because its file is damaged, says so. To find out, all
+// of the file is read.
+void or_tell_damage(const std::filesystem::path& workspace, const std::stop_token& stop,
+                    const std::function<void()>& copy);
 
 }  // namespace health

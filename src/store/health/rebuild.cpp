@@ -362,6 +362,7 @@ Json settle_fetched(Connection& copy, const std::vector<Table>& tables) {
         if (table == tables.end()) continue;
         for (const std::string& id : table->from_backup) {
             const store::Record record = store::load_record(copy, kind, id);
+            if (!record) continue;
             if (kind == store::Table::agents) agents.push_back(base::text(*record, "name"));
             const Json settled = settled_alone(kind, *record);
             if (settled == *record) continue;
