@@ -1,6 +1,6 @@
 import { join, resolve } from "node:path";
 import { expect } from "vitest";
-import { answer, choose, home, open, page, patience, press, walk } from "./program";
+import { answer, choose, home, open, page, patience, press, walk, workspace } from "./program";
 
 walk(
   "earlier conversations come along with their pictures and go on, and choosing them again adds nothing",
@@ -35,6 +35,22 @@ walk(
       await page.keyboard.press("Enter");
       await page.getByRole("article").getByText(answer).nth(count).waitFor();
     }
+
+    // An agent can go on with it just as well.
+    await workspace("save", {
+      kind: "agents",
+      value: { id: "ada", name: "Ada", role: "", permission: "read-only", autoApprove: true },
+    });
+    await page.reload();
+    await chats
+      .getByRole("button", { name: /^Poster for the roses/ })
+      .last()
+      .press("Enter");
+    await press("Who should do it? Without an agent");
+    await page.getByRole("option", { name: "Ada" }).press("Enter");
+    await page.getByRole("textbox", { name: "Write to Ada" }).fill("Make it blue");
+    await page.keyboard.press("Enter");
+    await page.getByRole("article", { name: "Answer from Ada" }).getByText(answer).waitFor();
 
     await bringIn(/You already have everything in it/);
     await page.getByRole("group", { name: "1 chat" }).getByText("Poster for the roses").waitFor();
