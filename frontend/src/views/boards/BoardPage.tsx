@@ -107,7 +107,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
           <Cards
             board={id}
             cards={cards}
-            free={board.view === "collage"}
+            isFree={board.view === "collage"}
             coming={arriving}
             where={where}
             onOpen={open}

@@ -24,8 +24,8 @@ export type Where = (x: number, y: number) => Fallen;
 interface Props {
   board: string;
   cards: readonly Card[];
-  /** Cards lie where the person has put them. */
-  free: boolean;
+  /** Cards lie where the person has put them, if there is room for that. */
+  isFree: boolean;
   /** What is on its way to the board. */
   coming: readonly (Fallen & { id: string; element: ReactNode })[];
   where: RefObject<Where | undefined>;
@@ -52,7 +52,7 @@ const steps: Record<string, Partial<Spot>> = {
 };
 
 /** The cards of a board, each in its place. They are moved by hand, or with Alt and the arrow keys. */
-export function Cards({ board, cards, free, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
+export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
   const [reachable, setReachable] = useState("");
   const byId = new Map(cards.map((card) => [card.id, card]));
   const comingBefore = (id?: string) =>
@@ -64,13 +64,11 @@ export function Cards({ board, cards, free, coming, where, onOpen, onRemove, onR
     const card = byId.get(id);
     return card ? placeOf(card) : onTheWay.get(id)?.place;
   };
-  const arrangement = useArrangement(
-    ids,
-    (id) => (free ? freePlace(id) : undefined),
-    (id) => (free && byId.has(id) ? tiltOf(byId.get(id)!) : 0),
-    [free, cards, coming],
-  );
-  const { list, width, elementOf, spotOf } = arrangement;
+  const arrangement = useArrangement(ids, isFree, freePlace, (id) => (byId.has(id) ? tiltOf(byId.get(id)!) : 0), [
+    cards,
+    coming,
+  ]);
+  const { list, width, free, elementOf, spotOf } = arrangement;
 
   const reorder = (order: readonly string[]) => onReorder(order.filter((id) => byId.has(id)));
   /** Cards that still stand in columns get the places where they stand, so that moving one moves no other. */
@@ -126,9 +124,9 @@ export function Cards({ board, cards, free, coming, where, onOpen, onRemove, onR
     if (!step) return;
     if (event.altKey && free) {
       event.preventDefault();
-      const { left, top, width: own, height } = spotOf(id);
+      const { left, top, width: own, height, pushed = 0 } = spotOf(id);
       const by = (name: keyof Spot) => (step[name] ?? 0) * width;
-      return put(id, { left: left + by("left"), top: top + by("top"), width: own + by("width"), height });
+      return put(id, { left: left + by("left"), top: top - pushed + by("top"), width: own + by("width"), height });
     }
     if (!event.key.startsWith("Arrow")) return;
     event.preventDefault();

@@ -19,6 +19,21 @@ test("cards read from the top left, and those without a place stand below the on
   expect(placeAt(placed!, 1000)).toEqual(place);
 });
 
+test("in a narrow window a card covers only what it covers in a usual one", () => {
+  const place = (y: number) => ({ x: 0, y, w: 20, rot: 0 });
+  const [note, below, photo, beside] = arrange(
+    [
+      { height: 150, usual: 100, place: place(0) },
+      { height: 50, usual: 50, place: place(1.1) },
+      { height: 50, usual: 50, place: place(0.5) },
+      { height: 50, usual: 50, place: { ...place(1.1), x: 40 } },
+    ],
+    1000,
+  );
+  expect([note, below, photo, beside].map((spot) => Math.round(spot!.top))).toEqual([0, 160, 50, 110]);
+  expect(Math.round(below!.pushed!)).toBe(50);
+});
+
 test("a card keeps inside its board, and has no place below its end", () => {
   const spot = { left: 950, top: -20, width: 200, height: 80 };
   expect(placeAt(spot, 1000)).toEqual({ x: 80, y: 0, w: 20, rot: 0 });

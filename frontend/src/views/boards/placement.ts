@@ -6,6 +6,8 @@ export interface Spot {
   top: number;
   width: number;
   height: number;
+  /** How far below its own place it lies, because texts above it take more room than usual. */
+  pushed?: number;
 }
 
 export const gap = 14;
@@ -21,11 +23,35 @@ function columnsIn(width: number) {
 export const widthOf = (place: Place | undefined, width: number) =>
   place ? (place.w / 100) * width : columnsIn(width).width;
 
+/** What stands there: its height, and the one that it has in a usual window, where the person sees what covers what. */
+interface Lying {
+  height: number;
+  usual?: number;
+  place?: Place;
+}
+
+/** In a narrow window texts take more room: what lay below a card is pushed down, so that it doesn't come to lie on it. */
+function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
+  const lying = spots
+    .flatMap((spot, index) => (spot ? { spot, own: spot.top, usual: cards[index]!.usual ?? spot.height } : []))
+    .sort((left, right) => left.own - right.own);
+  for (const { spot, own } of lying)
+    for (const above of lying) {
+      const room = own - above.own - above.usual;
+      const isBeside = spot.left >= above.spot.left + above.spot.width || above.spot.left >= spot.left + spot.width;
+      const top = above.spot.top + above.spot.height + Math.min(gap, Math.max(0, room));
+      // A line more or less is no wish to have one cover the other.
+      if (room < -2 * gap || above.spot === spot || isBeside || top <= spot.top) continue;
+      spot.top = top;
+      spot.pushed = top - own;
+    }
+}
+
 /**
  * Cards with a place lie there. The others stand in columns below them, each below the shortest one, so that their order
  * reads from the top left.
  */
-export function arrange(cards: readonly { height: number; place?: Place }[], width: number): Spot[] {
+export function arrange(cards: readonly Lying[], width: number): Spot[] {
   const placed = cards.map(
     ({ height: own, place }): Spot | undefined =>
       place && {
@@ -35,6 +61,7 @@ export function arrange(cards: readonly { height: number; place?: Place }[], wid
         height: own,
       },
   );
+  push(placed, cards);
   const lowest = Math.max(0, ...placed.map((spot) => (spot ? spot.top + spot.height + gap : 0)));
   const columns = columnsIn(width);
   const bottoms = new Array<number>(columns.count).fill(lowest);

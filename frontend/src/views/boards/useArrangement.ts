@@ -6,6 +6,8 @@ export interface Arrangement {
   /** Its children are the cards, each with its id as `data-id`. */
   list: RefObject<HTMLUListElement | null>;
   width: number;
+  /** Cards lie where the person has put them. In columns they stand where there is no room for that, too. */
+  free: boolean;
   elementOf: (id: string) => HTMLElement | undefined;
   spotOf: (id: string) => Spot;
   /** Puts the cards in another order, as long as one is carried over them. */
@@ -14,12 +16,18 @@ export interface Arrangement {
   settle: () => void;
 }
 
+/** So wide is a board in a window of the usual size. */
+const usualBoard = 1150;
+/** A card would hold but a word a line in a narrower one. */
+const leastBoard = 640;
+
 /**
  * Gives each card its place on the page. That happens without React, because it takes the cards' heights, and because
  * all of them move while one is carried.
  */
 export function useArrangement(
   ids: readonly string[],
+  isFree: boolean,
   placeOf: (id: string) => Place | undefined,
   tiltOf: (id: string) => number,
   on: readonly unknown[],
@@ -28,10 +36,15 @@ export function useArrangement(
   const [width, setWidth] = useState(0);
   const spots = useRef(new Map<string, Spot>());
   const elements = () => [...(list.current!.children as Iterable<HTMLElement>)];
+  const free = isFree && width >= leastBoard;
 
-  const show = (order: readonly string[], heightOf: (id: string) => number, carried?: string) => {
+  const show = (
+    order: readonly string[],
+    heightOf: (id: string) => { height: number; usual?: number },
+    carried?: string,
+  ) => {
     const next = arrange(
-      order.map((id) => ({ height: heightOf(id), place: placeOf(id) })),
+      order.map((id) => ({ ...heightOf(id), place: free ? placeOf(id) : undefined })),
       width,
     );
     spots.current = new Map(order.map((id, index) => [id, next[index]!]));
@@ -47,17 +60,21 @@ export function useArrangement(
   const settle = () => {
     if (!width) return;
     list.current!.dataset.measured = "";
-    list.current!.style.setProperty("--smaller", String(Math.min(1, Math.max(0.68, width / 1000))));
     for (const element of elements()) {
       const id = element.dataset.id!;
-      const tilt = tiltOf(id);
-      element.style.width = `${widthOf(placeOf(id), width)}px`;
+      const tilt = free && tiltOf(id);
+      element.style.width = `${widthOf(free ? placeOf(id) : undefined, width)}px`;
       element.style.rotate = tilt ? `${tilt}deg` : "";
     }
-    const heights = new Map(elements().map((element) => [element.dataset.id!, element.offsetHeight]));
-    show(ids, (id) => heights.get(id)!);
+    const heightsAt = (smaller: number) => {
+      list.current!.style.setProperty("--smaller", String(smaller));
+      return new Map(elements().map((element) => [element.dataset.id!, element.offsetHeight]));
+    };
+    const usual = free && width < usualBoard ? heightsAt(width / usualBoard) : undefined;
+    const heights = heightsAt(Math.min(1, Math.max(0.68, width / 1000)));
+    show(ids, (id) => ({ height: heights.get(id)!, usual: usual?.get(id) }));
   };
-  useLayoutEffect(settle, [width, ...on]);
+  useLayoutEffect(settle, [width, isFree, ...on]);
 
   const latest = useRef(settle);
   latest.current = settle;
@@ -74,11 +91,12 @@ export function useArrangement(
   return {
     list,
     width,
+    free,
     elementOf: (id) => elements().find((element) => element.dataset.id === id),
     spotOf: (id) => spots.current.get(id)!,
     tryOrder: (order, carried) => {
       const before = spots.current;
-      show(order, (id) => before.get(id)!.height, carried);
+      show(order, (id) => before.get(id)!, carried);
     },
     settle,
   };

@@ -40,7 +40,7 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
   const spotNow = ({ from, start, x, y, isSized }: Held): Spot => {
     const dx = x - start.x;
     const dy = y - start.y + scroller().scrollTop - start.scrolled;
-    if (isSized) return { ...from, width: Math.max(smallest, from.width + dx) };
+    if (isSized) return { ...from, top: from.top - (from.pushed ?? 0), width: Math.max(smallest, from.width + dx) };
     return { ...from, left: from.left + dx, top: from.top + dy };
   };
   const makeRoom = (held: Held) => {
