@@ -48,8 +48,8 @@ export function Draft() {
       <TextArea
         label={t("Who do you need?", "Koho potřebujete?")}
         placeholder={t(
-          "Someone who reads our suppliers' e-mails and tells me which prices have gone up",
-          "Někoho, kdo čte poštu od dodavatelů a řekne mi, co zdražilo",
+          "Someone who reads our suppliers' price lists and tells me what has gone up",
+          "Někoho, kdo čte ceníky našich dodavatelů a řekne mi, co podražilo",
         )}
         rows={2}
         value={text}
