@@ -6,6 +6,7 @@ import { openAt } from "../src/frame/finding";
 import { partName } from "../src/frame/page";
 import { languages, setLanguage, t } from "../src/texts";
 import type { Language } from "../src/texts";
+import { readTask } from "../src/texts/days";
 import { loadGuide, readStep } from "../src/views/help/guide";
 
 // Whoever follows a guide looks for its words in the window.
@@ -29,8 +30,8 @@ test("guides name buttons and places as the pages do", () => {
 });
 
 const quoted = /[“„«‘]([^“”„«»‘’]+)[”“»’]/g;
-/** What one types, and the end of a name that Ollama gives. */
-const isFromElsewhere = (word: string) => word.startsWith("/") || word === "cloud";
+/** A day that one types behind a task, and the end of a name that Ollama gives. */
+const isFromElsewhere = (word: string) => readTask(`Tea ${word}`).due !== undefined || word === "cloud";
 
 test.each(Object.keys(languages) as Language[])(
   "each place and each quoted word of the guides is there: %s",

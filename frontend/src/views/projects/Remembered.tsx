@@ -181,7 +181,7 @@ export function Remembered({ project }: { project: string }) {
         <IconButton
           size="small"
           icon={Ellipsis}
-          label={t("More for {0}", "Další možnosti: {0}", note.text.slice(0, 60))}
+          label={t("More for {0}", "Další možnosti: {0}", (asked.exec(note.text)?.[1] ?? note.text).slice(0, 60))}
         />
       </Menu>
     );
