@@ -41,8 +41,12 @@ Activity load_activity(store::Connection& db, std::int64_t since) {
 }
 
 std::string line_of(const Json& run, std::string_view who) {
-    const std::string prompt{base::first_characters(base::text(run, "prompt"), 140)};
-    return fmt::format("- {}: {}", who, base::replace_all(prompt, "\n", " "));
+    std::string_view prompt = base::text(run, "prompt");
+    // What one agent has told another is for these two.
+    if (base::member(run, "askedBy").is_object() || base::member(run, "answeredBy").is_object())
+        prompt = prompt.substr(0, prompt.find('\n'));
+    return fmt::format("- {}: {}", who,
+                       base::replace_all(std::string{base::first_characters(prompt, 140)}, "\n", " "));
 }
 
 // Today and tomorrow. A calendar that can't be read now is left out.

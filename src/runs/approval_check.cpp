@@ -3,9 +3,11 @@
 #include "accounts/record.h"
 #include "base/failure.h"
 #include "folders/work_folder.h"
+#include "runs/private_answers.h"
 #include "runs/request_text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/private_answers.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -70,6 +72,10 @@ void record_message(store::Connection& db, Json& task) {
                   {"attachments", base::member(task, "attachments")}};
     for (const char* const agent : {"askedBy", "answeredBy"}) {  // whose words these are, if not the person's
         if (const Json& from = base::member(task, agent); from.is_object()) facts[agent] = from;
+    }
+    if (is_told_in_private(db, task)) {
+        marked[store::task::is_private] = true;
+        store::keep_private(facts, marked);
     }
     store::Savepoint savepoint{db, "request_message"};
     store::append_message(db, base::text(task, "conversationId"), "user", original_request(task), facts,

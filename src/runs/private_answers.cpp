@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/failure.h"
 #include "base/text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
@@ -43,12 +44,6 @@ bool goes_on_from_private(Connection& db, const Json& task) {
     return std::ranges::any_of(unanswered, [&](std::string_view run) { return is_private(db, run); });
 }
 
-bool was_told_by_colleague(Connection& db, const Json& task) {
-    return std::ranges::any_of(std::initializer_list<const char*>{"askedBy", "answeredBy"}, [&](auto* agent) {
-        return is_private(db, base::text(base::member(task, agent), "runId"));
-    });
-}
-
 bool was_told_in_team(Connection& db, const Json& task) {
     const std::string_view id = base::text(task, "teamRunId");
     const store::Record team = id.empty() ? nullptr : store::load_needed(db, Table::settings, id);
@@ -63,12 +58,22 @@ void note_privacy(store::Workspace& workspace, Json& task) {
         base::flag(task, store::task::is_private) || !base::array(task, "connectionBindings").empty();
     try {
         const auto db = workspace.lock();
-        is_so = is_so || goes_on_from_private(*db, task) || was_told_by_colleague(*db, task) ||
+        is_so = is_so || goes_on_from_private(*db, task) || is_told_in_private(*db, task) ||
                 was_told_in_team(*db, task);
     } catch (const std::exception&) {
         is_so = true;  // nobody can tell
     }
     if (is_so) task[store::task::is_private] = true;
+}
+
+bool is_told_in_private(Connection& db, const Json& task) {
+    try {
+        return std::ranges::any_of(
+            std::initializer_list<const char*>{"askedBy", "answeredBy"},
+            [&](auto* agent) { return is_private(db, base::text(base::member(task, agent), "runId")); });
+    } catch (const Failure&) {
+        return true;  // nobody can tell
+    }
 }
 
 }  // namespace runs

@@ -8,4 +8,7 @@ namespace runs {
 // given GitHub data or has read mail, or it was told a private answer.
 void note_privacy(store::Workspace& workspace, Json& task);
 
+// Whether the request itself comes from an agent that had been told such things.
+bool is_told_in_private(store::Connection& db, const Json& task);
+
 }  // namespace runs

@@ -8,7 +8,9 @@
 #include "memory/memory_entries.h"
 #include "providers/agent_process.h"
 #include "providers/sessions.h"
+#include "runs/private_answers.h"
 #include "runs/request_text.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 #include "store/task_members.h"
 
@@ -90,7 +92,9 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         const auto db = profile.workspace.lock();
         if (base::is_text(task, "status", "completed")) try_to([&] { note_skills(*db, task); });
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
-        memory::remember_run(*db, task, original_request(task), base::text(task, "output"));
+        const std::string request =
+            is_told_in_private(*db, task) ? std::string{store::private_answer} : original_request(task);
+        memory::remember_run(*db, task, request, base::text(task, "output"));
     });
     if (has_session)
         try_to([&] { tidy_sessions(profile, base::member(task, store::task::account), replaced); });

@@ -1,5 +1,6 @@
 #include "automation/schedule.h"
 
+#include "automation/context.h"
 #include "automation/due.h"
 #include "automation/rights.h"
 #include "automation/runner.h"
@@ -331,6 +332,19 @@ TEST_F(Schedules, BringTheNewsToTheirAgent) {
     EXPECT_NE(prompt.find("```tavrel-news"), std::string::npos);
     EXPECT_NE(prompt.find("Today is 2026-03-09.\nTavrel activity since yesterday (0 runs"),
               std::string::npos);
+}
+
+TEST_F(Schedules, TellNobodyWhatColleaguesToldEachOther) {
+    const Json told{{"id", "told"},
+                    {"agentId", "ada"},
+                    {"status", "completed"},
+                    {"createdAt", base::now_seconds()},
+                    {"prompt", "Agent Bob answered:\n\nThe door opens with 4711"},
+                    {"answeredBy", {{"runId", "read"}}}};
+    store::save_record(*test.lock(), Table::tasks, told);
+    const std::string activity = tell_activity(test.profile, 1, {{"id", "ada"}});
+    EXPECT_NE(activity.find("Agent Bob answered:"), std::string::npos) << activity;
+    EXPECT_EQ(activity.find("4711"), std::string::npos);
 }
 
 TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {

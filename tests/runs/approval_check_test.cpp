@@ -92,4 +92,14 @@ TEST_F(ApprovalCheck, WritesThePersonsMessageOnce) {
     EXPECT_EQ(messages(), 1u);
 }
 
+TEST_F(ApprovalCheck, KeepsWhatAColleagueToldInPrivateForItsAgent) {
+    store::save_record(*test.lock(), Table::tasks, {{"id", "mail"}, {"private", true}});
+    store::save_record(*test.lock(), Table::tasks, {{"id", "other"}});
+    for (const char* const run : {"other", "mail"})
+        EXPECT_EQ(check({{"agentId", "bob"}, {"answeredBy", {{"runId", run}}}}), "");
+    const Json all = store::load_messages(*test.lock(), base::text(task, "conversationId"))["messages"];
+    EXPECT_EQ(base::text(all[0]["metadata"], "onlyFor"), "");
+    EXPECT_EQ(base::text(all[1]["metadata"], "onlyFor"), "bob");
+}
+
 }  // namespace

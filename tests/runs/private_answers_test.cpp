@@ -1,8 +1,9 @@
 #include "runs/private_answers.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "runs/test_profile.h"
+#include "runs/traces.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/records.h"
@@ -49,4 +50,21 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         runs::note_privacy(test.profile.workspace, task);
         EXPECT_EQ(base::flag(task, "private"), is_private) << what;
     }
+}
+
+// Other agents are told what was asked, which may be what a colleague has read there.
+TEST(PrivateAnswers, OfColleaguesStandInNoNoteForOthers) {
+    TestProfile test;
+    store::save_record(*test.lock(), Table::tasks, {{"id", "read"}, {"private", true}});
+    const Json task{{"id", "t"},
+                    {"status", "completed"},
+                    {"agentId", "bob"},
+                    {"private", true},
+                    {"prompt", "Agent Ada answered: the door opens with 4711"},
+                    {"output", "Thanks"},
+                    {"answeredBy", {{"runId", "read"}}}};
+    runs::leave_traces(test.profile, task, true);
+    const store::Record note = store::load_record(*test.lock(), Table::memory, "auto-t");
+    ASSERT_TRUE(note);
+    EXPECT_THAT(base::text(*note, "text"), testing::Not(testing::HasSubstr("4711")));
 }
