@@ -7,6 +7,7 @@
 #include "connections/request_checks.h"
 #include "connections/scope.h"
 #include "platform/child.h"
+#include "platform/login_shell.h"
 
 namespace connections {
 
@@ -15,7 +16,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 platform::Environment environment_without_tokens() {
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = platform::persons_environment();
     for (const char* const name :
          {"GH_TOKEN", "GITHUB_TOKEN", "GH_ENTERPRISE_TOKEN", "GITHUB_ENTERPRISE_TOKEN", "GH_DEBUG"})
         environment.erase(name);

@@ -1,11 +1,11 @@
 #include "net/curl.h"
 
-#include <cstdlib>
 #include <dlfcn.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include "base/failure.h"
+#include "platform/login_shell.h"
 
 namespace net {
 
@@ -60,8 +60,8 @@ const Curl& curl() {
 }
 
 void trust_own_authorities(CURL* easy) {
-    const char* const file = std::getenv("SSL_CERT_FILE");
-    if (file && ::access(file, R_OK) == 0) curl().easy_setopt(easy, CURLOPT_CAINFO, file);
+    const auto file = platform::persons_variable("SSL_CERT_FILE");
+    if (file && ::access(file->c_str(), R_OK) == 0) curl().easy_setopt(easy, CURLOPT_CAINFO, file->c_str());
 }
 
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {

@@ -57,8 +57,9 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
 // Nothing when it took too long, as on a busy machine.
 std::optional<std::string> read_help(const std::filesystem::path& program) {
     try {
-        auto help = platform::run_program({.arguments = {program.string(), "--help"}}, {},
-                                          {.time = std::chrono::seconds{10}});
+        auto help = platform::run_program(
+            {.arguments = {program.string(), "--help"}, .environment = agent_environment(program)}, {},
+            {.time = std::chrono::seconds{10}});
         if (help.ending != platform::Outcome::ended) return std::nullopt;
         return std::move(help.output);
     } catch (const Failure&) {
@@ -71,7 +72,7 @@ std::optional<std::string> read_help(const std::filesystem::path& program) {
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
     if (!uses_own_home(account)) {
         const AgentProgram& program = agent_program_of(account);
-        if (const auto named = platform::environment(program.home_variable)) return *named;
+        if (const auto named = platform::persons_variable(program.home_variable)) return *named;
         const auto home = platform::home_folder();
         return program.home_folder.empty() ? home : home / program.home_folder;
     }

@@ -3,6 +3,7 @@
 #include "base/failure.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 
 namespace providers {
 
@@ -24,7 +25,7 @@ std::string output_of(const Outcome& outcome) {
 
 platform::Outcome run_unconfined(const platform::Program& program, const platform::Limits& limits) {
     platform::Program check = program;
-    check.environment = platform::own_environment();
+    check.environment = platform::persons_environment();
     (*check.environment)["PATH"] = platform::search_path_with_node();
     return base::or_say("The check could not start.",
                         [&] { return platform::run_program(check, {}, limits); });

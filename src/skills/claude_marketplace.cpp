@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "platform/child.h"
 #include "platform/folders.h"
+#include "providers/agent_process.h"
 #include "providers/agent_programs.h"
 #include "skills/catalog.h"
 
@@ -28,10 +29,12 @@ fs::path claude_program() {
 }
 
 platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds time) {
-    arguments.insert(arguments.begin(), claude_program().string());
+    const fs::path program = claude_program();
+    arguments.insert(arguments.begin(), program.string());
     return base::or_say(not_started, [&] {
-        return platform::run_program({.arguments = std::move(arguments)}, {},
-                                     {.time = time, .output = 8 << 20, .keep = platform::Limits::beginning});
+        return platform::run_program(
+            {.arguments = std::move(arguments), .environment = providers::agent_environment(program)}, {},
+            {.time = time, .output = 8 << 20, .keep = platform::Limits::beginning});
     });
 }
 

@@ -110,9 +110,11 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
 }
 
 TEST(RulesOfCodex, AreTakenAlongWhereTheyForbid) {
-    const std::string push = R"-(prefix_rule(pattern=["git", "push (all)"], decision="forbidden"))-";
+    const std::string push = R"-(prefix_rule(pattern=["git", "push (all)"], decision="forbidden"))-"
+                             "\nprefix_rule(pattern=['rm'], decision='forbidden')";
     EXPECT_EQ(providers::forbidding_rules("prefix_rule(pattern=[\"ls\"], decision=\"allow\")\n" + push +
-                                          "\n# " + push + "\nprefix_rule(pattern=[\"rm"),
+                                          "\n# prefix_rule(pattern=[\"ls\"], decision=\"forbidden\")"
+                                          "\nprefix_rule(pattern=[\"rm"),
               push + "\n");
 }
 

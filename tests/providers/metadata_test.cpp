@@ -1,5 +1,6 @@
 #include "base/failure.h"
 #include "platform/folders.h"
+#include "providers/agent_process.h"
 #include "providers/agent_programs.h"
 #include "providers/home.h"
 #include "standins/agent.h"
@@ -45,6 +46,13 @@ TEST_F(Metadata, OfClaudeComesFromItsOwnUsageCommandBeforeTheStatus) {
     EXPECT_EQ(calls[1]["arguments"][1], "/usage");
     EXPECT_EQ(calls[1]["environment"]["TZ"], "UTC");
     EXPECT_EQ(calls[2]["arguments"], Json::array({"auth", "status"}));
+}
+
+// A version manager keeps both where the search path of a desktop session doesn't lead.
+TEST_F(Metadata, ComesFromProgramsWithTheirOwnNode) {
+    put(".nvm/versions/node/v22.1.0/bin/node", 0700, "#!/bin/sh\necho '--new-option'\n");
+    const auto program = put(".nvm/versions/node/v22.1.0/bin/agent", 0700, "#!/usr/bin/env node\n");
+    EXPECT_TRUE(providers::knows_option(program, "--new-option"));
 }
 
 TEST_F(Metadata, OfClaudeSaysWhatIsMissing) {

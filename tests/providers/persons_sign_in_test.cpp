@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "home.h"
+#include "platform/login_shell.h"
 
 using namespace testing;
 
@@ -62,6 +63,26 @@ TEST_F(PersonsSignIn, GoesAlongWithCodexAndNothingElseDoes) {
     EXPECT_THAT(*program.environment, UnorderedElementsAre(Pair(_, "secret-1"), Pair(_, "secret-2"),
                                                            Pair("OPENAI_API_KEY", "sk-inherited")));
     EXPECT_EQ(start("codex", "isolated", arguments).arguments, arguments);
+}
+
+// The dock knows nothing of what their shell sets up.
+TEST_F(PersonsSignIn, IsFoundWhereTheirTerminalHasIt) {
+    for (const int standard : {0, 1, 2})
+        if (::isatty(standard)) GTEST_SKIP() << "this terminal has told it all";
+    const auto shell = put("bin/shell", 0700,
+                           "#!/bin/sh\nexport CODEX_HOME=$HOME/codex OPENAI_API_KEY=sk-of-the-shell\n"
+                           "while [ \"$1\" != -c ]; do shift; done; eval \"$2\"\n");
+    put("codex/config.toml", 0600, R"(
+        model_provider = "company"
+        [model_providers.company]
+        base_url = "https://models.example.org/v1"
+        env_key = "OPENAI_API_KEY")");
+    set("SHELL", shell);
+    platform::ask_login_shell();
+    platform::persons_environment();  // waits for it
+    const auto program = start("codex", "default", {"codex", "exec", "--ignore-user-config"});
+    EXPECT_THAT(base::join(program.arguments, " "), HasSubstr("https://models.example.org/v1"));
+    EXPECT_THAT(*program.environment, ElementsAre(Pair("OPENAI_API_KEY", "sk-of-the-shell")));
 }
 
 }  // namespace

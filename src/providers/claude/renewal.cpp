@@ -4,6 +4,7 @@
 #include "accounts/reports.h"
 #include "base/failure.h"
 #include "base/text.h"
+#include "providers/agent_process.h"
 #include "providers/claude/claude.h"
 
 namespace providers {
@@ -15,7 +16,7 @@ using Path = std::filesystem::path;
 constexpr std::string_view oldest_version = "2.1.318";
 
 std::vector<std::uint32_t> version_of(const Path& program, const std::stop_token& stop) {
-    platform::Environment environment = platform::own_environment();
+    platform::Environment environment = agent_environment(program);
     environment["DISABLE_AUTOUPDATER"] = "1";
     try {
         const platform::Outcome outcome = platform::run_program(

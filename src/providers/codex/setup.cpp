@@ -8,7 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/toml.h"
-#include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "providers/codex/codex.h"
 
 namespace providers {
@@ -117,7 +117,7 @@ void hide_keys(Json& service, platform::Environment& environment, std::vector<st
     named["key"] = base::member(service, "env_key");
     for (const auto& [_, variable] : named.items()) {
         if (!variable.is_string() || environment.contains(variable.get<std::string>())) continue;
-        const auto inherited = platform::environment(variable.get<std::string>().c_str());
+        const auto inherited = platform::persons_variable(variable.get<std::string>());
         if (inherited) environment[variable.get<std::string>()] = *inherited;
     }
 }
@@ -182,7 +182,8 @@ std::string forbidding_rules(std::string_view rules) {
         const std::string_view rule = rules.substr(at, end + 1 - at);
         const bool is_remark =
             rules.substr(0, at).find_last_of("#") + 1 > rules.substr(0, at).find_last_of("\n") + 1;
-        if (!is_remark && rule.find("\"forbidden\"") != rule.npos) found.append(rule).append("\n");
+        const bool forbids = rule.find("\"forbidden\"") != rule.npos || rule.find("'forbidden'") != rule.npos;
+        if (!is_remark && forbids) found.append(rule).append("\n");
     }
     return found;
 }
