@@ -27,7 +27,7 @@ interface Report {
   token: string;
 }
 
-/** The report as it will be sent: what the person has not seen never goes out. */
+/** The report as it will be sent: what the person has not seen never goes out. Without `onRead` it is all there is. */
 function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
   const report = useAnswer(async () => {
     const read = (await call("support_report", { action: "preview" })) as Report;
@@ -42,13 +42,22 @@ function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
   };
   if (report.problem !== undefined) return <Problem problem={report.problem} onRetry={report.reload} />;
   if (!report.value) return <Working small label={t("Writing the report…", "Zpráva se sestavuje…")} />;
+  const text = <PlainText text={report.value.text} />;
+  const saveAsFile = t("Save as a file", "Uložit jako soubor");
+  if (!onRead)
+    return (
+      <div className={css.reportAlone}>
+        <Button tone="main" onPress={save}>
+          {saveAsFile}
+        </Button>
+        {text}
+      </div>
+    );
   return (
     <div className={css.report}>
-      <LowText>
-        <PlainText text={report.value.text} />
-      </LowText>
+      <LowText>{text}</LowText>
       <Button size="small" onPress={save}>
-        {t("Save as a file", "Uložit jako soubor")}
+        {saveAsFile}
       </Button>
     </div>
   );
