@@ -43,6 +43,7 @@ export function Button({
   size = "normal",
   onPress,
   busy,
+  title,
   type = "button",
   ...rest
 }: ButtonProps) {
@@ -53,6 +54,8 @@ export function Button({
       {...rest}
       type={type}
       className={css.button}
+      data-tip={title} // the system's own tip would lie over what the button opens
+      aria-description={title}
       data-tone={tone}
       data-size={size}
       aria-busy={waiting || undefined}
