@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::string_view between_words = " \t\r\n'\"`\\;|&()<>=,";
 constexpr std::size_t longest_word = 1'000;
-constexpr std::size_t longest_file = 8 << 20;
+constexpr std::size_t largest_program = 1 << 30;
 
 // A variable at the beginning stands for the folder, as a rule: "$CLAUDE_PROJECT_DIR/check.sh".
 std::string_view without_variable(std::string_view word) {
@@ -51,9 +51,12 @@ std::vector<fs::path> files_in_command(std::string_view command, const fs::path&
 
 std::string file_as_command(const fs::path& file) {
     constexpr std::size_t longest_shown = 4'000;
-    const std::string text = base::read_file(file, longest_file);
-    return file.string() + "\n" + text.substr(0, longest_shown) +
-           (text.size() > longest_shown ? "… " + base::sha256_hex(text) : "");
+    const std::string content = base::read_file(file, largest_program);
+    const std::string beginning = content.substr(0, longest_shown);
+    const bool is_compiled = beginning.find('\0') != std::string::npos;  // nobody could read that
+    const std::string shown = is_compiled ? "" : beginning;
+    return file.string() + "\n" + shown +
+           (content.size() > shown.size() ? "… " + base::sha256_hex(content) : "");
 }
 
 }  // namespace folders

@@ -12,8 +12,8 @@ namespace folders {
 std::vector<std::filesystem::path> files_in_command(std::string_view command,
                                                     const std::filesystem::path& folder);
 
-// What such a file is and what stands in it, for a person who decides whether it may run: the beginning, and
-// a mark that differs for any other text.
+// What such a file is and what stands in it, for a person who decides whether it may run: the beginning of a
+// text, and a mark that differs for any other content.
 std::string file_as_command(const std::filesystem::path& file);
 
 }  // namespace folders

@@ -16,10 +16,10 @@ void add_codex_arguments(platform::Program& start, const AgentRun& agent, const 
 bool ask_less_of_codex(platform::Program& start, std::string_view failure);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
 
-// The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets
-// them there; in the user's own home they are already.
 // What the person forbids Codex holds for accounts with a home of their own, too.
 void bring_forbidding_rules(const AgentRun& agent);
+// The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets
+// them there; in the user's own home they are already.
 void add_personal_setup(platform::Program& start, const AgentRun& agent);
 
 // Codex tells at the end of a turn what the whole session has used. Leaves this turn's part in the event.

@@ -21,10 +21,10 @@ struct CodexSetup {
 };
 CodexSetup read_codex_setup(const std::filesystem::path& codex_home);  // never fails
 
-// The part of the setup that these names ask for; nothing when they name none of it.
 // Of rules for commands, those that forbid some: a line for each.
 std::string forbidding_rules(std::string_view rules);
 
+// The part of the setup that these names ask for; nothing when they name none of it.
 std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
 
 // All plugins that are switched on there, by their full names.
