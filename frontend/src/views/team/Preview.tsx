@@ -75,8 +75,8 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
           </ul>
           <small>
             {t(
-              "Everyone gets your message, what is known about the project, the attached files and the others' results. Only {0} sees the latest part of this chat.",
-              "Všichni dostanou vaši zprávu, to, co se ví o projektu, přiložené soubory a výsledky ostatních. Poslední část tohoto chatu uvidí jen {0}.",
+              "Everyone gets your message, what is known about the project, its boards, the attached files and the others' results. Only {0} sees the latest part of this chat.",
+              "Všichni dostanou vaši zprávu, to, co se ví o projektu, jeho nástěnky, přiložené soubory a výsledky ostatních. Poslední část tohoto chatu uvidí jen {0}.",
               lead.agent.name,
             )}
           </small>
