@@ -59,7 +59,8 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
       "Tady se počítá každý pokus i to, co se děje samo. Čísla výše počítají jen dokončené běhy",
     ),
     ...automatic.map(
-      ({ kind, runs, totalTokens }) => `${kinds[kind]()}: ${runsInWords(runs)}, ${formatTokens(totalTokens)}`,
+      ({ kind, runs, totalTokens }) =>
+        `${kinds[kind]()}: ${runsInWords(runs)}, ${t("{0} tokens", "{0} tokenů", formatTokens(totalTokens))}`,
     ),
     ...(unknown ? [t("No token count from: {0}", "Tokeny neuvedlo: {0}", runsInWords(unknown))] : []),
   ];
