@@ -19,6 +19,7 @@ import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
 import { LostWrites, Repaired } from "./Repaired";
 import { TopBar } from "./TopBar";
+import { useSideParts } from "./modes";
 import { pages } from "./pages";
 import { usePlace } from "./place";
 import { openAt } from "./finding";
@@ -41,6 +42,7 @@ function Arrival() {
 export function Frame() {
   const place = usePlace();
   const { page, name, part, rest } = openAt(place);
+  const atSide = useSideParts(page);
   const unsaved = useStore(savingProblem);
   useEffect(() => {
     if (unsaved !== undefined) report(unsaved);
@@ -71,7 +73,7 @@ export function Frame() {
         <LeftOut />
         <Repaired />
         <LostWrites />
-        <main className={css.pane} data-side={page.sideParts} tabIndex={-1}>
+        <main className={css.pane} data-side={atSide || undefined} tabIndex={-1}>
           <Parts key={page.id} page={page} chosen={part} />
           <div className={css.view}>
             <Guard key={`${page.id}/${name}`}>

@@ -1,6 +1,6 @@
 import { useWorkspace } from "../bridge/workspace";
 import { LinkList, LinkTabs } from "../parts/Links";
-import { partsOf, useAdvanced } from "./modes";
+import { partsOf, useAdvanced, useSideParts } from "./modes";
 import { pages } from "./pages";
 import { type Page, type Part, partName } from "./page";
 import { address } from "./place";
@@ -9,6 +9,7 @@ import { pageOf } from "./finding";
 /** Rendered anew for each page. The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   useAdvanced();
+  const Links = useSideParts(page) ? LinkList : LinkTabs;
   useWorkspace(() => partsOf(page).length);
   // A page's parts never change, and so the hooks stay the same.
   const counts = new Map(Object.values(page.parts).map((part) => [part, part.useCount?.()]));
@@ -24,7 +25,6 @@ export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
       .map(([name, part]) => ({ href: address(home.id, name), label: partName(home, part), leadsAway: true })),
   );
   if (own.length + elsewhere.length < 2) return null;
-  const Links = page.sideParts ? LinkList : LinkTabs;
   return <Links label={page.name()} links={[...own, ...elsewhere]} />;
 }
 

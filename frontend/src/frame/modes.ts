@@ -21,6 +21,11 @@ export function atMost(pixels: number) {
   return () => useSyncExternalStore(follow, () => query.matches);
 }
 export const useNarrowWindow = atMost(960);
+/** Only tiling desktops make it smaller than 800 pixels. */
+const useTiledWindow = atMost(700);
+
+/** Whether the parts of a page stand beside it. */
+export const useSideParts = ({ sideParts }: Page) => !useTiledWindow() && sideParts === true;
 
 /** The parts of a page that are shown at the moment, by their names in the address. */
 export const partsOf = (page: Page): [name: string, part: Part][] =>

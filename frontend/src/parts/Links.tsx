@@ -29,7 +29,7 @@ export function LinkTabs({ label, links }: Props) {
   const nav = useRef<HTMLElement>(null);
   const chosen = links.findIndex((link) => link.chosen);
   useEffect(() => {
-    nav.current?.children[chosen]?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    nav.current?.children[chosen]?.scrollIntoView({ block: "nearest", inline: "center" }); // the next ones are in reach
   }, [chosen]);
   return (
     <nav ref={nav} aria-label={label} className={`${choice.tabs} ${css.tabs}`}>

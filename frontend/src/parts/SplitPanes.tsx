@@ -69,7 +69,7 @@ export function SplitPanes({
   };
 
   return (
-    <div className={css.panes} data-end={end || undefined} data-narrow={narrow} data-only={only}>
+    <div className={css.panes} data-end={end || undefined} data-narrow={only ?? narrow} data-only={only}>
       <div className={css.side} style={{ width }}>
         {side}
       </div>
