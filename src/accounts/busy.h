@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/fair_mutex.h"
+#include "base/guarded.h"
 
 namespace accounts {
 
@@ -23,6 +24,17 @@ class BusyAccounts {
 
         // Somebody needs the account for good, so its holder ends what it does.
         const std::stop_token& stop() const { return stop_; }
+
+        // Others may have the account while this goes on.
+        template <class Work>
+        HANDS_LOCKS_ON void lend_during(Work&& work) {
+            const struct Back {
+                std::unique_lock<base::FairMutex>& held;
+                HANDS_LOCKS_ON ~Back() { held.lock(); }
+            } back{held_};
+            held_.unlock();
+            work();
+        }
 
       private:
         friend BusyAccounts;

@@ -27,6 +27,9 @@ struct Reporter {
         ask;
     std::chrono::seconds time{35};  // at most
     bool finds_expiry = false;      // it says so when the sign-in has come to its end
+
+    // Brings what `ask` lacked when it failed with the kind `lacks_program`. That may take long.
+    std::function<void(const std::stop_token& stop)> fetch{};
 };
 
 struct Accounts {

@@ -33,6 +33,8 @@ Json api_key_identity_group(std::string_view service, const std::optional<std::s
 
 // The kind of a failure: the owner of the account has to sign in again, whatever the words are.
 inline constexpr const char* signed_out = "signin";
+// The program that could answer has yet to be fetched.
+inline constexpr const char* lacks_program = "program";
 
 std::string observation_id(const Json& account);  // of the settings row
 std::string limit_id(const Json& account);        // of the row that a run leaves when it meets a usage limit

@@ -51,11 +51,11 @@ const Reporter* find_reporter(const Accounts& accounts, const Json& account) {
 struct Told {
     Json answer;
     std::string failure;
-    bool has_expired = false;  // the sign-in
+    std::string_view kind;  // of the failure
 };
 
-Told ask(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
-    if (!reporter) return {nullptr, "Metadata refresh currently supports Codex and Claude Code only"};
+Told ask_once(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
+    if (!reporter) return {nullptr, "Metadata refresh currently supports Codex and Claude Code only", ""};
     std::stop_source ending;
     std::atomic<bool> is_late = false;
     try {
@@ -65,12 +65,26 @@ Told ask(const Reporter* reporter, const Known& known, const std::stop_token& st
             is_late = true;
             ending.request_stop();
         }};
-        return {reporter->ask(known.account, known.key, ending.get_token()), ""};
+        return {reporter->ask(known.account, known.key, ending.get_token()), "", ""};
     } catch (const Failure& failure) {
         if (stop.stop_requested()) throw;
-        if (is_late) return {nullptr, "Official metadata request timed out"};
-        return {nullptr, failure.what(), failure.kind == signed_out};
+        if (is_late) return {nullptr, "Official metadata request timed out", ""};
+        return {nullptr, failure.what(), failure.kind};
     }
+}
+
+// Whoever checks the account or signs in to it doesn't wait for a program to arrive.
+Told ask(const Reporter* reporter, const Known& known, BusyAccounts::Permit& permit,
+         const std::stop_token& stop) {
+    Told told = ask_once(reporter, known, stop);
+    if (told.kind != lacks_program || !reporter->fetch) return told;
+    try {
+        permit.lend_during([&] { reporter->fetch(stop); });
+    } catch (const Failure& failure) {
+        if (stop.stop_requested()) throw;
+        return {nullptr, failure.what(), failure.kind};
+    }
+    return ask_once(reporter, known, stop);
 }
 
 // Some programs answer all the same, and only the limits are missing.
@@ -78,7 +92,7 @@ bool lacks_sign_in(const Json& answer) {
     return base::text(answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
 }
 
-Json observation_of(const Known& known, const Told& told) {
+Json observation_of(const Known& known, const Told& told, bool has_expired) {
     const std::int64_t now = base::now_seconds();
     const bool is_told = told.failure.empty();
     Json observation = is_told ? told.answer : known.observation;
@@ -89,7 +103,7 @@ Json observation_of(const Known& known, const Told& told) {
     else
         observation["error"] = told.failure;
     observation["status"] = is_told ? "reported" : "unavailable";
-    observation["authStatus"] = told.has_expired ? "expired" : is_told ? "reported" : "unknown";
+    observation["authStatus"] = has_expired ? "expired" : is_told ? "reported" : "unknown";
     carry_forward_usage_limits(observation, known.observation);
 
     observation["id"] = observation_id(known.account);
@@ -110,9 +124,8 @@ Json identity_in(const Json& observation, const Json& account) {
     return base::member(observation, "identityGroup");
 }
 
-// The caller holds the account.
 Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const std::string& id, bool force,
-                  const std::stop_token& stop) {
+                  BusyAccounts::Permit& permit, const std::stop_token& stop) {
     constexpr std::int64_t fresh = 60;
     constexpr std::int64_t fresh_when_forced = 5;
     const Known known = read(*workspace.lock(), id);
@@ -121,13 +134,14 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
         seconds_since(known.observation, "lastAttemptAt") < (force ? fresh_when_forced : fresh))
         return known.observation;
     const Reporter* const reporter = find_reporter(accounts, known.account);
-    Told told = ask(reporter, known, stop);
-    told.has_expired = reporter && reporter->finds_expiry && (told.has_expired || lacks_sign_in(told.answer));
+    const Told told = ask(reporter, known, permit, stop);
+    const bool has_expired =
+        reporter && reporter->finds_expiry && (told.kind == signed_out || lacks_sign_in(told.answer));
 
     const auto db = workspace.lock();
     const store::Record now = load_needed(*db, Table::accounts, id);
     if (!now || *now != known.account) throw Failure{"Account configuration changed during refresh; retry"};
-    Json observation = observation_of(known, told);
+    Json observation = observation_of(known, told, has_expired);
     save_anew(*db, Table::settings, observation);
     Json account = build_connected_account(known.account, observation);
     if (account.is_null()) return observation;
@@ -172,7 +186,7 @@ bool is_connected(const Json& account) {
 
 void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string& id,
              const std::stop_token& stop) {
-    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
+    BusyAccounts::Permit permit = accounts.busy.try_take(id);
     if (!permit) return;
     const base::EitherStop ending{permit.stop(), stop};
     const Known known = read(*workspace.lock(), id);
@@ -185,15 +199,16 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
     }
     if (!method.service && find_reporter(accounts, known.account) &&
         seconds_since(known.observation, "lastAttemptAt") >= hour)
-        refresh_held(workspace, accounts, id, false, ending.token());
+        refresh_held(workspace, accounts, id, false, permit, ending.token());
 }
 
 }  // namespace
 
 Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id, bool force,
                      const std::stop_token& stop) {
-    const BusyAccounts::Permit permit = accounts.busy.take(id);
-    return refresh_held(workspace, accounts, id, force, base::EitherStop{permit.stop(), stop}.token());
+    BusyAccounts::Permit permit = accounts.busy.take(id);
+    const base::EitherStop ending{permit.stop(), stop};
+    return refresh_held(workspace, accounts, id, force, permit, ending.token());
 }
 
 void ask_in_next_round(store::Connection& db, std::string_view id) {

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/time.h"
 #include "programs/policy_folder.h"
+#include "providers/claude/claude.h"
 #include "restore_points/recovery.h"
 #include "store/chats/conversations.h"
 #include "store/health/files_of_copies.h"
@@ -117,6 +118,14 @@ bool copy_without_work(const Entry& entry) {
     const bool was_begun = base::member(*task, "checkpoint").is_string();
     return !base::flag(*task, "changesUnknown") && !base::flag(*task, "pendingMerge", was_begun);
 }
+// Of an earlier version of the app, or one that is only half there and that no account asks for any more.
+bool release_of_no_account(const Entry& entry) {
+    std::error_code error;
+    const fs::path needed = providers::folder_of_claude_release(entry.path.parent_path().parent_path());
+    if (!entry.name.starts_with("claude-auth-")) return false;
+    return entry.path != needed ||
+           (entry.age > 2 * day && !fs::exists(entry.path / "claude", error) && !error);
+}
 bool files_of_a_deleted_chat(const Entry& entry) {
     return !store::conversation_exists(entry.db, entry.name) && unknown_for_long(entry);
 }
@@ -154,6 +163,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"program-probes", at_once},
     {"work-programs", left_empty},  // what is in others is settled first (programs/policy_folder.h)
     {"skill-runs", after_two_days},
+    {"tools", release_of_no_account},
     {"attachments/mobile", after_two_days},
     {"attachments/staging", after_two_days},
     {"browser-pane/unfinished", at_once},

@@ -92,7 +92,7 @@ Services::Services(Session& session)
         accounts.ways.emplace(
             program.method.name,
             [folder = session.folder(), &program](const Json& account, const auto& key, const auto& stop) {
-                return program.discover ? program.discover(folder, account, key)
+                return program.discover ? program.discover(folder, account, key, stop)
                                         : providers::discover_sign_in(folder, account, stop);
             });
         if (!program.observe) continue;
@@ -101,7 +101,10 @@ Services::Services(Session& session)
                                                   const std::stop_token& stop) {
                 return program.observe(folder, account, stop);
             },
-            program.observing, program.finds_expiry};
+            program.observing, program.finds_expiry,
+            [folder = session.folder(), &program](const std::stop_token& stop) {
+                if (program.fetch_newer) program.fetch_newer(folder, stop);
+            }};
     }
     start_background_work(*this);
 }

@@ -46,6 +46,7 @@ constexpr struct {
 
     // what is downloaded once
     {"speech-model", "https://huggingface.co"},
+    {"claude-releases", "https://downloads.claude.ai"},
 
     // networks that posts go to; what ends in "-page" is what people see
     {"facebook", "https://graph.facebook.com/v25.0"},

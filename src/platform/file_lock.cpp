@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fcntl.h>
 
+#include "base/background.h"
 #include "base/failure.h"
 
 namespace platform {
@@ -43,6 +44,14 @@ FileLock FileLock::take(const std::filesystem::path& file, Kind kind) {
     auto opened = open_lock(file);
     lock(opened.get(), kind, F_OFD_SETLKW);
     return FileLock{std::move(opened)};
+}
+
+std::optional<FileLock> FileLock::take(const std::filesystem::path& file, const std::stop_token& stop) {
+    if (!stop.stop_possible()) return take(file);
+    auto lock = try_take(file);
+    while (!lock && base::wait(std::chrono::milliseconds{20}, stop))
+        lock = try_take(file);
+    return lock;
 }
 
 // The system gives a lease for reading only while nobody writes. Whoever begins to while we have it makes it

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <stop_token>
 
 #include "base/files.h"
 
@@ -14,6 +15,8 @@ class FileLock {
     enum Kind { shared, exclusive };
     static std::optional<FileLock> try_take(const std::filesystem::path& file, Kind kind = exclusive);
     static FileLock take(const std::filesystem::path& file, Kind kind = exclusive);  // waits
+    // Nothing when the stop comes before the turn.
+    static std::optional<FileLock> take(const std::filesystem::path& file, const std::stop_token& stop);
     int descriptor() const { return file_.get(); }
 
   private:

@@ -34,12 +34,14 @@ struct AgentProgram {
     std::string_view sign_in_hint;     // what to do in the window of a program that asks by itself
     // Where no such arguments tell it: as accounts::Discover.
     Json (*discover)(const std::filesystem::path& profile_folder, const Json& account,
-                     const std::optional<std::string>& key) = nullptr;
+                     const std::optional<std::string>& key, const std::stop_token& stop) = nullptr;
     // What it tells of an account besides; see accounts::Reporter.
     Json (*observe)(const std::filesystem::path& profile_folder, const Json& account,
                     const std::stop_token& stop) = nullptr;
     std::chrono::seconds observing{35};
     bool finds_expiry = false;
+    // Where the installed one is too old for that: brings the one to ask.
+    void (*fetch_newer)(const std::filesystem::path& profile_folder, const std::stop_token& stop) = nullptr;
 
     std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
 

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 #include "base/failure.h"
@@ -40,17 +39,6 @@ constexpr std::string_view settings =
     "[repack]\n\tupdateServerInfo = false\n"
     "[pack]\n\tthreads = 2\n"
     "[checkout]\n\tworkers = 4\n";
-
-// Nothing when a stop came before the turn.
-std::optional<platform::FileLock> wait_for_turn(const fs::path& file, const std::stop_token& stop) {
-    if (!stop.stop_possible()) return platform::FileLock::take(file);
-    auto lock = platform::FileLock::try_take(file);
-    while (!lock && !stop.stop_requested()) {
-        std::this_thread::sleep_for(std::chrono::milliseconds{20});
-        lock = platform::FileLock::try_take(file);
-    }
-    return lock;
-}
 
 // Git knows a changed file by its size and time, in whole seconds. Only files that are not older than the
 // index are compared by content, so one that changes while git is reading would pass for the same ever after.
@@ -134,7 +122,7 @@ Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token st
       stop_(std::move(stop)) {
     base::or_say("Cannot create restore point storage", [&] {
         base::make_private_folder(place_);
-        lock_ = wait_for_turn(place_ / "tavrel.lock", stop_);
+        lock_ = platform::FileLock::take(place_ / "tavrel.lock", stop_);
     });
     if (!lock_) throw Failure{stopped};
     remove_leftovers(place_);

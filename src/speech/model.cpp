@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include "base/background.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "ciphers/ciphers.h"
@@ -30,17 +29,6 @@ const char* sentence_for(const net::HttpFailure& failure) {
     return failure.has_begun
                ? "The speech model download was interrupted. Try again."
                : "Could not download the speech model. Check the internet connection and try again.";
-}
-
-// The windows of other profiles fetch the same file. Nothing when the app ends first.
-std::optional<platform::FileLock> wait_for_turn(const fs::path& lock, const std::stop_token& stop) {
-    const auto take = [&] {
-        return base::or_say(not_written, [&] { return platform::FileLock::try_take(lock); });
-    };
-    auto turn = take();
-    while (!turn && base::wait(250ms, stop))
-        turn = take();
-    return turn;
 }
 
 }  // namespace
@@ -81,7 +69,9 @@ void Download::bring_model(const std::stop_token& stop) {
     const bool was_there = speech_model_present(engine_.model());
     base::or_say("Could not create the speech model folder",
                  [&] { base::make_private_folder(unfinished.parent_path()); });
-    const auto turn = wait_for_turn(unfinished.parent_path() / "download.lock", stop);
+    const auto turn = base::or_say(not_written, [&] {  // the windows of other profiles fetch the same file
+        return platform::FileLock::take(unfinished.parent_path() / "download.lock", stop);
+    });
     if (!turn || (!was_there && speech_model_present(engine_.model()))) return;
     try {
         fetch(unfinished, stop);

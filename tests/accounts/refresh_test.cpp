@@ -111,6 +111,21 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
     EXPECT_TRUE(refresh()["plan"].is_null());  // those figures were of another sign-in
 }
 
+TEST_F(Refresh, FetchesAMissingProgramWhileTheAccountIsFree) {
+    bool is_there = false;
+    answer = [&](const auto&, const auto&) {
+        if (!is_there) throw Failure{"missing", lacks_program};
+        return told();
+    };
+    Reporter& reporter = accounts.reporters["claude-code"];
+    reporter.fetch = [](const auto&) { throw Failure{"retry when online"}; };
+    EXPECT_EQ(refresh()["error"], "retry when online");
+
+    reporter.fetch = [&](const auto&) { is_there = bool{accounts.busy.try_take("one")}; };
+    clock.advance(3600);
+    EXPECT_EQ(refresh()["plan"], "max");
+}
+
 TEST_F(Refresh, OfAnAccountThatIsChangedMeanwhileChangesNothing) {
     answer = [this](const Json& asked, const auto&) {
         Json account = asked;

@@ -88,6 +88,8 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"promotion-media/jobs/edit-1", 0, false},
         {"promotion-media/imports/1", 0, false},
         {"backups/unfinished/left", 0, false},
+        {"tools/claude-auth-2.1.0", 0, false},
+        {"tools/playwright-mcp", 90, true},
         {"backups/..unfinished.1.part", 3, false},
         {".config.json.1.part", 3, false},
     };

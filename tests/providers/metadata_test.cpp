@@ -67,8 +67,6 @@ TEST_F(Metadata, OfClaudeSaysWhatIsMissing) {
 
     claude.play("print 2.2.0\n[auth status]\nprint {\"loggedIn\": false}\nexit 1");
     EXPECT_EQ(reason("claude-code"), "The selected Claude profile is not authenticated");
-    claude.play("print 2.1.99 (Claude Code)");
-    EXPECT_EQ(reason("claude-code").substr(0, 30), "This Claude Code is too old to");
 }
 
 TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {

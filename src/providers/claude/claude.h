@@ -26,8 +26,21 @@ void remove_claude_job(const std::filesystem::path& home, const std::string& ses
 // Who is signed in, on what plan, and what is left of its limits; renews the sign-in when it has to.
 Json observe_claude(const std::filesystem::path& profile_folder, const Json& account,
                     const std::stop_token& stop);
-// The account with a program that can tell that; fails when there is none.
-Json with_recent_claude(Json account, const std::stop_token& stop);
+// The account with a program that can tell that. Where none is recent enough, it fails with the kind
+// accounts::lacks_program, and this release is to be fetched.
+inline constexpr std::string_view claude_release = "2.1.318";
+extern const std::string_view claude_release_digest;
+Json with_recent_claude(const std::filesystem::path& profile_folder, Json account,
+                        const std::stop_token& stop);
+
+std::filesystem::path folder_of_claude_release(const std::filesystem::path& profile_folder);
+// Its program in the profile, or `installed` when it is the same.
+std::optional<std::filesystem::path> find_claude_release(
+    const std::filesystem::path& profile_folder, const std::optional<std::filesystem::path>& installed,
+    std::string_view sha256);
+// Goes on where an earlier try broke off.
+void fetch_claude_release(const std::filesystem::path& profile_folder, const std::stop_token& stop,
+                          std::string_view sha256 = claude_release_digest);
 
 void bring_claude_sign_in(platform::Program& start, const std::filesystem::path& home);
 

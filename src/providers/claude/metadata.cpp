@@ -25,7 +25,7 @@ class Claude {
     Claude(const Path& profile_folder, const Json& account, const std::stop_token& stop)
         : profile_folder_(profile_folder),
           folder_(metadata_folder(profile_folder)),
-          account_(with_recent_claude(account, stop)),
+          account_(with_recent_claude(profile_folder, account, stop)),
           stop_(stop) {}
 
     // The answer of /usage; fails with the reason why there is none.

@@ -13,6 +13,7 @@ AgentProgram claude_program() {
             .observe = observe_claude,
             .observing = std::chrono::minutes{4},
             .finds_expiry = true,
+            .fetch_newer = [](const auto& folder, const auto& stop) { fetch_claude_release(folder, stop); },
             .efforts = {"low", "medium", "high", "xhigh", "max", "max"},
             .session_folder = "projects",
             .names_sessions = true,

@@ -1,6 +1,7 @@
 // The Claude Code that tells an account's limits and renews its sign-in: older ones cannot.
 #include <algorithm>
 
+#include "accounts/record.h"
 #include "accounts/reports.h"
 #include "base/failure.h"
 #include "base/text.h"
@@ -12,8 +13,6 @@ namespace providers {
 namespace {
 
 using Path = std::filesystem::path;
-
-constexpr std::string_view oldest_version = "2.1.318";
 
 std::vector<std::uint32_t> version_of(const Path& program, const std::stop_token& stop) {
     platform::Environment environment = agent_environment(program);
@@ -33,18 +32,21 @@ std::vector<std::uint32_t> version_of(const Path& program, const std::stop_token
 }  // namespace
 
 // The installed program is mostly newer than one that was selected long ago.
-Json with_recent_claude(Json account, const std::stop_token& stop) {
-    const std::vector<std::uint32_t> oldest = accounts::parse_version_numbers(oldest_version);
+Json with_recent_claude(const Path& profile_folder, Json account, const std::stop_token& stop) {
+    const std::vector<std::uint32_t> oldest = accounts::parse_version_numbers(claude_release);
     const auto installed = find_installed(agent_program_of(account));
     if (installed && version_of(*installed, stop) >= oldest) {
         account["executable"] = nullptr;
         return account;
     }
-    const Path selected = find_program_of(account);
-    if (selected != installed && version_of(selected, stop) >= oldest) return account;
-    throw Failure{
-        "This Claude Code is too old to tell its limits and to renew its sign-in. Update it to version " +
-        std::string{oldest_version} + " or newer."};
+    const Path selected = base::text(account, "executable");
+    if (!selected.empty() && selected != installed && version_of(selected, stop) >= oldest) return account;
+    const auto release = find_claude_release(profile_folder, installed, claude_release_digest);
+    if (!release)
+        throw Failure{"Cannot download the official Claude renewal tool; retry when online",
+                      accounts::lacks_program};
+    account["executable"] = release->string();
+    return account;
 }
 
 }  // namespace providers

@@ -34,7 +34,7 @@ Json identity_of(const Json& google_accounts) {
 }
 
 // Google has stopped taking personal accounts, which only a real question shows.
-bool is_refused(const fs::path& profile_folder, const Json& account) {
+bool is_refused(const fs::path& profile_folder, const Json& account, const std::stop_token& stop) {
     try {
         platform::Program program = prepare_agent(profile_folder, account);
         for (const char* const argument : {"-p", "Reply with OK", "--output-format", "json"})
@@ -42,8 +42,8 @@ bool is_refused(const fs::path& profile_folder, const Json& account) {
         (*program.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
         program.folder = profile_folder / "gemini-check";
         base::make_private_folder(program.folder);
-        const auto outcome =
-            platform::run_program(program, {}, {.time = longest_probe, .keep = platform::Limits::end});
+        const auto outcome = platform::run_program(
+            program, {}, {.time = longest_probe, .keep = platform::Limits::end, .stop = stop});
         if (outcome.ending != platform::Outcome::ended) return false;
         const std::string said = outcome.output + outcome.errors;
         return std::ranges::any_of(
@@ -58,7 +58,7 @@ bool is_refused(const fs::path& profile_folder, const Json& account) {
 }  // namespace
 
 Json discover_gemini(const fs::path& profile_folder, const Json& account,
-                     const std::optional<std::string>& key) {
+                     const std::optional<std::string>& key, const std::stop_token& stop) {
     find_program_of(account);
     const fs::path folder = agent_home(profile_folder, account) / ".gemini";
     std::error_code error;
@@ -79,8 +79,8 @@ Json discover_gemini(const fs::path& profile_folder, const Json& account,
     if (key) {
         const net::Url service = accounts::validate_provider_endpoint_url({{"provider", "gemini"}});
         answer["identityGroup"] = accounts::api_key_identity_group(service.text(), key);
-        answer["models"] = accounts::list_gemini_models(*key);
-    } else if (is_refused(profile_folder, account)) {
+        answer["models"] = accounts::list_gemini_models(*key, stop);
+    } else if (is_refused(profile_folder, account, stop)) {
         answer.update(
             {{"status", "unavailable"},
              {"models", Json::array()},

@@ -39,6 +39,6 @@ AgentEvent read_gemini_event(const Json& event, const Json& plan);
 
 // Whether there is a sign-in or a key, whose it is, and whether Google still takes it.
 Json discover_gemini(const std::filesystem::path& profile_folder, const Json& account,
-                     const std::optional<std::string>& key);
+                     const std::optional<std::string>& key, const std::stop_token& stop);
 
 }  // namespace providers

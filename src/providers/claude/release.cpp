@@ -1,0 +1,154 @@
+// The release of Claude Code that is fetched where no recent one is installed. Only its very bytes are run.
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include "base/failure.h"
+#include "base/files.h"
+#include "ciphers/ciphers.h"
+#include "net/hosts.h"
+#include "net/http.h"
+#include "platform/file_lock.h"
+#include "providers/claude/claude.h"
+
+namespace providers {
+
+#ifdef __aarch64__
+constexpr std::string_view claude_release_digest = TAVREL_CLAUDE_ARM64;
+#else
+constexpr std::string_view claude_release_digest = TAVREL_CLAUDE_X64;
+#endif
+
+namespace {
+
+using Path = std::filesystem::path;
+
+constexpr std::uint64_t largest = 360 << 20;
+constexpr const char* not_written = "Cannot write the Claude renewal tool";
+constexpr const char* other_bytes = "The official Claude renewal tool failed checksum verification";
+constexpr const char* not_available = "The official Claude renewal download was unavailable";
+
+#ifdef __aarch64__
+constexpr const char* kind = "linux-arm64";
+#else
+constexpr const char* kind = "linux-x64";
+#endif
+
+constexpr const char* program_name = "claude";
+
+bool has_digest(const Path& file, std::string_view sha256) {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(file, error) || std::filesystem::file_size(file, error) > largest)
+        return false;
+    const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
+    try {
+        return opened && ciphers::module().sha256(opened.get()) == sha256;
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
+// A third of a gigabyte that is of no use doesn't come every hour.
+bool is_of_this_week(const Path& file) {
+    std::error_code error;
+    const auto time = std::filesystem::last_write_time(file, error);
+    return !error && std::filesystem::file_time_type::clock::now() - time < std::chrono::days{7};
+}
+
+void begin_anew(int file) {
+    if (::ftruncate(file, 0) != 0 || ::lseek(file, 0, SEEK_SET) != 0) throw Failure{not_written};
+}
+
+// Whether the server goes on behind what is known already. Some begin anew, whatever they are asked for.
+bool goes_on(const std::string& address, std::uint64_t known, const std::stop_token& stop) {
+    const int status = net::send({.url = address,
+                                  .headers = {{"Range", fmt::format("bytes={0}-{0}", known)}},
+                                  .stop = stop,
+                                  .on_data = [](std::string_view) { return false; }})
+                           .status;
+    constexpr int here_is_a_part = 206, here_is_all = 200, nothing_is_there = 416;
+    if (status != here_is_a_part && status != here_is_all && status != nothing_is_there)
+        throw Failure{not_available};
+    return status == here_is_a_part;
+}
+
+void download(const std::string& address, int file, const std::stop_token& stop) {
+    auto known = static_cast<std::uint64_t>(::lseek(file, 0, SEEK_END));
+    if (known && !goes_on(address, known, stop)) {
+        begin_anew(file);
+        known = 0;
+    }
+    const auto save = [&](std::string_view piece) {
+        try {
+            base::write_all(file, piece);
+        } catch (const std::exception&) {
+            begin_anew(file);  // a full disk gets its room back
+            throw Failure{not_written};
+        }
+        return true;
+    };
+    net::Request request{.url = address,
+                         .time = std::chrono::minutes{30},
+                         .silence = std::chrono::seconds{30},
+                         .most_bytes = largest - known,
+                         .stop = stop,
+                         .on_data = save};
+    if (known) request.headers = {{"Range", fmt::format("bytes={}-", known)}};
+    if (!net::send(request).is_success()) throw Failure{not_available};
+}
+
+// What has come so far stays in the file: on a slow line it takes many tries.
+void bring(const Path& path, const std::stop_token& stop) {
+    const base::Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0700)};
+    if (!file) throw Failure{"Cannot stage the Claude renewal tool"};
+    try {
+        download(fmt::format("{}/claude-code-releases/{}/{}/claude", net::outside("claude-releases"),
+                             claude_release, kind),
+                 file.get(), stop);
+    } catch (const net::HttpFailure& failure) {
+        if (failure.reason == net::HttpFailure::too_large) {
+            begin_anew(file.get());
+            throw Failure{"The Claude renewal download exceeded its size limit"};
+        }
+        throw Failure{failure.has_begun
+                          ? "The Claude renewal download was interrupted"
+                          : "Cannot download the official Claude renewal tool; retry when online"};
+    }
+}
+
+}  // namespace
+
+Path folder_of_claude_release(const Path& profile_folder) {
+    return profile_folder / "tools" / ("claude-auth-" + std::string{claude_release});
+}
+
+std::optional<Path> find_claude_release(const Path& profile_folder, const std::optional<Path>& installed,
+                                        std::string_view sha256) {
+    if (installed && has_digest(*installed, sha256)) return installed;
+    Path fetched = folder_of_claude_release(profile_folder) / program_name;
+    return has_digest(fetched, sha256) ? std::optional{std::move(fetched)} : std::nullopt;
+}
+
+void fetch_claude_release(const Path& profile_folder, const std::stop_token& stop, std::string_view sha256) {
+    const Path folder = folder_of_claude_release(profile_folder);
+    const auto turn = base::or_say("Cannot prepare the Claude renewal tool", [&] {
+        base::make_private_folder(folder);
+        return platform::FileLock::take(folder / "download.lock", stop);
+    });
+    if (!turn || find_claude_release(profile_folder, {}, sha256)) return;
+
+    const Path refused = folder / "refused";
+    if (is_of_this_week(refused)) throw Failure{other_bytes};
+    const Path unfinished = folder / "claude.part";
+    if (!has_digest(unfinished, sha256)) bring(unfinished, stop);  // else only the last steps were missing
+    if (!has_digest(unfinished, sha256)) {
+        base::remove_whole(unfinished);
+        base::write_file(refused, "");
+        throw Failure{other_bytes};
+    }
+    base::or_say("Cannot finish saving the Claude renewal tool", [&] { base::sync_file(unfinished); });
+    base::or_say("Cannot finish installing the Claude renewal tool",
+                 [&] { std::filesystem::rename(unfinished, folder / program_name); });
+}
+
+}  // namespace providers
