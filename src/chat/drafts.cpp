@@ -4,12 +4,12 @@
 #include <fmt/format.h>
 
 #include "accounts/limits.h"
-#include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "chat_texts.h"
 #include "platform/child.h"
 #include "providers/agent_process.h"
+#include "providers/agent_programs.h"
 #include "providers/persons_sign_in.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
@@ -19,8 +19,6 @@
 namespace chat {
 
 namespace {
-
-using Names = std::vector<std::string>;
 
 constexpr std::size_t longest_input = 6000;
 constexpr std::chrono::seconds longest_wait{120};
@@ -34,8 +32,8 @@ std::string prompt_for(const DraftWish& wish, std::string_view input) {
 }
 
 bool can_draft(const Json& account) {
-    return base::is_text(account, "status", "connected") &&
-           !accounts::method_of(account).instructions.empty();
+    const auto* const program = providers::find_agent_program(base::text(account, "method"));
+    return base::is_text(account, "status", "connected") && program && program->ask_once;
 }
 
 Json choose_account(store::Connection& db, const std::string& id) {
@@ -49,66 +47,10 @@ Json choose_account(store::Connection& db, const std::string& id) {
     return *used_up;
 }
 
-// Without tools, plugins, hooks and connections, and without a session that stays.
-Names claude_arguments(const std::string& model) {
-    Names all = {
-        "-p",
-        "--output-format",
-        "json",
-        "--no-session-persistence",
-        "--tools",
-        "",
-        "--strict-mcp-config",
-        "--setting-sources",
-        "",
-        "--settings",
-        R"({"disableAllHooks":true,"autoMemoryEnabled":false,"enabledPlugins":{},"disableClaudeAiConnectors":true})"};
-    if (!model.empty()) all.insert(all.end(), {"--model", model});
-    return all;
-}
-Names codex_arguments(const std::string& model) {
-    Names all = {"exec",
-                 "--json",
-                 "--ephemeral",
-                 "--skip-git-repo-check",
-                 "--ignore-user-config",
-                 "--ignore-rules",
-                 "--disable",
-                 "plugins",
-                 "--disable",
-                 "apps",
-                 "--disable",
-                 "hooks",
-                 "-c",
-                 "mcp_servers={}",
-                 "-c",
-                 R"(web_search="disabled")",
-                 "--sandbox",
-                 "read-only"};
-    if (!model.empty()) all.insert(all.end(), {"-m", model});
-    all.emplace_back("-");
-    return all;
-}
-
-std::string claude_answer(std::string_view output) {
-    const auto answer = base::read_json(base::trim(output));
-    return answer ? std::string{base::text(*answer, "result")} : std::string{};
-}
-std::string codex_answer(std::string_view output) {
-    std::string answer;
-    for (const std::string_view line : base::lines(output)) {
-        const auto event = base::read_json(line);
-        const Json& item = event ? base::member(*event, "item") : Json();
-        if (base::is_text(item, "type", "agent_message")) answer = base::text(item, "text", answer);
-    }
-    return answer;
-}
-
 std::string ask(const store::Profile& profile, const Json& account, const std::string& prompt) {
-    const bool is_codex = base::is_text(account, "method", "codex");
-    const std::string model = runs::economy_model(account);
+    const providers::AgentProgram& kind = providers::agent_program_of(account);
     platform::Program program = providers::prepare_agent(profile.folder, account);
-    const Names arguments = is_codex ? codex_arguments(model) : claude_arguments(model);
+    const std::vector<std::string> arguments = kind.ask_once(runs::economy_model(account));
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
     providers::bring_persons_sign_in(program, account);
     program.folder = profile.folder / "readonly-runs";
@@ -118,8 +60,7 @@ std::string ask(const store::Profile& profile, const Json& account, const std::s
     });
     if (outcome.ending == platform::Outcome::timed_out) throw Failure{"The draft took too long; try again"};
     if (outcome.ending != platform::Outcome::ended) throw Failure{"The CLI did not answer"};
-    const std::string output = base::valid_utf8(outcome.output);
-    return is_codex ? codex_answer(output) : claude_answer(output);
+    return kind.answer_in(base::valid_utf8(outcome.output));
 }
 
 Json object_in(std::string_view answer) {

@@ -74,6 +74,11 @@ struct AgentProgram {
     Json (*choose_plugins)(const std::vector<std::string>& names) =
         nullptr;  // of the user's; null: all of them
 
+    // For a single question without tools, plugins, hooks and connections, and without a session that stays:
+    // the arguments, and the answer in what it prints. The question is its input.
+    std::vector<std::string> (*ask_once)(const std::string& model) = nullptr;
+    std::string (*answer_in)(std::string_view output) = nullptr;
+
     // For a program that is talked to. `prepare` finds it for the account, with nothing but its environment.
     platform::Program (*prepare)(store::Profile& profile, const Json& account) = nullptr;
     Turn (*talk)(AgentRun& agent, const platform::Program& program, const AgentInput& input) = nullptr;

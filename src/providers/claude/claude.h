@@ -15,6 +15,9 @@ AgentProgram claude_program();
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 AgentEvent read_claude_event(const Json& event, const Json& plan);
 
+std::vector<std::string> claude_question(const std::string& model);
+std::string claude_answer(std::string_view output);
+
 // For runs without the user's own plugins, which would cost tokens in every step: what there is, and how to
 // ask for it.
 std::string claude_setup_note(const AgentRun& agent);

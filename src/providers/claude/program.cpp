@@ -30,7 +30,9 @@ AgentProgram claude_program() {
                 "the chat shows it as a checklist. It is not the shared Tasks (update_todo) or the user's "
                 "Plans.",
             .setup_note = claude_setup_note,
-            .choose_plugins = choose_claude_plugins};
+            .choose_plugins = choose_claude_plugins,
+            .ask_once = claude_question,
+            .answer_in = claude_answer};
 }
 
 }  // namespace providers

@@ -16,6 +16,9 @@ void add_codex_arguments(platform::Program& start, const AgentRun& agent, const 
 bool ask_less_of_codex(platform::Program& start, std::string_view failure);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
 
+std::vector<std::string> codex_question(const std::string& model);
+std::string codex_answer(std::string_view output);
+
 // What the person forbids Codex holds for accounts with a home of their own, too.
 void bring_forbidding_rules(const AgentRun& agent);
 // The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets

@@ -71,6 +71,8 @@ AgentProgram codex_program() {
                 "checklist. It is not the shared Tasks (update_todo) or the user's Plans.",
             .setup_note = codex_note,
             .choose_plugins = choose_codex_plugins,
+            .ask_once = codex_question,
+            .answer_in = codex_answer,
             .without_wrapper = without_wrapper,
             .is_inside_application = is_inside_application};
 }
