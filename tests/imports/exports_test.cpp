@@ -10,6 +10,7 @@
 #include "imports/someone.h"
 #include "knowledge/documents.h"
 #include "small_disk.h"
+#include "store/chats/export.h"
 #include "store/deletion.h"
 #include "store/disk_room.h"
 #include "store/failure_of.h"

@@ -6,6 +6,7 @@
 
 #include "failure_of.h"
 #include "store/chats/conversations.h"
+#include "store/chats/export.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/deletion.h"

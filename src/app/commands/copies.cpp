@@ -9,10 +9,10 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "platform/seal.h"
+#include "store/chats/export.h"
 #include "store/health/portable_copy.h"
 #include "store/health/recovery.h"
 #include "store/health/repair.h"
-#include "store/imports/imports.h"
 #include "store/settings.h"
 
 namespace app {

@@ -32,6 +32,7 @@
 #include "skills/library.h"
 #include "skills/packs.h"
 #include "store/chats/conversations.h"
+#include "store/chats/export.h"
 #include "store/chats/found_lines.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"

@@ -2,7 +2,6 @@
 
 #include "base/failure.h"
 #include "store/chats/conversations.h"
-#include "store/chats/messages.h"
 #include "store/imports/steps.h"
 #include "store/records.h"
 
@@ -44,15 +43,6 @@ Json to_json(ImportedConversation&& conversation) {
     json["raw"] = std::move(conversation.raw);
     json["warnings"] = std::move(conversation.warnings);
     return json;
-}
-
-Json exported_message(const Json& message) {
-    return {{"id", base::member(message, "sourceId")},
-            {"parent_uuid", base::member(message, "parentId")},
-            {"role", base::member(message, "role")},
-            {"text", base::member(message, "text")},
-            {"timestamp", base::member(message, "timestamp")},
-            {"source_metadata", base::member(message, "metadata")}};
 }
 
 }  // namespace
@@ -97,26 +87,6 @@ void map_staged(Connection& db, std::string_view job, std::string_view conversat
     payload["destinationProject"] = project;
     db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job, conversation,
            Blob{seal_payload(payload)});
-}
-
-Json export_conversation(Connection& db, std::string_view id) {
-    const Json loaded = load_messages(db, id, true);
-    const Json& header = loaded["header"];
-    const Json& organization = loaded["organization"];
-    Json messages = Json::array();
-    for (const Json& message : loaded["messages"]) {
-        if (!base::flag(message, "unreadable")) messages.push_back(exported_message(message));
-    }
-    const Json conversation{{"tavrelExportVersion", 1},
-                            {"id", base::text(header, "sourceId", id)},
-                            {"title", shown_title(header, organization, "Untitled conversation")},
-                            {"created_at", base::member(header, "timestamp")},
-                            {"current_node", base::member(header, "currentNode")},
-                            {"messages", std::move(messages)},
-                            {"source", header},
-                            {"organization", organization}};
-    return {
-        {"format", "tavrel-conversations"}, {"version", 1}, {"conversations", Json::array({conversation})}};
 }
 
 std::vector<std::string> accounts_with_conversations(Connection& db, std::string_view provider) {

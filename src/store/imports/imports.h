@@ -57,9 +57,6 @@ void map_staged(Connection& db, std::string_view job, std::string_view conversat
 Json commit_import(Workspace& workspace, std::string_view job, std::string_view project,
                    const std::atomic<bool>& cancelled);
 
-// The document that a conversation is exported as, and that an import reads again.
-Json export_conversation(Connection& db, std::string_view conversation);
-
 // The accounts that hold conversations of that provider.
 std::vector<std::string> accounts_with_conversations(Connection& db, std::string_view provider);
 
