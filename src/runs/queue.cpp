@@ -258,7 +258,7 @@ void Queue::start_next() {
 
 bool Queue::wait(std::chrono::milliseconds time) {
     std::unique_lock held{mutex_};
-    return !closes_.wait_for(held, time, [&] { return closing_; });
+    return !closes_.wait_for(held, time, [&]() NEEDS_LOCK(mutex_) { return closing_; });
 }
 
 void Queue::launch(Json task, store::ActiveWork::Entry work) {

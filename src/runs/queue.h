@@ -9,6 +9,7 @@
 #include <string_view>
 #include <thread>
 
+#include "base/guarded.h"
 #include "store/active_work.h"
 #include "store/profile.h"
 
@@ -37,10 +38,10 @@ class Queue {
     store::Profile& profile_;
     Worker worker_;
     std::mutex mutex_;
-    std::list<std::jthread> threads_;  // of runs under way
-    std::list<std::jthread> ended_;    // to be joined by the next caller
+    std::list<std::jthread> threads_ GUARDED_BY(mutex_);  // of runs under way
+    std::list<std::jthread> ended_ GUARDED_BY(mutex_);    // to be joined by the next caller
     std::condition_variable closes_;
-    bool closing_ = false;
+    bool closing_ GUARDED_BY(mutex_) = false;
 };
 
 // The reason with which the app's own end stops a run.

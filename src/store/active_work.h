@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/guarded.h"
+
 namespace store {
 
 // The long work that this process is doing: runs ("run:<task id>"), restores, imports, team runs. It is the
@@ -44,10 +46,10 @@ class ActiveWork {
         std::stop_source source;
         std::string reason;
     };
-    Entry enter(std::string key);  // under the lock
+    Entry enter(std::string key) NEEDS_LOCK(mutex_);
 
     mutable std::mutex mutex_;
-    std::map<std::string, Work, std::less<>> work_;
+    std::map<std::string, Work, std::less<>> work_ GUARDED_BY(mutex_);
 };
 
 }  // namespace store
