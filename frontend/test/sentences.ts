@@ -158,9 +158,11 @@ const readSources = () =>
     .map(read);
 
 /** Why a network takes no such post stands beside what it takes. */
-const limits = "promotion/publishing/limits.json";
+const networks = "promotion/publishing/networks.json";
 const readRefusals = () =>
-  [...readFileSync(join(folder, limits), "utf8").matchAll(/"refusal": "(.+?)"/g)].map(([, text]) => text!);
+  [...readFileSync(join(folder, networks), "utf8").matchAll(/"(?:refusal|alwaysAsks)": "(.+?)"/g)].map(
+    ([, text]) => text!,
+  );
 
 /** Every text in the back end's code, whoever reads it. */
 export const readAllTexts = () => [
@@ -173,7 +175,7 @@ export function readSentences(): Map<string, string> {
   const all = readSources();
   const hidden = unseen(all);
   const sources = all.filter((source) => !hidden.has(source));
-  const sentences = new Map(readRefusals().map((refusal) => [refusal, `src/${limits}`]));
+  const sentences = new Map(readRefusals().map((refusal) => [refusal, `src/${networks}`]));
   let wave = sources.flatMap((source) => {
     const named = source.texts.flatMap(({ text }, index) => (members.includes(text) ? index : []));
     const places = new RegExp(

@@ -1,13 +1,5 @@
-export const networkNames: Record<string, string> = {
-  discord: "Discord",
-  reddit: "Reddit",
-  instagram: "Instagram",
-  facebook: "Facebook",
-  gmail: "Gmail",
-  linkedin: "LinkedIn",
-  outlook: "Outlook",
-  youtube: "YouTube",
-  tiktok: "TikTok",
-  x: "X",
-  email: "E-mail",
-};
+import networks from "../../../src/promotion/publishing/networks.json";
+
+export const networkNames: Record<string, string> = Object.fromEntries(
+  Object.entries(networks).map(([id, { name }]) => [id, name]),
+);

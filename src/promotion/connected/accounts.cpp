@@ -213,7 +213,7 @@ Json create_channel(Connection& db, const Json& payload) {
     const Record account = load_account(db, base::text(payload, "id"));
     Json channel = channel_through(db, *account);
     channel["platform"] = base::member(*account, "service");
-    if (!publishing::platform_of(channel).is_account)
+    if (!publishing::platform_of(channel).isAccount)
         throw Failure{"This account is a media source, not a publishing channel"};
     channel["name"] = base::member(*account, "name");
     channel["projectId"] = base::member(*account, "projectId");

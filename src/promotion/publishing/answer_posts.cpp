@@ -149,7 +149,7 @@ bool may_have_read_mail(const Json& task) {
 // Only where the person has said so for this agent.
 bool goes_out_unasked(const Asking& asking, const Json& channel) {
     return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
-           !platform_of(channel).is_mail && !may_have_read_mail(asking.task) &&
+           !platform_of(channel).isMail && !may_have_read_mail(asking.task) &&
            std::ranges::none_of(asking.team, [](const Record& task) { return may_have_read_mail(*task); });
 }
 
@@ -178,7 +178,7 @@ Json make_post(const Asking& asking, const Json& item) {
                  {"title", text_of(item, "title", 300)},
                  {"to", text_of(item, "to", 200)},
                  {"subject", text_of(item, "subject", 300)},
-                 {"placement", wants_story && platform.has_stories ? "story" : "feed"},
+                 {"placement", wants_story && platform.hasStories ? "story" : "feed"},
                  {"at", at.value_or(now)},
                  {"status", "draft"},
                  {"mediaDigest", ""},
@@ -186,8 +186,8 @@ Json make_post(const Asking& asking, const Json& item) {
                  {"taskId", base::member(asking.task, "id")},
                  {"projectId", base::member(asking.task, "projectId")},
                  {"createdAt", now}};
-    const bool lacks_title = platform.needs_title && post["title"] == "";
-    const bool lacks_recipient = platform.is_mail && (post["to"] == "" || post["subject"] == "");
+    const bool lacks_title = platform.needsTitle && post["title"] == "";
+    const bool lacks_recipient = platform.isMail && (post["to"] == "" || post["subject"] == "");
     const bool lacks_text = post["text"] == "";
     if ((lacks_text && post["placement"] != "story") || lacks_title || lacks_recipient) return nullptr;
     const std::vector<std::string> media = find_media(asking, item);

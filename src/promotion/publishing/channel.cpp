@@ -7,8 +7,12 @@
 #include "base/ids.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "publishing_texts.h"
 
 namespace publishing {
+
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Platform, keys, alwaysAsks, tokens, hasStories, needsTitle,
+                                                isMail, isAccount)
 
 namespace {
 
@@ -16,44 +20,22 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::string_view connection = "connectionId connectionRevision";
-constexpr const char* drafts_wait = "Mailbox drafts always wait for approval";
-constexpr Platform platforms[] = {
-    {.name = "x", .keys = "apiKey apiSecret accessToken accessSecret", .tokens = "_x"},
-    {.name = "facebook", .keys = "pageId pageToken", .has_stories = true},
-    {.name = "instagram", .keys = "igUserId pageId pageToken", .has_stories = true},
-    {.name = "tiktok", .keys = "clientKey clientSecret refreshToken", .tokens = "_tiktok"},
-    {.name = "discord", .keys = "webhook"},
-    {.name = "reddit",
-     .keys = "subreddit",
-     .always_asks = "Reddit posts always wait for your approval",
-     .needs_title = true},
-    {.name = "email",
-     .keys = "imapHost smtpHost user password",
-     .always_asks = "E-mails always wait for your approval",
-     .is_mail = true},
-    {.name = "gmail", .keys = connection, .always_asks = drafts_wait, .is_mail = true, .is_account = true},
-    {.name = "outlook", .keys = connection, .always_asks = drafts_wait, .is_mail = true, .is_account = true},
-    {.name = "youtube", .keys = connection, .needs_title = true, .is_account = true},
-    {.name = "linkedin", .keys = connection, .is_account = true},
-    {},  // any other
-};
-
 Json without_tokens(const Json& channel) {
     Json settings = channel;
     settings.erase("signedOut");
-    const char* const tokens = platform_of(channel).tokens;
-    if (tokens && base::member(settings, "credentials").is_object()) settings["credentials"].erase(tokens);
+    const std::string& tokens = platform_of(channel).tokens;
+    if (!tokens.empty() && base::member(settings, "credentials").is_object())
+        settings["credentials"].erase(tokens);
     return settings;
 }
 
 }  // namespace
 
 const Platform& platform_of(const Json& channel) {
-    const std::string_view name = base::text(channel, "platform");
-    const Platform* const last = std::end(platforms) - 1;
-    return *std::find_if(std::begin(platforms), last,
-                         [&](const Platform& platform) { return platform.name == name; });
+    static const auto rows = Json::parse(texts::networks).get<std::map<std::string, Platform, std::less<>>>();
+    static const Platform none;
+    const auto row = rows.find(base::text(channel, "platform"));
+    return row == rows.end() ? none : row->second;
 }
 
 std::vector<Record> load_channels(Connection& db) {
@@ -99,8 +81,7 @@ bool is_same_channel(const Json& one, const Json& other) {
 }
 
 const Json& current_tokens(const Json& channel) {
-    const char* const tokens = platform_of(channel).tokens;
-    return base::member(base::member(channel, "credentials"), tokens ? tokens : "");
+    return base::member(base::member(channel, "credentials"), platform_of(channel).tokens);
 }
 
 std::string fingerprint_of_keys(const Json& channel) {
@@ -115,8 +96,8 @@ bool save_tokens(Connection& db, const Json& channel, const Json& tokens) {
     if (!id) throw Failure{"Channel not found"};
     const Record stored = load_needed(db, Table::settings, *id);
     if (!stored) throw Failure{"Channel no longer exists"};
-    const char* const place = platform_of(channel).tokens;
-    if (!place || base::member(*stored, "platform") != channel["platform"] ||
+    const std::string& place = platform_of(channel).tokens;
+    if (place.empty() || base::member(*stored, "platform") != channel["platform"] ||
         fingerprint_of_keys(*stored) != fingerprint_of_keys(channel))
         throw Failure{base::is_text(channel, "platform", "x")
                           ? "X authorization changed; try again with the current connection"
@@ -131,7 +112,7 @@ std::vector<Record> social_channels(Connection& db, std::string_view project) {
     std::vector<Record> channels = load_channels(db);
     std::erase_if(channels, [&](const Record& channel) {
         return !base::flag(*channel, "enabled") || !base::is_text(*channel, "projectId", project) ||
-               !platform_of(*channel).has_stories;
+               !platform_of(*channel).hasStories;
     });
     return channels;
 }

@@ -14,18 +14,17 @@ namespace publishing {
 
 inline constexpr std::string_view channel_prefix = "publish-channel:";
 
-// What holds for all channels of a network.
+// What holds for all channels of a network, from its row in networks.json.
 struct Platform {
-    std::string_view name;              // the channels' `platform`
-    std::string_view keys;              // of its `credentials`, without which it can't be used
-    const char* always_asks = nullptr;  // why its posts never go out without the person's word
-    const char* tokens = nullptr;  // the member of `credentials` with what the network has given last: "_x"
-    bool has_stories = false;
-    bool needs_title = false;
-    bool is_mail = false;     // its posts need a recipient and a subject
-    bool is_account = false;  // its keys name an account that the person has connected
+    std::string keys;        // of its `credentials`, without which it can't be used
+    std::string alwaysAsks;  // why its posts never go out without the person's word
+    std::string tokens;      // the member of `credentials` with what the network has given last: "_x"
+    bool hasStories = false;
+    bool needsTitle = false;
+    bool isMail = false;     // its posts need a recipient and a subject
+    bool isAccount = false;  // its keys name an account that the person has connected
 };
-const Platform& platform_of(const Json& channel);  // one that nobody knows has no name
+const Platform& platform_of(const Json& channel);  // one that posts can't go to has no keys
 
 std::vector<store::Record> load_channels(store::Connection& db);
 store::Record load_channel(store::Connection& db, std::string_view id);  // fails when there is none

@@ -22,7 +22,7 @@ NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits, name, longest, longestTi
 namespace {
 
 const std::map<std::string, Limits, std::less<>>& table() {
-    static const auto rows = Json::parse(texts::limits).get<std::map<std::string, Limits, std::less<>>>();
+    static const auto rows = Json::parse(texts::networks).get<std::map<std::string, Limits, std::less<>>>();
     return rows;
 }
 

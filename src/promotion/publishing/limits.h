@@ -8,8 +8,8 @@
 #include "base/json.h"
 #include "promotion/publishing/post_media.h"
 
-// What each network takes stands in limits.json, one row a network: for what is sent, for the tools of agents
-// and for the page, which says before the person's yes what would be refused.
+// What each network takes stands in networks.json: for what is sent, for the tools of agents and for the
+// page, which says before the person's yes what would be refused.
 namespace publishing {
 
 struct Limits {

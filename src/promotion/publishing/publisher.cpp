@@ -224,13 +224,13 @@ const Network& Publisher::network_of(const Json& channel) const {
 std::string Publisher::open_and_deliver(const Json& channel, const Json& post,
                                         const std::stop_token& stop) const {
     std::vector<MediaItem> media = approved_media(profile_.folder, channel, post);
-    if (platform_of(channel).is_mail) name_attachments(*profile_.workspace.lock(), media);
+    if (platform_of(channel).isMail) name_attachments(*profile_.workspace.lock(), media);
     return deliver({profile_, channel, post, media, stop});
 }
 
 std::string Publisher::deliver(const Posting& posting) const {
     const bool is_story = base::is_text(posting.post, "placement", "story");
-    if (is_story && !platform_of(posting.channel).has_stories)
+    if (is_story && !platform_of(posting.channel).hasStories)
         throw Failure{"Stories exist only on Instagram and Facebook"};
     const Network& network = network_of(posting.channel);
     if (network.platform == "reddit" && !can_post_to_reddit(posting.credentials()))
@@ -292,7 +292,7 @@ void Publisher::notify(const Json& channel, const Json& post) {
     const Platform& platform = platform_of(channel);
     if (!base::is_text(post, "status", "sent"))
         say("post-failed", base::first_characters(base::text(post, "error"), 180));
-    else if (platform.is_mail && platform.is_account)
+    else if (platform.isMail && platform.isAccount)
         say("draft-saved", base::localize_text(language, "draft-saved-body"));
     else
         say("post-sent", base::collapse(base::text(post, "text"), 120));

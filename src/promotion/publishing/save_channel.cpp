@@ -58,7 +58,7 @@ void restore_secrets(Json& channel, const Record& stored) {
 }
 
 void check_settings(const Json& channel) {
-    if (platform_of(channel).name.empty())
+    if (platform_of(channel).keys.empty())
         throw Failure{"Choose X, Facebook, Instagram, TikTok, Discord, Reddit or e-mail"};
     if (is_blank(base::member(channel, "name")) || base::text(channel, "name").size() > 80)
         throw Failure{"Name the channel (up to 80 characters)"};
@@ -70,8 +70,8 @@ void check_settings(const Json& channel) {
         throw Failure{"The daily limit must be 1–50 posts"};
     if (!base::text(channel, "sendTime").empty() && !send_time(channel))
         throw Failure{"Enter the sending time as HH:MM"};
-    const char* const refusal = platform_of(channel).always_asks;
-    if (refusal && mode != "approve") throw Failure{refusal};
+    const std::string& refusal = platform_of(channel).alwaysAsks;
+    if (!refusal.empty() && mode != "approve") throw Failure{refusal};
 }
 
 void check_reddit(const Json& credentials) {
@@ -134,11 +134,11 @@ void check_credentials(Connection& db, const Json& channel) {
     if (platform == "reddit") check_reddit(credentials);
     check_keys(channel);
     if (platform == "discord") check_webhook(base::text(credentials, "webhook"));
-    if (platform_of(channel).has_stories && !is_digits(base::text(credentials, "pageId")))
+    if (platform_of(channel).hasStories && !is_digits(base::text(credentials, "pageId")))
         throw Failure{"The Facebook Page ID is a number"};
     if (platform == "instagram" && !is_digits(base::text(credentials, "igUserId")))
         throw Failure{"The Instagram account ID is a number"};
-    if (platform_of(channel).is_account) check_account(db, channel);
+    if (platform_of(channel).isAccount) check_account(db, channel);
 }
 
 }  // namespace

@@ -61,13 +61,13 @@ void mark_channel(Connection& db, const Json& channel, bool is_signed_out) {
 bool is_signed_out(Connection& db, const Json& channel) {
     const Json& unconfirmed = base::member(channel, "unconfirmed");  // the person hasn't said yes to it
     if (base::flag(channel, mark) || unconfirmed == true || unconfirmed == "again") return true;
-    if (!platform_of(channel).is_account) return false;
+    if (!platform_of(channel).isAccount) return false;
     const Record account = account_behind(db, channel);
     return !account || is_over(*account);
 }
 
 bool has_run_out(Connection& db, const Json& channel) {
-    const Record account = platform_of(channel).is_account ? account_behind(db, channel) : nullptr;
+    const Record account = platform_of(channel).isAccount ? account_behind(db, channel) : nullptr;
     return account && is_over(*account);
 }
 
@@ -76,7 +76,7 @@ void set_signed_out(const promotion::Library& library, const Json& record, bool 
         const Json& credentials = base::member(record, "credentials");
         if (is_account(record)) {
             if (is_signed_out) mark_account(db, base::text(record, "id"), base::member(record, "revision"));
-        } else if (platform_of(record).is_account) {
+        } else if (platform_of(record).isAccount) {
             if (is_signed_out)
                 mark_account(db, base::text(credentials, "connectionId"),
                              base::member(credentials, "connectionRevision"));

@@ -1,4 +1,4 @@
-import table from "../../../../src/promotion/publishing/limits.json";
+import table from "../../../../src/promotion/publishing/networks.json";
 import { type Channel } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import type { Post } from "../../bridge/posts";
