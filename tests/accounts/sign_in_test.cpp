@@ -13,7 +13,8 @@ const std::string code = "abcdefghij0123456789#state";
 
 struct SignIn : testing::Test {
     SignIn() {
-        for (const auto& [method, provider] : {std::pair{"claude-code", "anthropic"}, {"codex", "openai"}})
+        for (const auto& [method, provider] :
+             {std::pair{"claude-code", "anthropic"}, {"codex", "openai"}, {"gemini-cli", "google"}})
             app.call("workspace_call",
                      {{"action", "save"},
                       {"payload",
@@ -168,11 +169,16 @@ TEST_F(SignIn, EndsWhenItsAccountIsRemoved) {
     remove("claude-code");
     EXPECT_EQ(app.answer(waiting)["error"], "Account not found");
 
-    codex.play("sleep 1000\n");
-    const int checking = app.send("check_account", {{"id", "codex"}});
-    wait_until([&] { return !codex.calls().empty(); }, "the check");
-    remove("codex");
-    EXPECT_EQ(app.answer(checking)["error"], "Account not found");
+    AgentStandIn gemini{programs.path, "gemini"};
+    base::make_private_folder(app.folder() / "profiles/gemini-cli/.gemini");
+    base::write_file(app.folder() / "profiles/gemini-cli/.gemini/oauth_creds.json", "{}");
+    for (const auto& [account, program] : {std::pair{"codex", &codex}, {"gemini-cli", &gemini}}) {
+        program->play("sleep 1000\n");
+        const int checking = app.send("check_account", {{"id", account}});
+        wait_until([&, program = program] { return !program->calls().empty(); }, "the check");
+        remove(account);
+        EXPECT_EQ(app.answer(checking)["error"], "Account not found");
+    }
 }
 
 TEST(SignInWindow, TalksToTheProgramItself) {

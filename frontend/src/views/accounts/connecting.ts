@@ -127,9 +127,18 @@ export async function check(id: string): Promise<Account> {
   return account;
 }
 
-/** Only its figures tell that a sign-in has come to its end. What they don't tell, a check finds out. */
+/**
+ * Only its figures tell that a sign-in has come to its end. What they don't tell in time, a check finds out: a program
+ * that is new enough to tell them may have to be downloaded first.
+ */
 export async function isSignedOut(account: Account): Promise<boolean> {
-  const told = tellsMore(account) ? await refreshAccount(account.id, true).catch(() => undefined) : undefined;
+  const patience = 30_000;
+  const told = tellsMore(account)
+    ? await Promise.race([
+        refreshAccount(account.id, true).catch(() => undefined),
+        new Promise<undefined>((go) => setTimeout(go, patience)),
+      ])
+    : undefined;
   return Boolean(methodOf(account).reports) && told?.authStatus === "expired";
 }
 
