@@ -6,9 +6,10 @@ export function Status({ className, children }: { className?: string; children: 
   const line = useRef<HTMLParagraphElement>(null);
   const said = useRef("");
   useEffect(() => {
-    const text = line.current!.innerText.trim();
-    if (text && text !== said.current) speak(text);
+    const text = line.current!.textContent;
+    if (text === said.current) return; // `innerText` would lay out the page at each key beside a field
     said.current = text;
+    if (text.trim()) speak(line.current!.innerText.trim());
   });
   return (
     <p ref={line} role="status" className={className}>

@@ -1,17 +1,23 @@
+import { useMemo } from "react";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 import { aboutOf } from "../work/runs";
 import css from "./chat.module.css";
 
-/** What an agent does in another chat just now. */
-export const useWorkElsewhere = (agent: Agent | undefined, chat: string): Task | undefined =>
-  useWorkspace(({ tasks }) =>
-    Object.values(tasks).find(
-      ({ status, agentId, conversationId }) =>
-        status === "running" && agent && agentId === agent.id && conversationId !== chat,
-    ),
+/** What an agent does in another chat just now. A chat may have thousands of runs, and this is asked at each key. */
+export function useWorkElsewhere(agent: Agent | undefined, chat: string): Task | undefined {
+  const tasks = useWorkspace(({ tasks }) => tasks);
+  return useMemo(
+    () =>
+      agent &&
+      Object.values(tasks).find(
+        ({ status, agentId, conversationId }) =>
+          status === "running" && agentId === agent.id && conversationId !== chat,
+      ),
+    [tasks, agent, chat],
   );
+}
 
 interface Props {
   task: Task;
