@@ -61,17 +61,17 @@ function useReturn(reload: () => unknown) {
 /** A folder of a project with what agents know of it; `all` is the whole project, in which names can be found. */
 export function useFiles(project: string, place: Place, folder: string, order: Order, find = "") {
   const listing = useAnswer(
-    () => filesAction("list", { projectId: project, place, folder, find }),
+    async () => ({ ...(await filesAction("list", { projectId: project, place, folder, find })), find }),
     [project, place, folder, find],
   );
   const { known, problem: unread, reload: readAgain } = useDocuments(project);
   const { value } = listing;
-  const isWhole = place === "all" || find !== "";
   const entries = useMemo(() => {
     // One after the other, they would move what the person is about to press.
     if (!value || (!known && unread === undefined)) return undefined;
-    return entriesOf(value, known ?? { own: [], shared: [] }, order, isWhole ? find : undefined);
-  }, [value, known, unread, order, isWhole, find]);
+    const isWhole = place === "all" || value.find !== "";
+    return entriesOf(value, known ?? { own: [], shared: [] }, order, isWhole ? value.find : undefined);
+  }, [value, known, unread, order, place]);
   const reload = useCallback(() => Promise.all([listing.reload(), readAgain()]), [listing.reload, readAgain]);
   useReturn(listing.reload);
   return { value, entries, problem: listing.problem ?? unread, reload };

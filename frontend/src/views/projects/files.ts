@@ -97,15 +97,15 @@ export type Order = keyof typeof orders;
 export const nameOf = ({ title }: Document) => title || t("Document", "Dokument");
 
 /** Agents know the text that a file had: one that was changed since is no longer what they know. */
-const isOf = ({ title, bytes, addedAt }: Document, file: Entry) =>
-  bytes === file.bytes && title === file.name && file.changed <= (addedAt ?? 0);
+const isOf = ({ bytes, addedAt }: Document, file: Entry) => bytes === file.bytes && file.changed <= (addedAt ?? 0);
 
 /** Marks the files that agents know. Where all of a project are listed, its other documents stand among them. */
 function withDocuments(files: Entry[], { own, shared }: Known, find: string | undefined): Entry[] {
   const apart = new Set(own);
-  const known = [...own, ...shared];
+  const named = new Map<string | null, Document[]>();
+  for (const one of [...own, ...shared]) named.set(one.title, [...(named.get(one.title) ?? []), one]);
   const marked = files.map((file) => {
-    const documents = known.filter((document) => isOf(document, file));
+    const documents = (named.get(file.name) ?? []).filter((document) => isOf(document, file));
     documents.forEach((document) => apart.delete(document));
     return documents.length > 0 ? { ...file, document: documents[0] } : file;
   });
