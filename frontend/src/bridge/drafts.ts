@@ -5,16 +5,19 @@ import { useStore } from "./store";
 /** Takes a text, or what makes it of the one that stands there by then. */
 export type WriteText = (text: string | ((current: string) => string)) => void;
 
-/** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
-export function useDraft(place: string): [text: string, write: WriteText] {
-  const draft = useStore(interfaceState, ({ chatDrafts }) => openKept("chatDrafts", chatDrafts)?.[place]);
-  const write: WriteText = (next) =>
+export const writeDraft =
+  (place: string): WriteText =>
+  (next) =>
     changeKept("chatDrafts", (drafts) => {
       const { [place]: stored, ...others } = { ...drafts };
       const text = typeof next === "string" ? next : next(typeof stored === "string" ? stored : "");
       return text ? { ...others, [place]: text } : others;
     });
-  return [typeof draft === "string" ? draft : "", write];
+
+/** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
+export function useDraft(place: string): [text: string, write: WriteText] {
+  const draft = useStore(interfaceState, ({ chatDrafts }) => openKept("chatDrafts", chatDrafts)?.[place]);
+  return [typeof draft === "string" ? draft : "", writeDraft(place)];
 }
 
 const unsaved = new Map<string, object>();

@@ -2,17 +2,16 @@ import { MessageCircle } from "lucide-react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import type { Board } from "../../bridge/boards";
 import { useNarrowWindow } from "../../frame/modes";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button, IconButton } from "../../parts/Button";
 import { t } from "../../texts";
 
 /** The board's name in the request is what lets an agent use it. */
 export function AskAgent({ board: { name, agentIds, projectIds } }: { board: Board }) {
-  const begin = useNewMessage();
   const [latest] = useAgentsInOrder();
   const label = t("Ask an agent", "Požádat agenta");
   const press = () =>
-    begin(
+    beginMessage(
       t("Add to my board “{0}”: ", "Přidej na mou nástěnku „{0}“: ", name),
       agentIds[0] ?? latest?.id,
       projectIds[0],

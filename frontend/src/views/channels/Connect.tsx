@@ -4,7 +4,7 @@ import { type Channel, type ServiceAccount, isAccount } from "../../bridge/chann
 import { useUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Select } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
@@ -56,7 +56,6 @@ export function Connect({ way, before, helper, back, children }: Props) {
   const { draft: values, change, forget } = useUnsaved<Record<string, string>>(`connect/${way.id}`, keysOf(before));
   const [found, setFound] = useState<Found[]>([]);
   const { busy, problem, attempt } = useAttempt();
-  const beginMessage = useNewMessage();
   const stop = useRef<AbortController>(undefined);
   const last = way.steps.length - 1;
   // Nobody could take back a sign-in that waits behind another page.

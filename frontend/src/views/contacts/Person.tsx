@@ -2,7 +2,7 @@ import { MessageCircle, MoreHorizontal, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import { useUnsaved } from "../../bridge/drafts";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
@@ -15,7 +15,6 @@ import { type Contact, asTags, removeContact, saveContact, titleOf } from "./con
 import css from "./contacts.module.css";
 
 function useMessageTo(contact: Contact) {
-  const beginMessage = useNewMessage();
   const [agent] = useAgentsInOrder();
   return () => {
     const name = titleOf(contact);

@@ -1,7 +1,7 @@
 import { ArrowLeft, PencilLine, UserRoundPlus } from "lucide-react";
 import { Activity, useState } from "react";
 import { usePromotionAgents } from "../../bridge/promotion";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
@@ -20,7 +20,6 @@ import { type Guide, allGuides, findGuides, guideAddress, textOf } from "./guide
 
 /** Begins a message to an agent about the project of this page. */
 function useAsk() {
-  const beginMessage = useNewMessage();
   const [project] = useProject();
   return (agent: string, message: string) => beginMessage(message, agent, project);
 }

@@ -3,7 +3,7 @@ import { joinProject } from "../../bridge/membership";
 import { doesPromotion, usePromotionAgents } from "../../bridge/promotion";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { useJoining } from "../../parts/Joining";
 import { formatList, t } from "../../texts";
@@ -43,7 +43,6 @@ interface Reviser {
 export function useReviser(copy: Copy): Reviser | undefined {
   const agents = usePromotionAgents();
   const isOpen = useIsOpenToAgents(copy.projectId);
-  const beginMessage = useNewMessage();
   const agent =
     agents.find(({ id }) => id === copy.agentId) ??
     agents.find(({ projects }) => projects?.includes(copy.projectId)) ??
@@ -72,7 +71,6 @@ export function useAsking(project: string): Asking | undefined {
   const { channels, writer } = useProjectChannels(project);
   const worksWithPhotos = useWorkspace(({ settings }) => promoter && doesPromotion(promoter, settings));
   const isOpen = useIsOpenToAgents(project);
-  const beginMessage = useNewMessage();
   if (!promoter || !isOpen) return undefined;
   const ask = (text: string, agent = promoter) => beginMessage(text, agent.id, project);
   return {

@@ -5,7 +5,7 @@ import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
 import { today } from "../../texts/days";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextArea, TextField } from "../../parts/Field";
@@ -65,7 +65,6 @@ export function Change({ post, channel, onClose }: Props) {
   const project = post.projectId || channel.projectId || first || "";
   const library = useLibrary(project);
   const { busy, problem, attempt } = useAttempt();
-  const beginMessage = useNewMessage();
 
   const isApproved = post.status === "approved";
   // Who sends it by hand approves it there.

@@ -4,7 +4,7 @@ import { isChannel, isSentByHand, useChannels, writesFor } from "../../bridge/ch
 import { type Post, isWaiting, mostPosts, usePosts } from "../../bridge/posts";
 import type { Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
 import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
@@ -78,7 +78,6 @@ const pause = 1500;
 /** An answer asked for posts and there are none, such as when its chat belongs to another project than the channel. */
 function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
   const [isSure, setSure] = useState(false); // they may be on their way to this page
-  const beginMessage = useNewMessage();
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
   const projectId = useWorkspace(
     ({ settings }) =>

@@ -4,7 +4,7 @@ import { type Channel, useAccounts, useChannels } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
@@ -75,7 +75,6 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
   const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
   const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
   const { at, type, network = "", note } = place;
-  const beginMessage = useNewMessage();
   const fill = () => {
     const what = [networkNames[network] ?? network, formatComing(at), type, note].filter(Boolean).join(", ");
     beginMessage(
@@ -119,7 +118,6 @@ interface Props {
 
 /** The seven days from today on: what waits, what goes out, and where the weekly plan has an empty place. */
 export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
-  const beginMessage = useNewMessage();
   const coming = posts
     .filter(({ status }) => status === "draft" || status === "approved" || status === "sending")
     .map((post) => ({ post, channel: channelOf(post) }))

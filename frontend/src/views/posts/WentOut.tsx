@@ -5,7 +5,7 @@ import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
 import { type Post, pictureOfPost } from "../../bridge/posts";
 import type { Agent } from "../../bridge/records";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
@@ -41,7 +41,6 @@ interface Props {
 /** The last posts, each a way to the post itself. */
 export function WentOut({ posts, channelOf, writer, projectId }: Props) {
   useMinute();
-  const beginMessage = useNewMessage();
   const [count, setCount] = useState(atFirst);
   const sent = posts
     .filter(({ status }) => status === "sent")

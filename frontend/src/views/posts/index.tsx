@@ -4,7 +4,7 @@ import { type Channel, setWriter } from "../../bridge/channels";
 import { type Post, loadPosts, sendDuePosts, usePosts } from "../../bridge/posts";
 import { go } from "../../frame/place";
 import { useWorkspace } from "../../bridge/workspace";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Select } from "../../parts/Menu";
@@ -73,7 +73,6 @@ const none: Post[] = [];
 /** What waits for the person's word, the week, and what went out. */
 export default function Posts() {
   useMinute();
-  const beginMessage = useNewMessage();
   const { posts: all, problem } = usePosts((state) => state);
   useEffect(() => void sendDuePosts(), []); // it also tells of those that were cut off
   const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();

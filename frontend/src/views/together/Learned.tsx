@@ -1,6 +1,6 @@
 import { type SkillProposal, useSkillProposals } from "../../bridge/proposals";
 import { saveRecord, useWorkspace } from "../../bridge/workspace";
-import { useNewMessage } from "../../frame/newMessage";
+import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Card, Entry, Page, Section } from "../../parts/Page";
@@ -44,14 +44,16 @@ export default function Learned() {
   const proposed = useSkillProposals("pending");
   const known = useSkillProposals("approved");
   const agent = useWorkspace(({ agents }) => agents[0]);
-  const begin = useNewMessage();
   if (proposed.length + known.length === 0)
     return (
       <Empty
         title={t("No agent has learned anything yet", "Nikdo se zatím nic nenaučil")}
         action={
           agent && (
-            <Button tone="main" onPress={() => begin(t("Learn how I do this: ", "Nauč se, jak to dělám: "), agent.id)}>
+            <Button
+              tone="main"
+              onPress={() => beginMessage(t("Learn how I do this: ", "Nauč se, jak to dělám: "), agent.id)}
+            >
               {t("Teach an agent something", "Něco agenta naučit")}
             </Button>
           )
