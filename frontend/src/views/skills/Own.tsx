@@ -40,7 +40,7 @@ async function read(accountId: string, path: string): Promise<Read> {
   if (item.kind !== "skill") return { item, reasons: [] };
   try {
     const whole = await lookWhole(accountId, path);
-    return { item, whole, reasons: whole.reasons.map(reasonInWords) };
+    return { item, whole, reasons: whole.reasons.map((reason) => reasonInWords(reason, whole.blockedFiles)) };
   } catch (problem) {
     return { item, reasons: [explain(problem)] };
   }
@@ -83,7 +83,7 @@ export function Own({ path, found }: Props) {
 
   const { item, whole, reasons } = value;
   const files = whole?.files.filter(({ path }) => path !== "SKILL.md") ?? [];
-  const asks = asksInWords(item.requirements, whole?.canApply);
+  const asks = asksInWords(item.requirements, { come: whole?.canApply, reasonsAreTold: reasons.length > 0 });
   const asWhole = (agent: Parameters<typeof onlyReads>[0]) => (whole?.canApply && onlyReads(agent) ? whole : undefined);
   const bindings = settings.filter((row): row is Binding => isBinding(row) && row.sourcePath === item.path);
   const holders = agents.flatMap((agent) => {
@@ -147,7 +147,6 @@ export function Own({ path, found }: Props) {
             {reasons.map((reason) => (
               <li key={reason}>{reason}</li>
             ))}
-            {whole && whole.blockedFiles.length > 0 && <li>{whole.blockedFiles.join(", ")}</li>}
           </ul>
         </div>
       )}
