@@ -16,10 +16,11 @@ struct Printed {
     bool failed = false;  // refused, or gone wrong
 };
 
-// What goes on in the background, as the program names it there, and the call that began it.
-struct Started {
-    std::string name;
-    std::string call;
+// What an agent has started and does not wait for.
+struct BackgroundTask {
+    std::string id;
+    std::string name;  // as the agent calls it
+    std::string call;  // that began it, where an event tells it
 };
 
 // What one event of an agent program means for its run. Each program has a reader of its own
@@ -35,15 +36,14 @@ struct AgentEvent {
     std::string model;                  // the one that answers
     Json usage;                         // the token counts of the whole run (accounts/token_usage.h)
     bool ends_turn = false;             // whatever was asked has its answer
-    std::optional<std::vector<std::string>>
-        background;                      // what it started and does not wait for, when that changed
-    Started started;                     // one of them
-    std::optional<std::string> failure;  // the turn failed; the sentence for the user
-    bool is_limit = false;               // and that is because the account is used up
-    std::string session;                 // what the program calls the session that begins
-    std::string complaint;               // what went wrong, in its words; it may still go on
-    bool gives_up = false;               // it does not
-    Json reply;                          // what it waits for as a line of its input
+    std::optional<std::vector<BackgroundTask>> background;  // all of these, when that changed
+    BackgroundTask started;                                 // one of them
+    std::optional<std::string> failure;                     // the turn failed; the sentence for the user
+    bool is_limit = false;                                  // and that is because the account is used up
+    std::string session;                                    // what the program calls the session that begins
+    std::string complaint;  // what went wrong, in its words; it may still go on
+    bool gives_up = false;  // it does not
+    Json reply;             // what it waits for as a line of its input
 
     // Some programs also show how their words grow. Such an event says nothing that does not come again as a
     // whole: only the person's page wants it. Where nothing comes again, `settles` tells when what has grown

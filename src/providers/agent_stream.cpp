@@ -144,7 +144,11 @@ class AgentStream {
         if (now - *answered_at_ < patience_with_servers.load() || now - looked_at_ < between_looks_at_servers)
             return false;
         looked_at_ = now;
-        return platform::outputs_of_servers(program_.id()).size() >= background_.size();
+        const auto servers = platform::outputs_of_servers(program_.id());
+        return std::ranges::all_of(background_, [&](const BackgroundTask& task) {
+            // Each prints into a file of that name.
+            return std::ranges::any_of(servers, [&](const auto& output) { return output.stem() == task.id; });
+        });
     }
 
     bool is_waiting_for_background() const { return answered_at_ && !background_.empty(); }
@@ -214,8 +218,7 @@ class AgentStream {
             is_half_written_ = false;
         }
         if (event.background) note_background(std::move(*event.background));
-        if (const auto command = run_.command_of(event.started.call))
-            commands_[event.started.name] = *command;
+        if (const auto command = run_.command_of(event.started.call)) commands_[event.started.id] = *command;
         if (event.answer) {
             if (!event.answer->empty()) unanswered_.clear();
             is_half_written_ = false;
@@ -237,7 +240,7 @@ class AgentStream {
     }
 
     // While it goes on, the agent takes messages as before. It answers once more when it has ended.
-    void note_background(std::vector<std::string> background) {
+    void note_background(std::vector<BackgroundTask> background) {
         background_ = std::move(background);
         had_background_ = had_background_ || !background_.empty();
         if (answered_at_ && background_.empty()) follow_ups_ = close_mailbox(agent_);
@@ -245,9 +248,10 @@ class AgentStream {
 
     // By the commands: a person can repeat them, unlike what the agent calls them.
     std::vector<std::string> name_background() const {
-        std::vector<std::string> names = background_;
-        for (std::string& name : names) {
-            if (const auto command = commands_.find(name); command != commands_.end()) name = command->second;
+        std::vector<std::string> names;
+        for (const BackgroundTask& task : background_) {
+            const auto command = commands_.find(task.id);
+            names.push_back(command == commands_.end() ? task.name : command->second);
         }
         return names;
     }
@@ -390,9 +394,9 @@ class AgentStream {
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;
     std::optional<Clock::time_point> answered_at_;
-    bool answers_more_ = false;                    // something came after the last answer
-    std::vector<std::string> background_;          // what the agent started and does not wait for
-    std::map<std::string, std::string> commands_;  // of these, by what the agent calls them
+    bool answers_more_ = false;  // something came after the last answer
+    std::vector<BackgroundTask> background_;
+    std::map<std::string, std::string> commands_;  // of these, by their ids
     bool had_background_ = false;
     Clock::time_point looked_at_{};  // whether those are servers
 };

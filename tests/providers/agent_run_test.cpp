@@ -348,17 +348,20 @@ TEST_F(AgentRuns, AreNotHeldUpByAServer) {
         R"("input":{"command":"npm run dev","description":"Start the shop"}}]}})"
         "\n";
     const std::string started =
-        R"(print {"type":"system","subtype":"task_started","tool_use_id":"t1","description":"Start the shop"})"
+        R"(print {"type":"system","subtype":"task_started","task_id":"b1","tool_use_id":"t1","description":"Start the shop"})"
         "\n";
-    play("read\nserve\n" + call + left + R"({"description":"Start the shop"}]})" + "\n" + started + answer +
-         "\nsleep 1000");
+    play("read\nserve b1\n" + call + left + R"({"task_id":"b1","description":"Start the shop"}]})" + "\n" +
+         started + answer + "\nsleep 1000");
     EXPECT_EQ(take_turn().answer, "It is up");
     EXPECT_EQ(done["leftServers"], Json{"npm run dev"});
 
-    // What ends by itself is waited for.
-    play("read\nserve\n" + left + R"({"description":"npm run dev"},{"description":"Test"}]})" + "\n" +
-         answer + "\nsleep 2\n" + left + "]}\n" + R"(print {"type":"result","result":"Tests pass"})");
-    EXPECT_EQ(take_turn().answer, "It is up\n\nTests pass");
+    // What ends by itself is waited for, also beside a server that was started by the way.
+    const std::string test = R"({"task_id":"b2","description":"Test"}]})";
+    for (const std::string& tasks : {R"({"task_id":"b1","description":"npm run dev"},)" + test, test}) {
+        play("read\nserve b1\n" + left + tasks + "\n" + answer + "\nsleep 2\n" + left + "]}\n" +
+             R"(print {"type":"result","result":"Tests pass"})");
+        EXPECT_EQ(take_turn().answer, "It is up\n\nTests pass") << tasks;
+    }
     providers::patience_with_servers = usual;
 }
 

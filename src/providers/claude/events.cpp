@@ -184,7 +184,8 @@ void read_retry(AgentEvent& read, const Json& event) {
 void read_background(AgentEvent& read, const Json& event) {
     read.background.emplace();
     for (const Json& task : base::array(event, "tasks"))
-        read.background->emplace_back(base::text(task, "description", "a command"));
+        read.background->push_back({.id = std::string{base::text(task, "task_id")},
+                                    .name = std::string{base::text(task, "description", "a command")}});
 }
 
 // It passes on what tool servers ask the person, and waits for as long as nobody answers. They hear that the
@@ -227,8 +228,8 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         if (subtype == "api_retry") read_retry(read, event);
         if (subtype == "background_tasks_changed") read_background(read, event);
         if (subtype == "task_started")
-            read.started = {std::string{base::text(event, "description")},
-                            std::string{base::text(event, "tool_use_id")}};
+            read.started = {.id = std::string{base::text(event, "task_id")},
+                            .call = std::string{base::text(event, "tool_use_id")}};
     }
     return read;
 }
