@@ -270,7 +270,8 @@ void Browser::arrange() {
     }
 }
 
-// Gives each window its size, and puts away what the person does not see.
+// Gives each window its size, and puts away what the person does not see. An agent's presses would take
+// seconds in a window that was put away: its page hardly draws.
 void Browser::arrange(const Place& place, const std::vector<Tab>& tabs, const Tab& front) const {
     const auto window_of = [&](const Tab& tab) {
         return devtools()->ask("Browser.getWindowForTarget", {{"targetId", tab.target}});
@@ -284,14 +285,16 @@ void Browser::arrange(const Place& place, const std::vector<Tab>& tabs, const Ta
         const Json window = window_of(tab);
         const bool is_seen = place.is_shown && window["windowId"] == in_front["windowId"];
         const bool is_away = base::is_text(base::member(window, "bounds"), "windowState", "minimized");
+        if (is_away && (is_seen || place.is_used))
+            tell("Browser.setWindowBounds", window, {{"bounds", {{"windowState", "normal"}}}});
         if (is_seen) {
-            if (is_away) tell("Browser.setWindowBounds", window, {{"bounds", {{"windowState", "normal"}}}});
             tell("Browser.setContentsSize", window, {{"width", place.width}, {"height", place.height}});
         } else if (!is_away) {
             tell("Browser.setContentsSize", window,
                  {{"width", std::max(place.width, usual_width)},
                   {"height", std::max(place.height, usual_height)}});
-            tell("Browser.setWindowBounds", window, {{"bounds", {{"windowState", "minimized"}}}});
+            if (!place.is_used)
+                tell("Browser.setWindowBounds", window, {{"bounds", {{"windowState", "minimized"}}}});
         }
         // Each one that is watched tells when it comes to the front; only that one sends pictures.
         watch(tab, place.is_shown);
@@ -359,6 +362,7 @@ void Browser::close_tab(std::string_view label) {
     const auto tab = std::ranges::find(all, label, &Tab::label);
     if (tab == all.end()) throw Failure{tab_gone};
     if (all.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
+    free(tab->session);
     devtools()->tell("Page.close", Json::object(), tab->session);
     // The page may ask first whether what was written there is to be lost.
     std::unique_lock held{mutex_};
@@ -370,9 +374,27 @@ std::string Browser::address() const {
     return front().address;
 }
 
-std::string Browser::page_to_leave() const {
+void Browser::free(const std::string& session) {
+    const bool asks = questions_.leave(session);
+    if (asks) {
+        devtools()->tell("Page.handleJavaScriptDialog", {{"accept", false}}, session);
+    } else if (!question().is_null()) {
+        return;  // it waits for the answer
+    }
+    if (devtools()->free_page(session) || !asks || devtools()->free_page(session)) return;
+    // Nothing else ends a script that never stops asking. That its page has crashed is told when the next one
+    // comes.
+    constexpr std::chrono::seconds time_to_crash{1};
+    try {
+        devtools()->ask("Page.crash", Json::object(), session, time_to_crash);
+    } catch (const Failure&) {
+        // So it should.
+    }
+}
+
+std::string Browser::page_to_leave() {
     const std::string session = front().session;
-    if (question().is_null()) devtools()->free_page(session);  // else it waits for the answer
+    free(session);
     return session;
 }
 

@@ -86,9 +86,10 @@ class Browser {
     void look_after_picture();
     Place place() const;
     std::vector<Tab> tabs() const;
-    Tab front() const;                  // fails when there is none
-    std::string page_to_leave() const;  // the session of the one in front
-    Json page_away(int steps) const;    // the id of its history's entry there; null when there is none
+    Tab front() const;                      // fails when there is none
+    void free(const std::string& session);  // a page that holds up whatever leads away from it
+    std::string page_to_leave();            // the session of the one in front
+    Json page_away(int steps) const;        // the id of its history's entry there; null when there is none
 
     const Start start_;
     const Hears hears_;

@@ -53,12 +53,14 @@ void DevTools::tell(const char* method, Json params, const std::string& session)
     pass(message_of(method, std::move(params), session), [](const Json&) {});
 }
 
-void DevTools::free_page(const std::string& session) {
+bool DevTools::free_page(const std::string& session) {
     constexpr std::chrono::seconds patience{1};
     try {
         ask("Runtime.evaluate", {{"expression", "0"}}, session, patience);
+        return true;
     } catch (const Failure&) {
         tell("Runtime.terminateExecution", Json::object(), session);
+        return false;
     }
 }
 

@@ -34,8 +34,9 @@ class DevTools {
     // Waits for nothing. What one thread tells arrives in that order.
     void tell(const char* method, Json params = Json::object(), const std::string& session = {});
 
-    // Ends a script that never ends: it would hold up whatever leads away from its page.
-    void free_page(const std::string& session);
+    // Ends a script that never ends: it would hold up whatever leads away from its page. Gives whether there
+    // was none.
+    bool free_page(const std::string& session);
 
     // For others: their message goes on as it is, and so does its answer.
     void pass(Json message, Hear answer);

@@ -44,7 +44,8 @@ std::shared_ptr<Browser> Pane::find() const {
     return browser_ && !browser_->has_ended() ? browser_ : nullptr;
 }
 
-std::shared_ptr<Browser> Pane::running() const {
+std::shared_ptr<Browser> Pane::running() {
+    const std::lock_guard opened{starting_};  // the person may be quicker than its start
     if (auto browser = find()) return browser;
     throw Failure{"The browser is not open"};
 }

@@ -13,8 +13,8 @@ class Pane {
     // `scale`: how sharp the person's screen is.
     Pane(store::Profile& profile, std::string agent, const std::atomic<double>& scale);
 
-    std::shared_ptr<Browser> find() const;     // null when it does not run
-    std::shared_ptr<Browser> running() const;  // fails when it does not
+    std::shared_ptr<Browser> find() const;  // null when it does not run
+    std::shared_ptr<Browser> running();     // once it has opened; fails when it does not run
     // Starts it when it does not, with that page.
     std::shared_ptr<Browser> open(const std::string& address = {});
     void close();

@@ -9,6 +9,8 @@ namespace browser {
 namespace {
 
 constexpr std::size_t longest_message = 2000;
+// An address that is a download leaves the page where it is.
+constexpr std::chrono::seconds time_to_leave{10};
 
 std::string session_of(const Json& message) {
     return std::string{base::text(message, "sessionId")};
@@ -32,15 +34,23 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
     const std::string_view method = base::text(message, "method");
     const Json& asked = base::member(message, "params");
     if (method == "Page.javascriptDialogOpening") {
+        // Whether what was written there may be lost is the person's decision in any case.
+        if (base::is_text(asked, "type", "beforeunload")) stay(session_of(message));
+        if (is_left(session_of(message))) {
+            devtools.tell("Page.handleJavaScriptDialog", {{"accept", false}}, session_of(message));
+            return false;
+        }
         add(message, {{"kind", base::text(asked, "type")},
                       {"message", base::first_characters(base::text(asked, "message"), longest_message)},
                       {"text", base::text(asked, "defaultPrompt")}});
         return true;
     }
+    if (is_another_page(message) || method == "Page.frameStoppedLoading") stay(session_of(message));
     if (method == "Page.javascriptDialogClosed" || is_another_page(message))
         return forget(session_of(message));
     if (method == "Inspector.targetCrashed") {
         forget(session_of(message));
+        if (is_left(session_of(message))) return true;  // another page comes in its place
         add(message, {{"kind", "crash"}});
         return true;
     }
@@ -72,6 +82,27 @@ void Questions::add(const Json& message, Json shown) {
 bool Questions::forget(const std::string& session) {
     const std::lock_guard held{mutex_};
     return std::erase_if(all_, [&](const Question& one) { return one.session == session; }) > 0;
+}
+
+bool Questions::leave(const std::string& session) {
+    const std::lock_guard held{mutex_};
+    const bool asks = std::ranges::any_of(all_, [&](const Question& one) {
+        const std::string_view kind = base::text(one.shown, "kind");
+        return one.session == session && (kind == "alert" || kind == "confirm" || kind == "prompt");
+    });
+    if (asks) left_[session] = std::chrono::steady_clock::now();
+    return asks;
+}
+
+bool Questions::is_left(const std::string& session) const {
+    const std::lock_guard held{mutex_};
+    const auto left = left_.find(session);
+    return left != left_.end() && std::chrono::steady_clock::now() < left->second + time_to_leave;
+}
+
+void Questions::stay(const std::string& session) {
+    const std::lock_guard held{mutex_};
+    left_.erase(session);
 }
 
 Json Questions::first() const {

@@ -19,6 +19,10 @@ class Questions {
     bool take(DevTools& devtools, const Json& message, const Person& person);
     bool forget(const std::string& session);  // its page is gone
 
+    // The person goes elsewhere, without an answer for a page that waits for one: then nobody is asked what
+    // else it wants to say, as some never stop. Gives whether it did.
+    bool leave(const std::string& session);
+
     // {id, kind, …} of the first; null when there is none. Kinds: "alert", "confirm", "prompt",
     // "beforeunload" with `message`, "signin" with `site`, "files" with `several`, "crash": the page loads
     // anew with any answer.
@@ -34,10 +38,13 @@ class Questions {
 
   private:
     void add(const Json& message, Json shown);
+    bool is_left(const std::string& session) const;
+    void stay(const std::string& session);
 
     mutable std::mutex mutex_;
     std::vector<Question> all_ GUARDED_BY(mutex_);
     std::int64_t last_ GUARDED_BY(mutex_) = 0;
+    std::map<std::string, std::chrono::steady_clock::time_point> left_ GUARDED_BY(mutex_);  // by session
 };
 
 // {accept}, and with it `text`, `name` and `password`, or `files`.

@@ -4,6 +4,7 @@
 #include "app/headless.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "browser/browser.h"
 #include "net/server.h"
 #include "net/web_socket.h"
 #include "platform/folders.h"
@@ -34,7 +35,12 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
 // What belongs to the page wants a password.
 const std::string locked =
     std::string{form} + R"HTML(<img src="/inner?picture"><script src="/inner?script"></script>
-<script>fetch("/inner?fetch").then(({ status }) => tell("fetched " + status));</script>)HTML";
+<script>fetch("/inner?fetch").then(({ status }) => tell("fetched " + status));
+new Worker("/worker").postMessage("")</script>)HTML";
+constexpr const char* worker = R"JS(onmessage = async () => {
+  const { status } = await fetch("/inner?worker");
+  fetch("/told?what=worker+" + status);
+})JS";
 
 // Ada's browser in the real program, and a site on this computer.
 class Pane : public Test {
@@ -83,6 +89,9 @@ class Pane : public Test {
             return file;
         }
         if (request.path == "/locked") return net::answer("text/html", locked);
+        if (request.path == "/worker") return net::answer("text/javascript", worker);
+        if (request.path == "/endless")
+            return net::answer("text/html", "<script>while (true) alert('More')</script>");
         if (request.path == "/program") return {.status = 302, .headers = {{"Location", "meeting://join"}}};
         if (request.path == "/inner") {
             note("login " + std::string{request.header("Authorization")});
@@ -198,9 +207,55 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
 TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {
     open("/locked");
     wait_for("fetched 401");
-    press(200);
+    wait_for("worker 401");
+    wait_until(
+        [&] {
+            press(200);  // until the page is drawn, it takes none
+            return pane("tabs")["question"].is_object();
+        },
+        "question");
     answer("prompt", {{"text", "yes"}});
     wait_for("yes");
+}
+
+TEST_F(Pane, APageThatNeverStopsAskingCanBeLeft) {
+    const auto is_asked = [&] { return pane("tabs")["question"].is_object(); };
+    open("/endless");
+    wait_until(is_asked, "question");
+    pane("navigate", {{"url", site}});
+    wait_for("here");
+    pane("navigate", {{"url", site + "/endless"}});
+    wait_until(is_asked, "question");
+    pane("back");
+    wait_until([&] { return pane("state")["url"] == site + "/" && !is_asked(); }, "page before");
+    const Json tab = pane("newTab", {{"url", site + "/endless"}})["tabs"][1]["id"];
+    wait_until(is_asked, "question");
+    pane("closeTab", {{"tab", tab}});
+    wait_until([&] { return pane("tabs")["tabs"].size() == 1 && !is_asked(); }, "end of the tab");
+}
+
+TEST_F(Pane, AnAgentsPageIsDrawnWhileNobodyLooks) {
+    browser::Browser browser{{.program = home.path / "bin/chromium",
+                              .profile = home.path / "unseen",
+                              .fetched = home.path,
+                              .label = "ada",
+                              .place = {600, 400}},
+                             {[] {}, [](auto) {}, [](auto&) {}, [](auto&, auto&) {}, [] {}}};
+    browser.stand({.width = 600, .height = 400, .is_used = true});
+    const Json pages = browser.devtools()->ask("Target.getTargets")["targetInfos"];
+    const Json page = *std::ranges::find(pages, "page", [](const Json& one) { return one["type"]; });
+    const std::string session = browser.devtools()->ask(
+        "Target.attachToTarget", {{"targetId", page["targetId"]}, {"flatten", true}})["sessionId"];
+    const Json picture = browser.devtools()->ask("Page.captureScreenshot", {{"format", "png"}}, session);
+    EXPECT_NE(picture["data"], "");
+}
+
+TEST_F(Pane, AnAddressWaitsUntilTheBrowserHasOpened) {
+    const int opening = tavrel->send("browser_pane", {{"action", "show"}, {"payload", {{"agentId", "ada"}}}});
+    wait_until([&] { return !processes().empty(); }, "start of the browser");
+    pane("navigate", {{"url", site}});
+    wait_for("here");
+    EXPECT_TRUE(tavrel->answer(opening).contains("result"));
 }
 
 // The tool of an agent's program, which speaks to the first page.
