@@ -14,6 +14,7 @@
 #include "store/health/profile_files.h"
 #include "store/health/temporary_file.h"
 #include "store/records.h"
+#include "vision/pictures.h"
 
 namespace app {
 
@@ -211,12 +212,13 @@ std::vector<fs::path> find_left(const store::Profile& profile) {
 }  // namespace
 
 std::function<void(const std::stop_token&)> sweep(const store::Profile& profile) {
-    return [folder = profile.folder, left = find_left(profile)](const std::stop_token& stop) {
+    return [&profile, folder = profile.folder, left = find_left(profile)](const std::stop_token& stop) {
         health::remove_half_exports(folder);
         for (const fs::path& path : left) {
             if (stop.stop_requested()) return;
             base::remove_whole(path);
         }
+        vision::release_left_pictures(*profile.workspace.lock(), folder);
         programs::retire_left(folder);
         restore_points::recover_after_crash(folder);
         health::remove_old_repair_files(folder, base::now_seconds());

@@ -29,25 +29,28 @@ bool is_where_it_says(const fs::path& path) {
     return fs::canonical(path, error) == path && !error;
 }
 
-// The folder that the registration tells of, when it is still ours.
+// The folder that the registration tells of, when it is still ours. A kill may have come before it was made
+// or marked.
 std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs::path& registration,
                                         const std::string& id) {
     const auto root = base::read_json(base::read_file(registration, 64 * 1024, false));
     if (!root || !root->is_string()) return std::nullopt;
     const fs::path work = root->get<std::string>();
     const fs::path folder = work / temporary_folders / id;
-    if (!is_where_it_says(work) || !is_where_it_says(folder)) return std::nullopt;
+    if (!is_where_it_says(work)) return std::nullopt;
+    std::error_code error;
+    if (!fs::exists(folder, error) || fs::is_empty(folder, error)) return folder;
+    if (!is_where_it_says(folder)) return std::nullopt;
     if (base::read_file(folder / owner_file, 64 * 1024, false) != policy_folder.string()) return std::nullopt;
     return folder;
 }
 
 // What somebody else still uses keeps the folder above. The program could put a link in place of either.
 bool remove_with_empty_parent(const fs::path& folder) {
-    if (!is_where_it_says(folder)) return true;
-    remove_from_program(folder);
+    if (is_where_it_says(folder)) remove_from_program(folder);
     std::error_code ignored;
-    fs::remove(folder.parent_path(), ignored);
-    return !fs::exists(folder, ignored);
+    if (is_where_it_says(folder.parent_path())) fs::remove(folder.parent_path(), ignored);
+    return !is_where_it_says(folder);
 }
 
 }  // namespace
@@ -77,26 +80,30 @@ void remove_from_program(const fs::path& folder) {
 TemporaryFolder::TemporaryFolder(const Policy& policy) {
     if (real_path(policy.root) != policy.root) throw Failure{"A sandbox path changed; start a new run."};
     const fs::path parent = policy.root / temporary_folders;
-    base::or_say("Cannot prepare the program's private temporary directory",
-                 [&] { base::make_private_folder(parent); });
-    if (!is_where_it_says(parent)) throw Failure{"Program temporary directory is outside its work folder"};
-
     const std::string id = base::new_uuid();
     path_ = parent / id;
     registration_ = registration_of(policy.home, id);
-    base::or_say("Cannot prepare program temporary files", [&] { base::make_private_folder(path_); });
+    base::or_say("Cannot register program temporary files",
+                 [&] { write_quick_file(registration_, base::write_json(policy.root.string())); });
     try {
+        base::or_say("Cannot prepare the program's private temporary directory",
+                     [&] { base::make_private_folder(parent); });
+        if (!is_where_it_says(parent))
+            throw Failure{"Program temporary directory is outside its work folder"};
+        base::or_say("Cannot prepare program temporary files", [&] { base::make_private_folder(path_); });
         base::or_say("Cannot mark program temporary files",
                      [&] { write_quick_file(path_ / owner_file, policy.home.string()); });
-        base::or_say("Cannot register program temporary files",
-                     [&] { write_quick_file(registration_, base::write_json(policy.root.string())); });
     } catch (...) {
-        remove_with_empty_parent(path_);
+        clear_away();
         throw;
     }
 }
 
 TemporaryFolder::~TemporaryFolder() {
+    clear_away();
+}
+
+void TemporaryFolder::clear_away() const {
     std::error_code ignored;
     if (remove_with_empty_parent(path_)) fs::remove(registration_, ignored);
 }

@@ -21,6 +21,8 @@ class TemporaryFolder {
     const std::filesystem::path& path() const { return path_; }
 
   private:
+    void clear_away() const;
+
     std::filesystem::path path_;
     std::filesystem::path registration_;
 };

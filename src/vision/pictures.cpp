@@ -234,6 +234,8 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
     if (names.empty()) return;
     std::set<std::string_view> used;
     const std::vector<store::Record> boards = read_board_rows(db);
+    // What stands on a board that can't be read is not known.
+    if (boards.size() < store::find_ids(db, store::Table::settings, {.id_prefix = board_ids}).size()) return;
     for (const store::Record& board : boards) {
         for (const Json& card : base::array(*board, "cards"))
             used.insert(base::text(card, "image"));
@@ -246,6 +248,18 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
             fs::remove(folder_of(profile) / copy, ignored);
         }
     }
+}
+
+void release_left_pictures(store::Connection& db, const fs::path& profile) {
+    constexpr std::size_t length = 32;  // smaller copies have a letter more
+    const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days{1};
+    std::vector<std::string> names;
+    for (const fs::path& file : base::entries_of(folder_of(profile))) {
+        std::error_code error;
+        const bool is_old = fs::last_write_time(file, error) < yesterday;
+        if (is_old && !error && file.stem().native().size() == length) names.push_back(file.filename());
+    }
+    release_orphan_pictures(db, profile, names);
 }
 
 }  // namespace vision

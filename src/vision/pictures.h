@@ -43,4 +43,8 @@ Json card_with_picture_paths(Json card, const std::filesystem::path& profile);
 void release_orphan_pictures(store::Connection& db, const std::filesystem::path& profile,
                              const std::vector<std::string>& names);
 
+// The same for those whose cards never came, because the app was killed in between. One of today may still
+// get its card.
+void release_left_pictures(store::Connection& db, const std::filesystem::path& profile);
+
 }  // namespace vision

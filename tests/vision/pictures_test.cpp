@@ -119,6 +119,19 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     }
     release_orphan_pictures(*db, profile, delete_board(*db, boards[0]));
     EXPECT_EQ(files_in(profile), 3);
+
+    // The app was killed before their cards came; the one of today may be on its way to a board.
+    const std::string left_behind = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
+    const std::string new_one = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
+    for (const std::string& old : {name, left_behind})
+        fs::last_write_time(profile / "vision" / old,
+                            fs::file_time_type::clock::now() - std::chrono::days{2});
+    release_left_pictures(*db, profile);
+    EXPECT_FALSE(read_board_picture(profile, left_behind));
+    EXPECT_TRUE(read_board_picture(profile, name));
+    release_orphan_pictures(*db, profile, {new_one});
+    EXPECT_EQ(files_in(profile), 3);
+
     const std::string card = (*load_board(*db, boards[1]))["cards"][0]["id"];
     std::vector<std::string> left = delete_card(*db, boards[1], card);
     left.emplace_back("../other.jpg");
