@@ -287,7 +287,7 @@ TEST_F(Conversations, ShowTheirActivity) {
     patch_organization(db, chat(Json::object(), "house"), {{"archived", true}});
     for (int i = 0; i < 10; ++i)
         chat({{"title", std::to_string(i)}, {"timestamp", i}});
-    const Json overview = activity_overview(*readable_conversations(db).conversations);
+    const Json overview = activity_overview(find_conversations(db, {}));
     EXPECT_EQ(overview["projects"]["garden"],
               (Json{{"conversations", 2}, {"lastActivity", 100}, {"lastTitle", "B"}}));
     EXPECT_EQ(overview["projects"]["house"],
@@ -297,6 +297,11 @@ TEST_F(Conversations, ShowTheirActivity) {
     for (const Json& item : overview["recent"])
         recent.push_back(item["title"]);
     EXPECT_THAT(recent, ElementsAre("Untitled", "A", "B", "9", "8", "7", "6", "5"));
+
+    const std::string old = chat({{"title", "Old"}, {"timestamp", 50}}, "garden");
+    save_record(db, Table::tasks, {{"id", "t"}, {"conversationId", old}, {"createdAt", 200}});
+    const Json used = activity_overview(find_conversations(db, {.by_use = true}))["projects"]["garden"];
+    EXPECT_EQ(used, (Json{{"conversations", 3}, {"lastActivity", 200}, {"lastTitle", "Old"}}));
 }
 
 TEST_F(Conversations, TakeOnlyChangesOfTheRightForm) {

@@ -291,8 +291,8 @@ Json export_preview(Services& services, const Json& payload) {
 }
 
 Json activity_overview(Services& services, const Json&) {
-    const auto conversations = store::readable_conversations(*services.workspace->lock()).conversations;
-    return store::activity_overview(*conversations);
+    const store::Found found = store::find_conversations(*services.workspace->lock(), {.by_use = true});
+    return store::activity_overview(found);
 }
 
 // Calendars

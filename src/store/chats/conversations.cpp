@@ -122,10 +122,6 @@ Record load_needed_header(Connection& db, std::string_view id) {
     return rows.next() ? db.payloads.open("conversations", id, rows.text(0)) : nullptr;
 }
 
-Json finite_or_null(double value) {
-    return std::isfinite(value) ? Json(value) : Json();
-}
-
 }  // namespace
 
 ReadableConversations readable_conversations(Connection& db) {
@@ -190,53 +186,6 @@ std::string searchable_text(const Json& header, const Json& organization) {
 void index_conversation(Connection& db, std::string_view id) {
     const Record header = load_header(db, id);
     if (header) index_text(db, "conversation", id, searchable_text(*header, *load_organization(db, id)));
-}
-
-Json activity_overview(const RowList<Conversation>& conversations) {
-    struct Recent {
-        double at;
-        const Conversation* conversation;
-    };
-    struct Project {
-        std::uint64_t count = 0;
-        double latest = 0;
-        std::string title;
-    };
-    std::unordered_map<std::string_view, Project> projects;
-    std::vector<Recent> recent;
-    for (const auto& item : conversations) {
-        if (item->is_hidden || item->is_archived) continue;
-        const double at = item->time;
-        Project& project = projects[base::text(*item->organization, "projectId")];
-        ++project.count;
-        if (at >= project.latest) {
-            project.latest = at;
-            project.title = shown_title(*item->header, *item->organization);
-        }
-        recent.push_back({at, item.get()});
-    }
-    std::stable_sort(recent.begin(), recent.end(),
-                     [](const Recent& a, const Recent& b) { return a.at > b.at; });
-    if (recent.size() > 8) recent.resize(8);
-
-    Json overview{{"projects", Json::object()}, {"recent", Json::array()}};
-    for (const auto& [id, project] : projects) {
-        overview["projects"][std::string{id}] = {{"conversations", project.count},
-                                                 {"lastActivity", finite_or_null(project.latest)},
-                                                 {"lastTitle", project.title}};
-    }
-    for (const auto& [at, conversation] : recent) {
-        const Json& header = *conversation->header;
-        overview["recent"].push_back(
-            {{"id", conversation->id},
-             {"title", shown_title(*conversation->header, *conversation->organization)},
-             {"projectId", base::text(*conversation->organization, "projectId")},
-             {"provider", base::member(header, "provider")},
-             {"type", base::member(header, "type")},
-             {"agentId", base::member(header, "agentId")},
-             {"at", finite_or_null(at)}});
-    }
-    return overview;
 }
 
 std::string_view shown_title(const Json& header, const Json& organization, std::string_view otherwise) {

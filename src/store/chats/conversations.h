@@ -49,9 +49,6 @@ std::string create_conversation(Connection& db, std::string_view account, std::s
 void index_conversation(Connection& db, std::string_view id);
 std::string searchable_text(const Json& header, const Json& organization);
 
-// The conversations of each project counted, and the latest ones.
-Json activity_overview(const RowList<Conversation>& conversations);
-
 // The title that the person gave it, else the one that it came with.
 std::string_view shown_title(const Json& header, const Json& organization,
                              std::string_view otherwise = "Untitled");

@@ -115,13 +115,17 @@ struct Listed {
     LastUse last_use;
 };
 
+// One that was never asked anything was last used when it began.
+LastUse last_use_of(const Conversation& conversation, const LastUses& uses) {
+    const auto use = uses.find(conversation.id);
+    LastUse last = use == uses.end() ? LastUse{} : use->second;
+    if (std::isfinite(conversation.time)) last.at = std::max(last.at, conversation.time);
+    return last;
+}
+
 void put_last_used_first(std::vector<Listed>& listed, const LastUses& uses) {
-    for (Listed& item : listed) {
-        const auto use = uses.find(item.conversation->id);
-        if (use != uses.end()) item.last_use = use->second;
-        if (const double begun = item.conversation->time; std::isfinite(begun))
-            item.last_use.at = std::max(item.last_use.at, begun);
-    }
+    for (Listed& item : listed)
+        item.last_use = last_use_of(*item.conversation, uses);
     std::ranges::stable_sort(listed, std::greater{}, &Listed::last_use);
 }
 
@@ -134,6 +138,10 @@ Json list_item(const Conversation& conversation) {
     }
     item["organization"] = *conversation.organization;
     return item;
+}
+
+Json finite_or_null(double value) {
+    return std::isfinite(value) ? Json(value) : Json();
 }
 
 }  // namespace
@@ -212,6 +220,53 @@ Json list_conversations(const Found& found, const Search& search) {
     return {
         {"total", listed.size()},     {"items", std::move(items)},         {"related", found.related},
         {"indexing", found.indexing}, {"indexFailed", found.index_failed}, {"unreadable", found.unreadable}};
+}
+
+Json activity_overview(const Found& found) {
+    struct Recent {
+        double at;
+        const Conversation* conversation;
+    };
+    struct Project {
+        std::uint64_t count = 0;
+        double latest = 0;
+        std::string title;
+    };
+    std::unordered_map<std::string_view, Project> projects;
+    std::vector<Recent> recent;
+    for (const auto& item : *found.conversations) {
+        if (item->is_hidden || item->is_archived) continue;
+        const double at = found.uses ? last_use_of(*item, *found.uses).at : item->time;
+        Project& project = projects[base::text(*item->organization, "projectId")];
+        ++project.count;
+        if (at >= project.latest) {
+            project.latest = at;
+            project.title = shown_title(*item->header, *item->organization);
+        }
+        recent.push_back({at, item.get()});
+    }
+    std::stable_sort(recent.begin(), recent.end(),
+                     [](const Recent& a, const Recent& b) { return a.at > b.at; });
+    if (recent.size() > 8) recent.resize(8);
+
+    Json overview{{"projects", Json::object()}, {"recent", Json::array()}};
+    for (const auto& [id, project] : projects) {
+        overview["projects"][std::string{id}] = {{"conversations", project.count},
+                                                 {"lastActivity", finite_or_null(project.latest)},
+                                                 {"lastTitle", project.title}};
+    }
+    for (const auto& [at, conversation] : recent) {
+        const Json& header = *conversation->header;
+        overview["recent"].push_back(
+            {{"id", conversation->id},
+             {"title", shown_title(*conversation->header, *conversation->organization)},
+             {"projectId", base::text(*conversation->organization, "projectId")},
+             {"provider", base::member(header, "provider")},
+             {"type", base::member(header, "type")},
+             {"agentId", base::member(header, "agentId")},
+             {"at", finite_or_null(at)}});
+    }
+    return overview;
 }
 
 }  // namespace store

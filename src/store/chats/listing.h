@@ -56,4 +56,7 @@ Found find_conversations(Connection& db, const Search& search);
 // {total, items, related, indexing, indexFailed, unreadable}.
 Json list_conversations(const Found& found, const Search& search);
 
+// The conversations of each project counted, and the latest ones; by their last use where that was wanted.
+Json activity_overview(const Found& found);
+
 }  // namespace store

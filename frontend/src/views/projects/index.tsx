@@ -8,9 +8,12 @@ import type { ViewProps } from "../../frame/page";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
+import { SearchField } from "../../parts/Field";
 import { Page } from "../../parts/Page";
+import { Nothing } from "../../parts/Pane";
 import { ProjectIcon } from "../../parts/ProjectIcon";
 import { counted, formatAgo, t, useMinute } from "../../texts";
+import { plain } from "../../texts/plain";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
@@ -75,9 +78,13 @@ function Tile({ project, overview, onRemove }: TileProps) {
   );
 }
 
+/** So few are seen at a glance. */
+const few = 8;
+
 function Tiles() {
   const projects = useWorkspace(({ projects }) => projects);
-  const { value: overview } = useAnswer(() => workspaceCall("activityOverview", {}), []);
+  const { value: overview, problem } = useAnswer(() => workspaceCall("activityOverview", {}), []);
+  const [search, setSearch] = useState("");
   const [leaving, setLeaving] = useState<Project>();
   useMinute();
   const add = (
@@ -103,28 +110,47 @@ function Tiles() {
       </Empty>
     );
   }
+  const wanted = plain(search.trim());
+  const lastUse = ({ id }: Project) => overview?.projects[id]?.lastActivity ?? 0;
+  const shown = projects
+    .filter(({ name, instructions, folder }) => plain([name, instructions, folder].join(" ")).includes(wanted))
+    .sort((left, right) => lastUse(right) - lastUse(left));
+  const isKnown = overview !== undefined || problem !== undefined; // nothing moves under the pointer
   return (
     <Page wide title={t("Projects", "Projekty")} actions={add}>
+      {projects.length > few && (
+        <div className={css.search}>
+          <SearchField label={t("Find a project", "Najít projekt")} value={search} onChange={setSearch} />
+        </div>
+      )}
+      {wanted && shown.length === 0 && (
+        <Nothing all={t("Show all", "Zobrazit vše")} onAll={() => setSearch("")}>
+          {t("No matching projects.", "Žádný projekt neodpovídá.")}
+        </Nothing>
+      )}
       <ul role="list" className={css.tiles}>
-        <li className={css.tile}>
-          <a href={address("projects", everybody)}>
-            <span className={css.forAll}>
-              <Layers aria-hidden />
-            </span>
-            <div>
-              <strong>{forAll()}</strong>
-              <p>{aboutAll()}</p>
-            </div>
-          </a>
-        </li>
-        {projects.map((project) => (
-          <Tile
-            key={project.id}
-            project={project}
-            overview={overview?.projects[project.id]}
-            onRemove={() => setLeaving(project)}
-          />
-        ))}
+        {!wanted && (
+          <li className={css.tile}>
+            <a href={address("projects", everybody)}>
+              <span className={css.forAll}>
+                <Layers aria-hidden />
+              </span>
+              <div>
+                <strong>{forAll()}</strong>
+                <p>{aboutAll()}</p>
+              </div>
+            </a>
+          </li>
+        )}
+        {isKnown &&
+          shown.map((project) => (
+            <Tile
+              key={project.id}
+              project={project}
+              overview={overview?.projects[project.id]}
+              onRemove={() => setLeaving(project)}
+            />
+          ))}
       </ul>
       {leaving && <RemoveProject project={leaving} onClose={() => setLeaving(undefined)} />}
     </Page>

@@ -210,7 +210,8 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
           <TryAgain chat={run.originConversation} run={run} first={tasks[0]} />
         )}
       </header>
-      {!working && run.error && <Problem problem={run.error} />}
+      {/* In its chat the answer tells why the team stopped. */}
+      {!working && run.error && (whole || run.status !== "blocked") && <Problem problem={run.error} />}
       {shown && (
         <ol role="list">
           {turns.map((turn) => (
