@@ -84,7 +84,7 @@ const written = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
 function lastDay({ start, end }: Event, day: string): string | undefined {
   const [, endDay, endTime] = written.exec(end ?? "") ?? [];
   if (!endDay) return undefined;
-  const [, startDay, startTime] = written.exec(start)!;
+  const [, startDay, startTime] = written.exec(start) ?? [];
   const length = Date.parse(`${endDay}T${endTime ?? "00:00"}Z`) - Date.parse(`${startDay}T${startTime ?? "00:00"}Z`);
   const aDay = 24 * 3600 * 1000;
   if (!(length > aDay)) return undefined;
