@@ -11,12 +11,9 @@ import { go } from "../../frame/place";
 import { ToolRequests } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
-import { Joining } from "../../parts/Joining";
-import { Select } from "../../parts/Menu";
 import { Working } from "../../parts/Progress";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
-import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Browser } from "../browser/Browser";
@@ -26,6 +23,7 @@ import { Answer } from "./Answer";
 import { Aside } from "./Aside";
 import { Asked } from "./Asked";
 import { Find } from "./Find";
+import { Follower } from "./Follower";
 import { Head } from "./Head";
 import { Note } from "./Note";
 import { Write } from "./Write";
@@ -194,25 +192,7 @@ export function Chat({ id }: { id: string }) {
       </div>
       <footer className={css.foot}>
         {isImported && (
-          <div>
-            <p className={css.hint}>
-              {t(
-                "This chat was imported. Your message starts a new one that goes on from here.",
-                "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
-              )}
-            </p>
-            {agents.length > 0 && (
-              <Select
-                bare
-                showLabel
-                label={t("Who should do it?", "Kdo to má udělat?")}
-                value={follower}
-                options={[{ value: "", label: t("Without an agent", "Bez agenta") }, ...agents.map(agentOption)]}
-                onChange={setFollower}
-              />
-            )}
-            <Joining agent={writer} projectId={organization.projectId} className={css.hint} />
-          </div>
+          <Follower agents={agents} chosen={writer} projectId={organization.projectId} onChoose={setFollower} />
         )}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
         {running && choosesAnew(choice, running) && (

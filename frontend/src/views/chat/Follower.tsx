@@ -1,0 +1,41 @@
+import type { Agent } from "../../bridge/records";
+import { Joining } from "../../parts/Joining";
+import { Select } from "../../parts/Menu";
+import { agentOption } from "../../parts/options";
+import { t } from "../../texts";
+import css from "./chat.module.css";
+
+/** Who goes on from an imported chat: its own assistant can't. */
+export function Follower({
+  agents,
+  chosen,
+  projectId,
+  onChoose,
+}: {
+  agents: readonly Agent[];
+  chosen: Agent | undefined;
+  projectId: string;
+  onChoose: (id: string) => void;
+}) {
+  return (
+    <div>
+      <p className={css.hint}>
+        {t(
+          "This chat was imported. Your message starts a new one that goes on from here.",
+          "Tento chat je importovaný. Vaší zprávou začne nový, který na tento naváže.",
+        )}
+      </p>
+      {agents.length > 0 && (
+        <Select
+          bare
+          showLabel
+          label={t("Who should do it?", "Kdo to má udělat?")}
+          value={chosen?.id ?? ""}
+          options={[{ value: "", label: t("Without an agent", "Bez agenta") }, ...agents.map(agentOption)]}
+          onChange={onChoose}
+        />
+      )}
+      <Joining agent={chosen} projectId={projectId} className={css.hint} />
+    </div>
+  );
+}
