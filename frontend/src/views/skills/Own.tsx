@@ -40,7 +40,8 @@ async function read(accountId: string, path: string): Promise<Read> {
   if (item.kind !== "skill") return { item, reasons: [] };
   try {
     const whole = await lookWhole(accountId, path);
-    return { item, whole, reasons: whole.reasons.map((reason) => reasonInWords(reason, whole.blockedFiles)) };
+    const reasons = new Set(whole.reasons.map((reason) => reasonInWords(reason, whole.blockedFiles)));
+    return { item, whole, reasons: [...reasons] };
   } catch (problem) {
     return { item, reasons: [explain(problem)] };
   }
@@ -83,7 +84,7 @@ export function Own({ path, found }: Props) {
 
   const { item, whole, reasons } = value;
   const files = whole?.files.filter(({ path }) => path !== "SKILL.md") ?? [];
-  const asks = asksInWords(item.requirements, { come: whole?.canApply, reasonsAreTold: reasons.length > 0 });
+  const asks = asksInWords(item.requirements, whole?.canApply);
   const asWhole = (agent: Parameters<typeof onlyReads>[0]) => (whole?.canApply && onlyReads(agent) ? whole : undefined);
   const bindings = settings.filter((row): row is Binding => isBinding(row) && row.sourcePath === item.path);
   const holders = agents.flatMap((agent) => {

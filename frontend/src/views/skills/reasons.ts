@@ -1,19 +1,14 @@
 import { t } from "../../texts";
 
 /** Why a skill can't be given with its files, as its reader is told. */
-export function reasonInWords(reason: string, files: readonly string[] = []): string {
+export function reasonInWords(reason: string, files: readonly string[]): string {
   const asks = /^Skill directive '(.*)' requires/.exec(reason);
   if (asks) return t("It asks for its own settings: {0}", "Chce vlastní nastavení: {0}", asks[1]!);
   if (reason.startsWith("Scripts, configuration"))
-    return [
-      t(
-        "It includes scripts or other files that aren't plain text.",
-        "Přináší skripty nebo jiné soubory než prostý text.",
-      ),
-      files.length > 0 && `(${files.join(", ")})`,
-    ]
-      .filter(Boolean)
-      .join(" ");
+    return `${t(
+      "It includes scripts or other files that aren't plain text.",
+      "Přináší skripty nebo jiné soubory než prostý text.",
+    )} (${files.join(", ")})`;
   if (reason.startsWith("Dynamic commands"))
     return t("It would run commands while being read.", "Při čtení by spouštěla příkazy.");
   return t("Its name or description is written in an unusual way.", "Její název nebo popis je zapsán neobvykle.");
@@ -31,14 +26,11 @@ const asked = (): Record<string, string> => ({
   "Supporting references": t("more files", "další soubory"),
 });
 
-/** With its files, a skill has those that it refers to; why it can't be given with them tells all but tool servers. */
-export const asksInWords = (
-  requirements: readonly string[] = [],
-  files: { come?: boolean; reasonsAreTold?: boolean } = {},
-): string[] => {
+/** A skill that `comesWhole` has the files it refers to; why one doesn't already tells all but tool servers. */
+export const asksInWords = (requirements: readonly string[] = [], comesWhole?: boolean): string[] => {
   const words = asked();
   const missing = requirements.filter((one) =>
-    files.reasonsAreTold ? one === "MCP/tool connection" : !files.come || one !== "Supporting references",
+    comesWhole === false ? one === "MCP/tool connection" : !comesWhole || one !== "Supporting references",
   );
   return [...new Set(missing.map((one) => words[one] ?? one))];
 };
