@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/json_file.h"
 #include "base/text.h"
 #include "net/hosts.h"
 #include "platform/child.h"
@@ -84,14 +85,10 @@ fs::path find_node_executable() {
 }
 
 bool is_browser_tool_installed(const fs::path& root) {
-    try {
-        const auto told =
-            base::read_json(base::read_file(root / "node_modules" / package / "package.json", 1 << 20));
-        return told && base::is_text(*told, "name", package) && base::is_text(*told, "version", version) &&
-               fs::is_regular_file(root / script);
-    } catch (const std::exception&) {
-        return false;
-    }
+    const Json told = base::read_json_file(root / "node_modules" / package / "package.json");
+    std::error_code error;
+    return base::is_text(told, "name", package) && base::is_text(told, "version", version) &&
+           fs::is_regular_file(root / script, error);
 }
 
 // Nothing of the person's npm reaches it: no other registry, no key for one.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "base/files.h"
+#include "base/json_file.h"
 #include "platform/folders.h"
 
 namespace folders {
@@ -14,13 +14,9 @@ namespace fs = std::filesystem;
 
 // What Dropbox itself says about where its folder is.
 std::optional<std::string> told_by_dropbox(const fs::path& file) {
-    try {
-        const Json info = base::read_json(base::read_file(file, 1 << 20)).value_or(Json{});
-        for (const char* const kind : {"personal", "business"}) {
-            if (const auto path = base::optional_text(base::member(info, kind), "path")) return path;
-        }
-    } catch (const std::exception&) {
-        // There is none, or not for us to read.
+    const Json info = base::read_json_file(file);
+    for (const char* const kind : {"personal", "business"}) {
+        if (const auto path = base::optional_text(base::member(info, kind), "path")) return path;
     }
     return std::nullopt;
 }

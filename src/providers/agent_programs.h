@@ -32,6 +32,11 @@ struct AgentProgram {
     std::vector<std::string> sign_in;  // two, as for the status
     bool tells_identity = false;       // the answer names the person and the organisation
     std::string_view sign_in_hint;     // what to do in the window of a program that asks by itself
+    // Whether somebody has to sign in to the account at all; null: always.
+    bool (*needs_sign_in)(const std::filesystem::path& profile_folder, const Json& account,
+                          const std::stop_token& stop) = nullptr;
+    // See persons_sign_in.h.
+    void (*bring_sign_in)(platform::Program& start, const std::filesystem::path& home) = nullptr;
     // Where no such arguments tell it: as accounts::Discover.
     Json (*discover)(const std::filesystem::path& profile_folder, const Json& account,
                      const std::optional<std::string>& key, const std::stop_token& stop) = nullptr;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/files.h"
+#include "base/json_file.h"
 #include "platform/folders.h"
 #include "store/task_members.h"
 
@@ -12,16 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t largest_settings = 16 << 20;
 constexpr std::size_t longest_rule = 2'000;
-
-Json read_settings(const fs::path& file) {
-    try {
-        return base::read_json(base::read_file(file, largest_settings)).value_or(nullptr);
-    } catch (const std::exception&) {
-        return nullptr;  // there are none, or none that the program could read
-    }
-}
 
 }  // namespace
 
@@ -34,7 +25,7 @@ std::vector<std::string> forbidden_by_settings(const AgentRun& agent, std::strin
     }
     std::vector<std::string> rules;
     for (const fs::path& file : files) {
-        const Json settings = read_settings(file);
+        const Json settings = base::read_json_file(file);
         for (const std::string& rule : base::texts(base::member(settings, "permissions"), "deny")) {
             // They become arguments.
             const bool is_rule = !rule.empty() && rule.size() <= longest_rule && rule[0] != '-' &&

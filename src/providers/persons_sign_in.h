@@ -1,8 +1,5 @@
 #pragma once
 
-#include <filesystem>
-#include <stop_token>
-
 #include "base/json.h"
 #include "platform/child.h"
 
@@ -13,9 +10,5 @@ namespace providers {
 // complete. It holds for the account that uses the person's own home, and comes from there alone: a project
 // could send the work elsewhere.
 void bring_persons_sign_in(platform::Program& start, const Json& account);
-
-// Whether somebody has to sign in to the account at all.
-bool needs_sign_in(const std::filesystem::path& profile_folder, const Json& account,
-                   const std::stop_token& stop);
 
 }  // namespace providers

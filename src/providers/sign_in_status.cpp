@@ -4,7 +4,6 @@
 #include "base/failure.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
-#include "providers/persons_sign_in.h"
 
 namespace providers {
 
@@ -33,7 +32,10 @@ Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& a
     const Json status = base::read_json(outcome.output).value_or(Json{});
     const bool signed_in =
         outcome.status == 0 && (!program->tells_identity || accounts::read_logged_in_flag(status));
-    if (!signed_in && needs_sign_in(profile_folder, account, stop)) {
+    const auto is_needed = [&] {
+        return !program->needs_sign_in || program->needs_sign_in(profile_folder, account, stop);
+    };
+    if (!signed_in && is_needed()) {
         return {{"status", "not-configured"},
                 {"identityGroup", nullptr},
                 {"identityEmail", nullptr},

@@ -7,6 +7,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/json_file.h"
 #include "base/open_files.h"
 #include "base/parallel.h"
 #include "base/text.h"
@@ -24,21 +25,12 @@ constexpr std::size_t most_plugins = 200;
 constexpr std::size_t most_own_skills = 200;
 constexpr std::size_t most_plugin_skills = 80;
 constexpr std::size_t most_bytes_of_skill = 65'536;
-constexpr std::size_t most_bytes_of_settings = 16 << 20;
 constexpr std::size_t longest_name = 80;
 constexpr std::size_t longest_description = 260;
 constexpr std::size_t longest_version = 40;
 
 fs::path person_home() {
     return platform::environment("USERPROFILE").value_or(platform::home_folder());
-}
-
-Json read_json_file(const fs::path& file) {
-    try {
-        return base::read_json(base::read_file(file, most_bytes_of_settings)).value_or(Json());
-    } catch (const std::exception&) {
-        return nullptr;
-    }
 }
 
 std::string clip(std::string_view text, std::size_t most) {
@@ -155,7 +147,7 @@ bool has_server(const fs::path& folder, const Json& manifest) {
 Json describe_plugin(const std::string& id, const Json& records, const Json& enabled) {
     const auto plugin = find_installed(records);
     if (!plugin) return nullptr;
-    const Json manifest = read_json_file(plugin->folder / ".claude-plugin" / "plugin.json");
+    const Json manifest = base::read_json_file(plugin->folder / ".claude-plugin" / "plugin.json");
     const std::size_t at = id.find('@');
     const auto version = base::optional_text(manifest, "version");
     return {{"id", id},
@@ -170,8 +162,8 @@ Json describe_plugin(const std::string& id, const Json& records, const Json& ena
 }
 
 Json list_plugins(const fs::path& claude) {
-    const Json settings = read_json_file(claude / "settings.json");
-    const Json installed = read_json_file(claude / "plugins" / "installed_plugins.json");
+    const Json settings = base::read_json_file(claude / "settings.json");
+    const Json installed = base::read_json_file(claude / "plugins" / "installed_plugins.json");
     const Json& by_id = base::member(installed, "plugins");
     if (!by_id.is_object()) return Json::array();
     std::vector<std::pair<std::string, const Json*>> known;
@@ -227,7 +219,7 @@ Json own_tool_servers() {
                            {"args", base::array(server, "args")},
                            {"env", base::member(server, "env")}});
     };
-    const Json claude = read_json_file(home / ".claude.json");
+    const Json claude = base::read_json_file(home / ".claude.json");
     if (const Json& own = base::member(claude, "mcpServers"); own.is_object()) {
         for (const auto& [name, server] : own.items())
             add("claude-code", name, server);

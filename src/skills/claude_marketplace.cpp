@@ -2,7 +2,7 @@
 #include <filesystem>
 
 #include "base/failure.h"
-#include "base/files.h"
+#include "base/json_file.h"
 #include "base/text.h"
 #include "platform/child.h"
 #include "platform/folders.h"
@@ -40,12 +40,7 @@ platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds t
 
 bool knows_marketplace() {
     const fs::path file = platform::home_folder() / ".claude" / "plugins" / "known_marketplaces.json";
-    try {
-        const auto known = base::read_json(base::read_file(file, 1 << 20));
-        return known && base::member(*known, marketplace).is_object();
-    } catch (const std::exception&) {
-        return false;
-    }
+    return base::member(base::read_json_file(file), marketplace).is_object();
 }
 
 void check(const platform::Outcome& outcome) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "base/files.h"
+#include "base/json_file.h"
 #include "platform/folders.h"
 #include "providers/claude/claude.h"
 #include "providers/plugin_notes.h"
@@ -13,18 +13,6 @@ namespace providers {
 namespace {
 
 namespace fs = std::filesystem;
-
-constexpr std::size_t most_bytes = 16 << 20;
-
-Json read_object(const fs::path& file) {
-    try {
-        const auto value = base::read_json(base::read_file(file, most_bytes));
-        if (value && value->is_object()) return *value;
-    } catch (const std::exception&) {
-        // The user has none, or one that Claude Code cannot read either.
-    }
-    return Json::object();
-}
 
 std::optional<fs::path> installed_folder(const Json& installs) {
     if (!installs.is_array()) return std::nullopt;
@@ -41,8 +29,8 @@ std::optional<fs::path> installed_folder(const Json& installs) {
 
 ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen) {
     const fs::path home = platform::home_folder() / ".claude";
-    const Json settings = read_object(home / "settings.json");
-    const Json installed = read_object(home / "plugins" / "installed_plugins.json");
+    const Json settings = base::read_json_file(home / "settings.json");
+    const Json installed = base::read_json_file(home / "plugins" / "installed_plugins.json");
 
     ClaudePlugins plugins{.settings = {{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}};
     const Json& by_name = base::member(installed, "plugins");

@@ -10,6 +10,7 @@ AgentProgram claude_program() {
             .status = {"auth", "status"},
             .sign_in = {"auth", "login"},
             .tells_identity = true,
+            .bring_sign_in = bring_claude_sign_in,
             .observe = observe_claude,
             .observing = std::chrono::minutes{4},
             .finds_expiry = true,

@@ -2,22 +2,12 @@
 #include <algorithm>
 
 #include "base/failure.h"
-#include "base/files.h"
+#include "base/json_file.h"
 #include "providers/claude/claude.h"
 
 namespace providers {
 
 namespace {
-
-constexpr std::size_t most_bytes = 16 << 20;
-
-Json read_settings(const std::filesystem::path& home) {
-    try {
-        return base::read_json(base::read_file(home / "settings.json", most_bytes)).value_or(nullptr);
-    } catch (const std::exception&) {
-        return nullptr;  // there are none, or none that the program could read
-    }
-}
 
 // Commands that fetch a key. They may hold one themselves, and arguments can be read by others, so those only
 // name a variable.
@@ -39,7 +29,7 @@ void bring_helpers(std::string& settings, const Json& persons, platform::Environ
 void bring_claude_sign_in(platform::Program& start, const std::filesystem::path& home) {
     auto& arguments = start.arguments;
     if (std::ranges::count(arguments, "--setting-sources") == 0) return;  // then it reads them itself
-    const Json persons = read_settings(home);
+    const Json persons = base::read_json_file(home / "settings.json");
     const Json& variables = base::member(persons, "env");
     for (const auto& [name, value] : variables.items())
         if (variables.is_object() && value.is_string()) (*start.environment)[name] = value.get<std::string>();

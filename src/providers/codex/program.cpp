@@ -50,6 +50,8 @@ AgentProgram codex_program() {
             .status = {"login", "status"},
             .sign_in = {"login", "--device-auth"},
             .tells_identity = false,
+            .needs_sign_in = codex_needs_sign_in,
+            .bring_sign_in = bring_codex_sign_in,
             .observe = observe_codex,
             .finds_expiry = true,
             .efforts = {"low", "medium", "high", "xhigh", "xhigh", "xhigh"},

@@ -5,6 +5,7 @@
 #include "accounts/services.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/json_file.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/gemini/gemini.h"
@@ -15,17 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t largest_file = 1 << 20;
 constexpr std::chrono::seconds longest_probe{45};
-
-Json read_google_accounts(const fs::path& folder) {
-    try {
-        return base::read_json(base::read_file(folder / "google_accounts.json", largest_file))
-            .value_or(Json{});
-    } catch (const std::exception&) {
-        return nullptr;
-    }
-}
 
 Json identity_of(const Json& google_accounts) {
     const std::string address = base::lower(base::trim(base::text(google_accounts, "active")));
@@ -69,7 +60,7 @@ Json discover_gemini(const fs::path& profile_folder, const Json& account,
             {"capabilities", Json::array()},
             {"diagnostics", "Sign in to Gemini CLI with Google, or enter an API key from Google AI Studio."}};
     }
-    const Json people = key ? Json{} : read_google_accounts(folder);
+    const Json people = key ? Json{} : base::read_json_file(folder / "google_accounts.json");
     Json answer = {{"status", "connected"},
                    {"identityGroup", identity_of(people)},
                    {"identityEmail", base::member(people, "active")},

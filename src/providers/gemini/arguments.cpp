@@ -4,6 +4,7 @@
 #include "accounts/api_key.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/json_file.h"
 #include "base/text.h"
 #include "base/toml.h"
 #include "platform/folders.h"
@@ -133,13 +134,8 @@ class RunHome {
     }
 
     Json with_users_settings(const Json& own) const {
-        Json settings = Json::object();
-        try {
-            const auto read = base::read_json(base::read_file(source_ / "settings.json", largest_settings));
-            if (read && read->is_object()) settings = *read;
-        } catch (const std::exception&) {
-            // The user has none.
-        }
+        Json settings = base::read_json_file(source_ / "settings.json");
+        if (!settings.is_object()) settings = Json::object();
         lay_over(settings, own);
         if (!base::flag(agent_.task(), store::task::own_setup)) {
             settings["mcpServers"] = own["mcpServers"];
@@ -196,7 +192,7 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
     }
     const fs::path project = base::text(agent.task(), store::task::work_folder);
     for (const fs::path& folder : {own, project / ".gemini"}) {
-        const Json settings = base::read_json(read(folder / "settings.json")).value_or(nullptr);
+        const Json settings = base::read_json_file(folder / "settings.json");
         const auto names = base::texts(base::member(settings, "tools"), "exclude");
         if (!names.empty()) add({{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
     }
