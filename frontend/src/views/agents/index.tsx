@@ -115,7 +115,7 @@ function Members() {
   );
 }
 
-export default function Agents({ rest: [id] }: ViewProps) {
+export default function Agents({ rest: [id, project] }: ViewProps) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const agents = useWorkspace(({ agents }) => agents);
   const fresh = useMemo<Agent>(
@@ -124,8 +124,9 @@ export default function Agents({ rest: [id] }: ViewProps) {
       name: "",
       avatar: freshFace(agents.map(({ avatar }) => avatar)),
       ...firstRights(accounts),
+      ...(project && { projects: [project] }),
     }),
-    [id],
+    [id, project],
   );
   if (id === "new") return <Editor key={fresh.id} isNew agent={fresh} />;
   const known = agents.find((agent) => agent.id === id);

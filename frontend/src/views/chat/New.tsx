@@ -163,7 +163,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
             "Without an agent you only get an answer: the project's files can't be seen or changed.",
             "Bez agenta dostanete jen odpověď: soubory projektu se nedají číst ani měnit.",
           )}{" "}
-          {agents.length === 0 && <a href={address("agents", "new")}>{t("New agent", "Nový agent")}</a>}
+          {agents.length === 0 && <a href={address("agents", "new", project)}>{t("New agent", "Nový agent")}</a>}
         </p>
       )}
     </section>
