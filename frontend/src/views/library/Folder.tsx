@@ -156,11 +156,6 @@ export function Folder({ account, onAdd, onClose }: Props) {
         </>
       }
     >
-      {isSignedOut && (
-        <Button tone="main" onPress={() => go("promotion", "library", "connect", account.service, account.id)}>
-          {t("Sign in again", "Znovu přihlásit")}
-        </Button>
-      )}
       <Browser
         load={load}
         path={path}
@@ -177,6 +172,13 @@ export function Folder({ account, onAdd, onClose }: Props) {
           </label>
         )}
       />
+      {isSignedOut && (
+        <div>
+          <Button tone="main" onPress={() => go("promotion", "library", "connect", account.service, account.id)}>
+            {t("Sign in again", "Znovu přihlásit")}
+          </Button>
+        </div>
+      )}
     </Dialog>
   );
 }
