@@ -157,6 +157,18 @@ fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
     return jpeg ? folder.keep(file.filename().replace_extension("jpg"), *jpeg) : file;
 }
 
+// The copies that agents may use anyway.
+std::vector<Record> shared_with_agents(const store::Profile& profile, const std::string& project) {
+    const auto db = profile.workspace.lock();
+    return project_media_access_enabled(*db, project) ? copies_of(*db, project) : std::vector<Record>{};
+}
+
+// Also under another name, as the person gets it from the library.
+bool is_same_file(const fs::path& file, const fs::path& other) {
+    std::error_code error;
+    return fs::equivalent(file, other, error) && !error;
+}
+
 }  // namespace
 
 bool is_media(const fs::path& file) {
@@ -250,8 +262,15 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
                                               const std::string& run, const std::vector<fs::path>& files) {
     const ImportFolder folder{profile};
+    const std::vector<Record> shared = shared_with_agents(profile, project);
     std::vector<Json> copies;
     for (const fs::path& given : files) {
+        const auto known = std::ranges::find_if(
+            shared, [&](const Record& copy) { return is_same_file(given, base::text(*copy, "path")); });
+        if (known != shared.end()) {
+            copies.push_back(**known);
+            continue;
+        }
         const fs::path file = as_networks_take_it(given, folder);
         if (is_media(file))
             copies.push_back(import_selected_media(profile, project, file, run, {{"chatMedia", true}}));

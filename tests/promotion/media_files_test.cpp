@@ -252,6 +252,12 @@ TEST(MediaLibrary, TakesPhotosFromAChatAlong) {
     EXPECT_EQ(copies[1]["runId"], "run");
     EXPECT_EQ(copies[1]["chatMedia"], true);
     EXPECT_EQ(copies[1], bakery.load(Table::attachments, base::text(copies[1], "id")));
+
+    const fs::path given = bakery.pictures.path / "From the library.jpg";
+    fs::create_hard_link(base::text(copies[0], "path"), given);
+    EXPECT_THAT(promotion::store_chat_media_attachment(bakery.profile, "shop", "next", {given}),
+                ElementsAre(copies[0]))
+        << "the library has it";
 }
 
 // Media from its own chat an agent may always use; the library only while its owner lets agents in.
