@@ -32,14 +32,14 @@ TEST(Feeds, GiveTheirNewestStoriesWithAPlainText) {
         "<RSS><channel><title><![CDATA[The &amp; Daily]]></title><items><li/></items>"
         "<ITEM about='x'><title>Older</title><link> https://daily.example/1 </link>"
         "<pubDate>Mon, 02 Nov 2026 05:00:00 GMT</pubDate>"
-        "<description>&lt;p&gt;Hello &lt;b&gt;w&amp;ouml;rld&lt;/b&gt;&lt;/p&gt;</description></ITEM>"
+        "<description>&lt;p&gt;Hello &lt;b&gt;w&amp;ouml;rld&lt;/b&gt;&amp;#10;again&lt;/p&gt;</description></ITEM>"
         "<item><title>Newer</title><guid>https://daily.example/2</guid>"
         "<dc:date>2026-11-02T07:00:00+01:00</dc:date></item></channel></RSS>";
     const std::vector<Story> stories = read_feed("https://daily.example/rss", feed);
     ASSERT_THAT(titles_of(stories), ElementsAre("Newer", "Older"));
     EXPECT_EQ(stories[0].link, "https://daily.example/2");
     EXPECT_EQ(stories[1].source, "The & Daily");
-    EXPECT_EQ(stories[1].summary, "Hello wörld");
+    EXPECT_EQ(stories[1].summary, "Hello wörld again");
     EXPECT_EQ(base::utc_date_time(stories[1].published), "2026-11-02 05:00");
     EXPECT_EQ(read_feed("https://Daily.example/rss", "<item><title>x</title>").size(), 0);
 }

@@ -68,7 +68,7 @@ std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     const std::string_view text = without_cdata(content);
     const std::string plain = without_tags(net::decode_references(text));
     // What stood in a page before it came into the feed has references of its own below the feed's.
-    return text.size() < content.size() ? plain : net::decode_references(plain);
+    return text.size() < content.size() ? plain : base::collapse(net::decode_references(plain));
 }
 
 bool is_web_address(std::string_view text) {
