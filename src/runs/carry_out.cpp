@@ -1,5 +1,6 @@
 #include "runs/carry_out.h"
 
+#include "base/background.h"
 #include "runs/after_run.h"
 #include "runs/changes.h"
 #include "runs/finish.h"
@@ -18,7 +19,7 @@ Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chro
     const std::filesystem::path& profile = run.profile().folder;
     keep_run(profile, run.task());
     run.emit({{"status", "save-failed"}, {"error", not_saved}});
-    for (auto pause = second; saved == Saved::nothing && queue.wait(pause);
+    for (auto pause = second; saved == Saved::nothing && base::wait(pause, queue.end());
          pause = std::min(2 * pause, 60 * second))
         saved = save_end(run, has_answer);
     if (saved != Saved::nothing) forget_kept_run(profile, run.id());
@@ -34,7 +35,7 @@ Saved run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
     tools::forget_requests(profile.folder, run.id());
     const bool has_answer = outcome.turn.has_value();
-    note_changes(run, has_answer);
+    note_changes(run, has_answer, queue.end());
     finish(run, outcome);
     const Saved saved = save_at_last(run, queue, has_answer, means.second);
     if (saved == Saved::all) {

@@ -142,7 +142,7 @@ Changes list_changes(const fs::path& profile, const Json& task, std::stop_token 
     return restore_points::list_restore_point_changes(profile, folder, checkpoint, std::move(stop));
 }
 
-void note_changes(providers::Run& run, bool has_answer) {
+void note_changes(providers::Run& run, bool has_answer, const std::stop_token& app_ends) {
     Json& task = run.task();
     task.erase(are_unknown);
     task.erase("beyondUndo");
@@ -150,7 +150,7 @@ void note_changes(providers::Run& run, bool has_answer) {
     const fs::path& profile = run.profile().folder;
     // Whoever has stopped the agent still wants to see what it changed.
     const bool was_stopped = run.is_stopped() && run.stop_reason() != end_of_app;
-    const std::stop_token stop = was_stopped ? std::stop_token{} : run.stop();
+    const std::stop_token stop = was_stopped ? app_ends : run.stop();
     try {
         Changes changes = list_changes(profile, task, stop);
         const std::string command{base::trim(base::text(task, "testCommand"))};
@@ -165,8 +165,9 @@ void note_changes(providers::Run& run, bool has_answer) {
         if (!stop.stop_requested()) return task.update(explain(failure, task));
         task[are_unknown] = true;
         if (run.stop_reason() != end_of_app)
-            run.do_later(
-                [&profile = run.profile(), id = run.id()] { note_left_changes_of(profile, id, {}); });
+            run.do_later([&profile = run.profile(), id = run.id(), app_ends] {
+                note_left_changes_of(profile, id, app_ends);
+            });
     }
 }
 

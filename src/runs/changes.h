@@ -12,7 +12,7 @@ restore_points::Changes list_changes(const std::filesystem::path& profile, const
 // Notes on the task what the run changed in its folder. When it did and has an answer, the task's own test
 // command runs, whose outcome is noted too. A stop ends that, and the changes are listed after the run, or
 // after the app's next start.
-void note_changes(providers::Run& run, bool has_answer);
+void note_changes(providers::Run& run, bool has_answer, const std::stop_token& app_ends);
 
 // Once the task is saved: until the record says that nothing waits in the run's copy, the copy is all there
 // is of its work.

@@ -223,23 +223,19 @@ std::string run_key(std::string_view task_id) {
 Queue::Queue(store::Profile& profile, Worker worker) : profile_(profile), worker_(std::move(worker)) {}
 
 Queue::~Queue() {
+    end_.request_stop();
     std::list<std::jthread> threads;
     {
         const std::lock_guard held{mutex_};
-        closing_ = true;
         threads.splice(threads.end(), threads_);
         threads.splice(threads.end(), ended_);
     }
-    closes_.notify_all();
     for (const std::string& id : profile_.active.keys(run_key("")))
         profile_.active.stop(run_key(id), end_of_app);
 }
 
 void Queue::start_next() {
-    {
-        const std::lock_guard held{mutex_};
-        if (closing_) return;
-    }
+    if (end_.stop_requested()) return;
     Pass pass;
     try {
         const auto db = profile_.workspace.lock();
@@ -256,22 +252,17 @@ void Queue::start_next() {
         launch(std::move(one.task), std::move(one.work));
 }
 
-bool Queue::wait(std::chrono::milliseconds time) {
-    std::unique_lock held{mutex_};
-    return !closes_.wait_for(held, time, [&]() NEEDS_LOCK(mutex_) { return closing_; });
-}
-
 void Queue::launch(Json task, store::ActiveWork::Entry work) {
     std::list<std::jthread> ended;
     const std::lock_guard held{mutex_};
     ended.splice(ended.end(), ended_);
-    if (closing_) return;  // the next start finds the row and says what became of it
+    if (end_.stop_requested()) return;  // the next start finds the row and says what became of it
     threads_.emplace_front();
     const auto own = threads_.begin();
     *own = std::jthread{[this, own, task = std::move(task), work = std::move(work)]() mutable {
         worker_(std::move(task), std::move(work));
         const std::lock_guard lock{mutex_};
-        if (!closing_) ended_.splice(ended_.end(), threads_, own);
+        if (!end_.stop_requested()) ended_.splice(ended_.end(), threads_, own);
     }};
 }
 

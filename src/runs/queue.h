@@ -1,10 +1,9 @@
 #pragma once
 
-#include <chrono>
-#include <condition_variable>
 #include <functional>
 #include <list>
 #include <mutex>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -29,8 +28,8 @@ class Queue {
     // the front end as an event.
     void start_next();
 
-    // For a run that has to try something again. False when the app ends meanwhile.
-    bool wait(std::chrono::milliseconds time);
+    // Requested when the app ends: also what the person has stopped already ends then.
+    std::stop_token end() const { return end_.get_token(); }
 
   private:
     void launch(Json task, store::ActiveWork::Entry work);
@@ -40,8 +39,7 @@ class Queue {
     std::mutex mutex_;
     std::list<std::jthread> threads_ GUARDED_BY(mutex_);  // of runs under way
     std::list<std::jthread> ended_ GUARDED_BY(mutex_);    // to be joined by the next caller
-    std::condition_variable closes_;
-    bool closing_ GUARDED_BY(mutex_) = false;
+    std::stop_source end_;
 };
 
 // The reason with which the app's own end stops a run.

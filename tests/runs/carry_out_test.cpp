@@ -476,6 +476,14 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_EQ(load(Table::tasks, "late")["changes"].size(), 1);
     base::write_file(folder / "a.txt", "old\n");
 
+    // It ended just after the person had stopped the agent.
+    std::stop_source app;
+    app.request_stop();
+    providers::Run stopped{test.profile, work("stopped", "full"), test.active.begin("run:stopped")};
+    test.active.stop("run:stopped", "user");
+    note_changes(stopped, false, app.get_token());
+    EXPECT_TRUE(base::flag(stopped.task(), "changesUnknown"));
+
     // The app was killed while this one ran.
     Json killed = work("w", "full");
     killed.update({{"status", "interrupted"}, {"changesUnknown", true}});
