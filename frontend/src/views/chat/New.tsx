@@ -75,7 +75,8 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const sendFirst = useFirstMessage();
   useBeginning();
   const agent = agents.find(({ id }) => id === agentOf);
-  const knows = (agent: Agent) => Boolean(chosen && agent.projects?.includes(chosen));
+  // By where the chat begins: whoever chooses another project keeps the agents where they are.
+  const knows = (agent: Agent) => agent.projects?.includes(projectId);
   const offered = [...agents.filter(knows), ...agents.filter((agent) => !knows(agent))];
   // An agent begins where it works for the person: that has the files they speak of.
   const home = projects.find(({ id }) => id === agent?.projects?.[0]);
