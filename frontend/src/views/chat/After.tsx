@@ -5,18 +5,19 @@ import { t } from "../../texts";
 import { aboutOf } from "../work/runs";
 import css from "./chat.module.css";
 
-/** What an agent does in another chat just now. A chat may have thousands of runs, and this is asked at each key. */
-export function useWorkElsewhere(agent: Agent | undefined, chat: string): Task | undefined {
+/**
+ * What an agent does in another chat just now, or what the next message was told to wait for: that may end, or fail,
+ * while the person writes. A chat may have thousands of runs, and this is asked at each key.
+ */
+export function useWorkElsewhere(agent: Agent | undefined, chat: string, awaited = ""): Task | undefined {
   const tasks = useWorkspace(({ tasks }) => tasks);
-  return useMemo(
-    () =>
-      agent &&
-      Object.values(tasks).find(
-        ({ status, agentId, conversationId }) =>
-          status === "running" && agentId === agent.id && conversationId !== chat,
-      ),
-    [tasks, agent, chat],
-  );
+  return useMemo(() => {
+    if (!agent) return undefined;
+    if (tasks[awaited]?.agentId === agent.id) return tasks[awaited];
+    return Object.values(tasks).find(
+      ({ status, agentId, conversationId }) => status === "running" && agentId === agent.id && conversationId !== chat,
+    );
+  }, [tasks, agent, chat, awaited]);
 }
 
 interface Props {

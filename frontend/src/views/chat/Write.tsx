@@ -60,8 +60,8 @@ export function Write({
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
   const team = useTeam(teamPlace);
-  const elsewhere = useWorkElsewhere(agent, place);
   const [after, setAfter] = useState<string>();
+  const elsewhere = useWorkElsewhere(agent, place, after);
   const waits = elsewhere !== undefined && after === elsewhere.id;
 
   /** `work` tells whether the message has arrived. */
@@ -73,6 +73,7 @@ export function Write({
       if ((await work()) === false) return;
       write(withoutSent(text));
       files.paths.forEach(files.remove);
+      setAfter(undefined);
     } catch (failure) {
       (isHere() ? setProblem : report)(failure);
       void files.look();
