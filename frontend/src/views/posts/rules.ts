@@ -80,14 +80,17 @@ function faultOfMedia({ media, placement }: Post, { feed, story }: Limits): stri
 
 const countCharacters = (text: string) => [...text].length;
 
-/** X counts each address as 23 characters, and emoji and the scripts of East Asia twice. */
+/** Emoji of several characters: flags, keys, and those that are changed by what follows. */
+const joined = /\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}(?:\ufe0f|\p{EMod}|\u200d\p{ExtPict})+/gu;
+
+/** What X counts once. */
+const simple = /[\0-\u10ff\u2000-\u200d\u2010-\u201f\u2032-\u2037]/;
+
+/** X counts each address as 23 characters, and twice each emoji, the scripts of East Asia, and signs such as "…". */
 function lengthOn(platform: string, text: string): number {
   if (platform !== "x") return countCharacters(text);
-  const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23));
-  return [...short].reduce(
-    (length, letter) => length + (letter > "\u10ff" && !/[\u2000-\u2037]/.test(letter) ? 2 : 1),
-    0,
-  );
+  const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23)).replace(joined, "aa");
+  return [...short].reduce((length, letter) => length + (simple.test(letter) ? 1 : 2), 0);
 }
 
 /** Why the network would not take the post as it is. */

@@ -1,0 +1,22 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import type { Post } from "../../bridge/posts";
+import { doubtOf } from "./rules";
+
+test.each([
+  ["é", 1],
+  ["“", 1],
+  ["…", 2],
+  ["日", 2],
+  ["👍🏽", 2],
+  ["❤️", 2],
+  ["👩‍👩‍👧", 2],
+  ["🇨🇿", 2],
+  ["1️⃣", 2],
+  ["https://example.com/a-long-way-to-a-page", 23],
+])("X counts %s as %i", (text, length) => {
+  const doubt = (letters: number) =>
+    doubtOf({ text: `${"a".repeat(letters)} ${text}`, media: [] as string[] } as Post, { platform: "x" });
+  expect(doubt(279 - length)).toBeUndefined();
+  expect(doubt(280 - length)).toContain("281");
+});
