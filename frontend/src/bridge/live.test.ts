@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ActivityEntry } from "./records";
-import { type Live, answerOf, joinEntries, withEarlier, withProgress, withoutMarks } from "./live";
+import { type Live, answerOf, joinEntries, stepsOf, withEarlier, withProgress, withoutMarks } from "./live";
 
 const steps = (words: string): ActivityEntry[] => [...words].map((text) => ({ kind: "tool", text, at: 1 }));
 
@@ -86,7 +86,10 @@ test.each([
 });
 
 test("that the folder is being saved is said for as long as that takes", () => {
-  const saving = withProgress({ activity: steps("a") }, { activity: [{ kind: "checkpoint", text: "Saving", at: 2 }] });
+  const activity = [{ kind: "checkpoint", text: "Saving", at: 2 }];
+  const saving = withProgress({ activity: steps("a") }, { activity });
   expect(saving.activity).toHaveLength(2);
-  expect(withProgress(saving, { activity: [] }).activity).toEqual(steps("a"));
+  const saved = withProgress(saving, { activity: [] });
+  expect(saved.activity).toEqual(steps("a"));
+  expect(stepsOf({ activity }, withProgress(saved, { delta: "Here" }))).toEqual(steps("a"));
 });

@@ -14,6 +14,8 @@ export interface Live {
   /** What the record said, as long as pieces of it are still to be heard: it may be ahead of them. */
   ahead?: { record: string; heard: string };
   activity: ActivityEntry[];
+  /** The folder has its restore point, whatever the record said when it was read. */
+  hasRestorePoint?: boolean;
   plan?: PlanStep[];
   attempts?: Attempt[];
   /** The answer has come, but could not be saved yet. */
@@ -70,6 +72,8 @@ const met = (record: string, heard: string): Text =>
 const grown = ({ text = "", ahead }: Text, piece: string): Text =>
   ahead ? met(ahead.record, ahead.heard + piece) : { text: text + piece };
 
+const withoutRestorePoint = (steps: ActivityEntry[]) => steps.filter(({ kind }) => kind !== "checkpoint");
+
 export function withProgress(current: Live, progress: TaskProgress): Live {
   const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
   const { text, ahead }: Text = partialOutput === undefined ? current : { text: partialOutput };
@@ -83,11 +87,13 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
   const last = done.at(-1);
   if (delta && last && ["wait", "retry"].includes(last.kind)) done = [...done.slice(0, -1), { ...last, over: true }];
   // Nothing new means that what had to be done first is done.
-  if (activity?.length === 0) done = done.filter(({ kind }) => kind !== "checkpoint");
+  const isSaved = activity?.length === 0;
+  if (isSaved) done = withoutRestorePoint(done);
   return {
     ...(delta === undefined ? { text, ahead } : grown({ text, ahead }, delta)),
     whole: partialOutput !== undefined || current.whole,
     activity: activity ? [...done, ...activity].slice(-mostSteps) : done,
+    hasRestorePoint: isSaved || current.hasRestorePoint,
     plan: plan ?? current.plan,
     attempts: attempts ?? current.attempts,
     problem: error ?? current.problem,
@@ -168,15 +174,22 @@ export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[], las
   return from < 0 ? [...stored, ...since] : [...stored.slice(0, from), ...since, ...stored.slice(from + since.length)];
 }
 
+type Stored = Pick<Task, "activity" | "lateSteps">;
+
+/** The record may have been read while the folder was being saved. */
+export function stepsOf(task: Stored, { activity, hasRestorePoint }: Live): ActivityEntry[] {
+  const stored = task.activity ?? none;
+  return joinEntries(hasRestorePoint ? withoutRestorePoint(stored) : stored, activity, task.lateSteps ?? none);
+}
+
 /** What a task has done so far and what it has planned. */
 export function useSteps(task: Pick<Task, "id" | "activity" | "lateSteps" | "plan">): {
   activity: ActivityEntry[];
   plan: PlanStep[];
 } {
-  const { activity, plan } = useLive(task.id);
-  const stored = task.activity ?? none;
-  const last = task.lateSteps ?? none;
-  const all = useMemo(() => joinEntries(stored, activity, last), [stored, activity, last]);
+  const live = useLive(task.id);
+  const { activity, hasRestorePoint, plan } = live;
+  const all = useMemo(() => stepsOf(task, live), [task.activity, task.lateSteps, activity, hasRestorePoint]);
   return { activity: all, plan: plan ?? task.plan ?? [] };
 }
 
