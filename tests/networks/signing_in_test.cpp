@@ -205,6 +205,10 @@ TEST_F(Outside, ASignInEndsWithTheLastChannelThatPostsThroughIt) {
     delete_record(*shop.lock(), store::Table::settings, "publish-channel:gmail");
     connected::leave_channel(*shop.lock(), channel);
     EXPECT_FALSE(setting("promotion-account:gmail").contains("tokens"));
+    // An account that can't be read keeps nobody from removing its channel.
+    const auto db = shop.lock();
+    db->run("UPDATE settings SET payload='damaged' WHERE id='promotion-account:gmail'");
+    EXPECT_NO_THROW(connected::leave_channel(*db, channel));
 }
 
 TEST_F(Outside, AccountsGoWithTheirProjectUnlessAChannelPostsThroughThem) {

@@ -185,7 +185,7 @@ void leave_channel(Connection& db, const Json& channel) {
     const bool is_used = std::ranges::any_of(publishing::load_channels(db), [&](const Record& other) {
         return other->at("id") != base::member(channel, "id") && account_behind(*other) == id;
     });
-    if (!id.empty() && !is_used && has_record(db, Table::settings, id)) disconnect(db, {{"id", id}});
+    if (!id.empty() && !is_used && load_record(db, Table::settings, id)) disconnect(db, {{"id", id}});
 }
 
 void leave_project(Connection& db, std::string_view project) {
