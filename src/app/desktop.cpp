@@ -122,7 +122,6 @@ bool show_window(Setup setup, bool automation) {
 }  // namespace
 
 int run_desktop(bool automation) {
-    if (!automation) platform::ask_login_shell();
     std::optional<Setup> setup;
     try {
         setup = set_up();
@@ -139,6 +138,7 @@ int run_desktop(bool automation) {
     }
     platform::await_left_children();
     if (const auto earlier = support::version_that_starts()) platform::start_anew(*earlier);
+    if (!automation) platform::ask_login_shell();
     try {
         if (show_window(std::move(*setup), automation)) platform::start_anew(support::program_to_start());
     } catch (const std::exception& failure) {

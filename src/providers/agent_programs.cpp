@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "providers/acp/acp.h"
 #include "providers/claude/claude.h"
 #include "providers/codex/codex.h"
@@ -120,6 +121,7 @@ std::optional<Path> find_installed(const AgentProgram& program) {
 }
 
 std::optional<Path> find_installed(const std::string& file) {
+    platform::persons_environment();  // right after a start their search path may still be on its way
     if (const auto found = platform::find_program(file)) return found;
 
     Candidates candidates;

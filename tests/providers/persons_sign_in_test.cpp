@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "home.h"
 #include "platform/login_shell.h"
+#include "providers/agent_process.h"
 
 using namespace testing;
 
@@ -70,7 +71,8 @@ TEST_F(PersonsSignIn, IsFoundWhereTheirTerminalHasIt) {
     for (const int standard : {0, 1, 2})
         if (::isatty(standard)) GTEST_SKIP() << "this terminal has told it all";
     const auto shell = put("bin/shell", 0700,
-                           "#!/bin/sh\nexport CODEX_HOME=$HOME/codex OPENAI_API_KEY=sk-of-the-shell\n"
+                           "#!/bin/sh\n/bin/sleep 0.2\nexport PATH=$HOME/brew:$PATH CODEX_HOME=$HOME/codex "
+                           "OPENAI_API_KEY=sk-of-the-shell\n"
                            "while [ \"$1\" != -c ]; do shift; done; eval \"$2\"\n");
     put("codex/config.toml", 0600, R"(
         model_provider = "company"
@@ -79,7 +81,10 @@ TEST_F(PersonsSignIn, IsFoundWhereTheirTerminalHasIt) {
         env_key = "OPENAI_API_KEY")");
     set("SHELL", shell);
     platform::ask_login_shell();
-    platform::persons_environment();  // waits for it
+    const auto codex = put("brew/codex");
+    EXPECT_EQ(providers::prepare_agent(home_, {{"method", "codex"}, {"profile", "default"}}).arguments[0],
+              codex)
+        << "work that begins with the app waits for the shell";
     const auto program = start("codex", "default", {"codex", "exec", "--ignore-user-config"});
     EXPECT_THAT(base::join(program.arguments, " "), HasSubstr("https://models.example.org/v1"));
     EXPECT_THAT(*program.environment, ElementsAre(Pair("OPENAI_API_KEY", "sk-of-the-shell")));
