@@ -76,13 +76,16 @@ std::vector<std::string> addresses_in(std::string_view text) {
     return addresses;
 }
 
-NamedPictures::NamedPictures(store::Connection& db, const Json& task, const std::vector<Json>& requests) {
+NamedPictures::NamedPictures(store::Workspace& workspace, const Json& task,
+                             const std::vector<Json>& requests) {
     for (const Json& request : requests) {
         if (!is_found_photos(request)) continue;
         for (const std::string& address : base::texts(request, "addresses"))
             addresses_.insert(normal_form(address));
     }
-    for (const std::string& text : written_by_person(db, task))
+    // A pasted page has thousands of addresses: nobody waits for the workspace while they are read.
+    const std::vector<std::string> texts = written_by_person(*workspace.lock(), task);
+    for (const std::string& text : texts)
         for (std::string& address : addresses_in(text))
             addresses_.insert(std::move(address));
 }

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "store/connection.h"
+#include "store/workspace.h"
 
 // Whoever fetches a picture tells its server the whole address, and a letter or page can talk an agent into
 // an address that holds what it knows. So the app fetches at an agent's word only what the person wrote in
@@ -20,7 +20,7 @@ bool is_found_photos(const Json& request);
 
 class NamedPictures {
   public:
-    NamedPictures(store::Connection& db, const Json& task, const std::vector<Json>& requests);
+    NamedPictures(store::Workspace& workspace, const Json& task, const std::vector<Json>& requests);
     bool has(std::string_view address) const;
 
   private:

@@ -78,13 +78,12 @@ void take_down(store::Profile& profile, const Json& task) {
     const std::lock_guard held{once};
     const fs::path folder = agent_requests_folder(profile.folder, base::text(task, "id"));
     if (!fs::exists(folder)) return;
-    if (!base::is_text(task, "status", "cancelled")) {
-        std::vector<Json> requests = agent_tools::read_requests(folder, "type");
+    std::vector<Json> requests = agent_tools::read_requests(folder, "type");
+    if (!requests.empty() && !base::is_text(task, "status", "cancelled")) {
+        const NamedPictures named{profile.workspace, task, requests};
         const auto db = profile.workspace.lock();
-        if (!requests.empty() && !store::has_record(*db, Table::settings, row_of(base::text(task, "id")))) {
-            const NamedPictures named{*db, task, requests};
+        if (!store::has_record(*db, Table::settings, row_of(base::text(task, "id"))))
             store::save_record(*db, Table::settings, new_row(task, std::move(requests), named));
-        }
     }
     base::remove_whole(folder);
 }
