@@ -252,6 +252,9 @@ TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
     EXPECT_EQ(status_of_teams_post("8", "others"), "draft");
     save(Table::tasks, {{"id", "reader"}, {"activity", {{{"text", "read_mail"}}}}});
     EXPECT_EQ(status_of_teams_post("9", "auto"), "draft");
+    save(Table::tasks, {{"id", "reader"}});
+    test.lock()->run("UPDATE tasks SET payload='damaged' WHERE id='reader'");
+    EXPECT_EQ(status_of_teams_post("10", "auto"), "draft") << "nobody can tell what it has read";
 }
 
 TEST_F(AnswerPosts, TakeAlongOnlyWhatTheAgentMayUse) {

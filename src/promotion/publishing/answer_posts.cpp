@@ -64,6 +64,7 @@ struct Asking {
     std::vector<Record> channels;
     std::vector<Record> closed;  // those that the person has switched off
     std::vector<Record> team;    // the tasks of its other members
+    bool is_team_known = true;   // else some of them can't be read
 };
 
 bool is_one_of(const Json& ids, const Json& channel) {
@@ -73,6 +74,19 @@ bool is_one_of(const Json& ids, const Json& channel) {
 bool serves_project(const Json& channel, const Json& task) {
     const std::string_view project = base::text(channel, "projectId");
     return project.empty() || std::ranges::count(promotion::run_projects(task), project) > 0;
+}
+
+void read_team(Connection& db, Asking& asking) {
+    const std::string_view id = base::text(asking.task, "teamRunId");
+    const Record team = load_record(db, Table::settings, id);
+    asking.is_team_known = team || !has_record(db, Table::settings, id);
+    if (!team) return;
+    for (const std::string& task : base::texts(*team, "taskIds")) {
+        if (Record member = load_record(db, Table::tasks, task))
+            asking.team.push_back(std::move(member));
+        else if (has_record(db, Table::tasks, task))
+            asking.is_team_known = false;
+    }
 }
 
 Asking read_asking(const store::Profile& profile, const Json& task) {
@@ -89,10 +103,7 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
         asking.channels, [](const Record& channel) { return base::flag(*channel, "enabled"); });
     asking.closed.assign(closed.begin(), closed.end());
     asking.channels.erase(closed.begin(), closed.end());
-    if (const Record team = load_record(*db, Table::settings, base::text(task, "teamRunId"))) {
-        for (const std::string& id : base::texts(*team, "taskIds"))
-            if (Record member = store::load_record(*db, Table::tasks, id)) asking.team.push_back(member);
-    }
+    read_team(*db, asking);
     return asking;
 }
 
@@ -149,7 +160,7 @@ bool may_have_read_mail(const Json& task) {
 // Only where the person has said so for this agent.
 bool goes_out_unasked(const Asking& asking, const Json& channel) {
     return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
-           !platform_of(channel).isMail && !may_have_read_mail(asking.task) &&
+           !platform_of(channel).isMail && !may_have_read_mail(asking.task) && asking.is_team_known &&
            std::ranges::none_of(asking.team, [](const Record& task) { return may_have_read_mail(*task); });
 }
 
