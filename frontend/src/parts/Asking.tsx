@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import css from "./Asking.module.css";
 import { Button } from "./Button";
+import { handOn } from "./focus";
 import { showInLine } from "./unseen";
 
 const pause = 500;
@@ -54,10 +55,8 @@ export function Settled({ children }: { children: ReactNode }) {
 function goOn() {
   if (document.activeElement !== document.body) return;
   const next = ["[data-asking] footer button", "main textarea", "main"];
-  next
-    .map((place) => document.querySelector<HTMLElement>(place))
-    .find(Boolean)
-    ?.focus();
+  const found = next.map((place) => document.querySelector<HTMLElement>(place)).find(Boolean);
+  if (found) handOn(found);
 }
 
 export interface Answer {

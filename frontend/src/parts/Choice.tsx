@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from "react";
 import css from "./Choice.module.css";
+import { Pause } from "./Row";
 import { report } from "./Toast";
 import { rove } from "./roving";
 
@@ -99,6 +100,7 @@ export function Tabs<Value extends string>({ label, value, tabs, onChange, child
             onFocus={() => onChange(tab.value)}
           >
             {tab.label}
+            {tab.count !== undefined && <Pause />}
             {tab.count !== undefined && <span>{tab.count}</span>}
           </button>
         ))}

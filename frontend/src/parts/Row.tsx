@@ -27,7 +27,7 @@ export const RowState = ({ label, tone }: { label: string; tone: string }) => (
 );
 
 /** What stands apart for the eye would be read as one word. */
-const Pause = () => <span className="only-spoken">&nbsp;</span>;
+export const Pause = () => <span className="only-spoken">&nbsp;</span>;
 
 /** A line of a list. */
 export function Row({ title, detail, leading, trailing, actions, chosen, checked, onPress }: Props) {

@@ -1,10 +1,34 @@
+/** Whether the keyboard is still there, or where something has gone. */
+export function hasFocus(place: Element | null) {
+  const at = document.activeElement;
+  return at === document.body || place?.contains(at) === true;
+}
+
 /**
  * Where the keyboard goes on after something that took a moment. Whoever has gone elsewhere meanwhile stays there:
  * their next key would be taken by what they don't look at.
  */
 export function goOnAt(next: HTMLElement | null | undefined, from: Element | null, options?: FocusOptions) {
-  const at = document.activeElement;
-  if (at === document.body || from?.contains(at)) next?.focus(options);
+  if (hasFocus(from)) next?.focus(options);
+}
+
+const pause = 500;
+
+/**
+ * Gives the focus to what comes next. That takes no press which was meant for what is gone: many people press twice, or
+ * hold the key.
+ */
+export function handOn(next: HTMLElement) {
+  next.focus();
+  if (next.matches("input, textarea")) return;
+  next.dataset.unsettled = "";
+  setTimeout(() => delete next.dataset.unsettled, pause);
+  const hear = (event: KeyboardEvent) => {
+    const isPress = event.key === "Enter" || event.key === " ";
+    if (isPress && (event.repeat || "unsettled" in next.dataset)) event.preventDefault();
+  };
+  next.addEventListener("keydown", hear);
+  next.addEventListener("blur", () => next.removeEventListener("keydown", hear), { once: true });
 }
 
 // For a field a phone would bring up its keyboard.
@@ -53,7 +77,7 @@ function goOnFrom({ place: from, before }: Gap) {
   for (; place && !place.matches(whole) && !place.querySelector("h1"); place = place.parentElement) {
     const stops = [...place.querySelectorAll<HTMLElement>(controls())].filter(isSeen);
     const next = stops.find(follows) ?? stops.find((stop) => before!.contains(stop)) ?? stops.at(-1);
-    if (next) return next.focus();
+    if (next) return handOn(next);
   }
   const page = place?.closest(whole);
   if (page) toHeading(page);

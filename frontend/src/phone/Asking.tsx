@@ -1,11 +1,12 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { networkNames } from "../bridge/networkNames";
 import type { Task } from "../bridge/records";
 import { Button } from "../parts/Button";
 import { useSettled } from "../parts/Asking";
 import { Problem } from "../parts/Page";
 import { LowText } from "../parts/PlainText";
+import { shortly, tell } from "../parts/Told";
 import { permissionOf } from "../parts/permission";
 import { showInLine, showUnseen } from "../parts/unseen";
 import { t } from "../texts";
@@ -17,6 +18,8 @@ import { type Agent, type Home, type RunApproval, type WaitingPost, decideRun, u
 interface CardProps {
   agent?: Agent;
   title: string;
+  /** What it is about, for those who hear that it has come. */
+  about: string;
   /** "1 of 2", with the way to the next one. */
   more?: ReactNode;
   children: ReactNode;
@@ -24,9 +27,10 @@ interface CardProps {
 }
 
 /** A question at the foot of a page. It takes no press until the person can have seen what it is. */
-function Card({ agent, title, more, children, answers }: CardProps) {
+function Card({ agent, title, about, more, children, answers }: CardProps) {
   const footer = useRef<HTMLElement>(null);
   const settled = useSettled(footer);
+  useEffect(() => tell(`${title} ${shortly(about)}`), [title, about]);
   return (
     <section className={css.asking} role="group" aria-label={title}>
       <header>
@@ -81,6 +85,7 @@ export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
     <Card
       agent={agent}
       title={t("May {0} start this?", "Smí {0} začít?", name)}
+      about={text}
       more={more}
       answers={
         <>
@@ -121,6 +126,7 @@ export function PostQuestion({ post, agent, more }: { post: WaitingPost; agent?:
           ? t("{0} has a post for {1}", "{0} má příspěvek: {1}", agent.name, network)
           : t("A post for {0}", "Příspěvek: {0}", network)
       }
+      about={post.text}
       more={more}
       answers={
         <Button tone="agent" size="large" onPress={() => open({ kind: "post", id: post.id })}>

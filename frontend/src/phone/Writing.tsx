@@ -118,6 +118,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       )}
       {problem !== undefined && !(problem instanceof Away) && <Problem problem={problem} />}
       <div
+        data-writes
         className={css.writing}
         data-files={files.length > 0 || undefined}
         // The keyboard stays, and with it all that would move under the thumb.

@@ -1,5 +1,5 @@
 import { MessageCircle, MoreHorizontal, Pencil, Plus, Sparkles, Trash2 } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useId, useMemo, useState } from "react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
@@ -19,16 +19,17 @@ import { firstRights, knownOf, rightOf } from "./rights";
 
 function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; onRemove: () => void }) {
   const known = useWorkspace(knownOf);
+  const name = useId();
   return (
     <li className={css.member}>
       <a href={address("agents", agent.id)}>
         <Avatar face={agent.avatar} size={64} working={working} />
-        <strong>{agent.name}</strong>
+        <strong id={name}>{agent.name}</strong>
         {agent.role && <p>{agent.role}</p>}
         <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, known).label}</small>
       </a>
       <footer>
-        <Button size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>
+        <Button aria-describedby={name} size="small" icon={MessageCircle} onPress={() => go("chat", "new", agent.id)}>
           {t("New chat", "Nový chat")}
         </Button>
         <Menu

@@ -11,7 +11,7 @@ import { TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
-import { goOnAt } from "../../parts/focus";
+import { handOn, hasFocus } from "../../parts/focus";
 import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -165,7 +165,8 @@ export function Card({ post, channel, refused }: Props) {
     } catch (failure) {
       return setProblem(failure);
     }
-    goOnAt(next?.querySelector<HTMLElement>("footer button"), card.current);
+    const following = next?.querySelector<HTMLElement>("footer button");
+    if (following && hasFocus(card.current)) handOn(following);
   };
   const refusal = problem ?? refused ?? post.error;
   const trouble = refusal ? explain(refusal) : (fault ?? doubt ?? obstacle);

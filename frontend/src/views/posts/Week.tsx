@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { type Channel, useAccounts, useChannels } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
@@ -75,6 +75,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
   const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
   const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
   const { at, type, network = "", note } = place;
+  const time = useId();
   const fill = () => {
     const what = [networkNames[network] ?? network, formatComing(at), type, note].filter(Boolean).join(", ");
     beginMessage(
@@ -87,7 +88,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
     <div className={css.planned} data-empty>
       <span>
         <NetworkSign name={network} />
-        <strong>{clock(at)}</strong>
+        <strong id={time}>{clock(at)}</strong>
       </span>
       {type && <small>{type}</small>}
       {!isConnected && way ? (
@@ -97,7 +98,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
         </button>
       ) : (
         writer && (
-          <button type="button" onClick={fill}>
+          <button type="button" aria-describedby={time} onClick={fill}>
             <Plus aria-hidden />
             {t("Let {0} write it", "Ať to napíše {0}", writer.name)}
           </button>

@@ -1,5 +1,5 @@
 import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucide-react";
-import { useEffect, useMemo, useState } from "react";
+import { useEffect, useId, useMemo, useState } from "react";
 import { useUnreadReports } from "../../bridge/news";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
@@ -106,11 +106,12 @@ interface LineProps {
 function Line({ schedule, agent, onResume, onRemove }: LineProps) {
   const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
   const { id, name, enabled, conversationId, lastError } = schedule;
+  const title = useId();
   return (
     <li className={css.line} data-off={!enabled || undefined}>
       <Avatar face={agent?.avatar} size={44} working={task?.status === "running"} />
       <a href={place(id)}>
-        <strong>{name}</strong>
+        <strong id={title}>{name}</strong>
         <span>
           {whenInWords(schedule)}
           {"\u00a0"}· {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
@@ -121,7 +122,13 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
         <State schedule={schedule} />
       </div>
       <div className={css.buttons}>
-        <Button size="small" icon={Play} disabled={isOpen(task)} onPress={() => runNow(schedule)}>
+        <Button
+          aria-describedby={title}
+          size="small"
+          icon={Play}
+          disabled={isOpen(task)}
+          onPress={() => runNow(schedule)}
+        >
           {t("Run now", "Spustit teď")}
         </Button>
         <Toggle
