@@ -105,12 +105,12 @@ bool show_window(Setup setup, bool automation) {
         if (is_restarting) platform::start_anew(support::program_to_start());
         ::_exit(0);
     };
-    if (!is_page_served || !bridge.wait(patience_at_the_end)) end_now();
-    std::thread{[end_now] {  // the same for what goes on by itself
+    if (!is_page_served) end_now();
+    std::thread{[end_now] {
         std::this_thread::sleep_for(patience_at_the_end);
         end_now();
-    }}
-        .detach();
+    }}.detach();
+    bridge.wait();
     return desktop.is_restarting();
 }
 

@@ -1,3 +1,5 @@
+#include <csignal>
+
 #include "driver.h"
 #include "flows/story.h"
 #include "platform/child.h"
@@ -138,6 +140,45 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
         return std::ranges::count(discord.requests(), std::string{"POST"}, &net::Incoming::method);
     };
     wait_until([&] { return sent() == 2; }, "both posts on Discord");
+}
+
+// A sign-in, a check, a refresh and a download that nobody answers.
+TEST_F(Story, TheWindowClosesWhateverIsAtWork) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    AgentStandIn silent{home.path / "silent", "claude"};
+    silent.play("stubborn\nsleep 1000");
+    standins::Service hub;
+    hub.on("*", standins::stalling({"begins"}));
+    standins::redirect("https://huggingface.co", hub.address());
+    standins::choose_speech_model("words");
+    const driver::Screen screen;
+    driver::Page page{screen,
+                      platform::own_program().parent_path() / "tavrel-window-test",
+                      home.path,
+                      {{"HOME", home.path.string()},
+                       {"LANG", "C.UTF-8"},
+                       {"TAVREL_TEST_REDIRECTS", standins::redirects()},
+                       {"TAVREL_TEST_SPEECH_MODEL", standins::speech_model_choice()},
+                       {"PATH", silent.program().parent_path().string() + ":/usr/bin:/bin"}}};
+    page.run(R"(
+        const call = (command, args) => window.webkit.messageHandlers.tavrel.postMessage({ command, args });
+        const account = { provider: "anthropic", method: "claude-code", profile: "isolated" };
+        for (const id of ["checked", "refreshed", "signing-in"])
+            await call("workspace_call", { action: "save", payload: { kind: "accounts",
+                value: { ...account, id, alias: id } } });
+        call("check_account", { id: "checked" });
+        call("refresh_account_metadata", { id: "refreshed" });
+        call("login_action", { action: "start", id: "signing-in" });
+        call("speech_action", { action: "download", payload: {} });)");
+    wait_until([&] { return silent.calls().size() >= 3; }, "programs that never answer");
+    hub.wait_for_request();
+
+    const std::vector<int> below = driver::processes_below(::getpid());
+    const auto program = std::ranges::find(below, "tavrel-window-t", driver::process_name);
+    ASSERT_NE(program, below.end());
+    screen.close_windows();
+    wait_until([&] { return ::kill(*program, 0) != 0; }, "the program's end");
 }
 
 // The window's microphone only beeps here, which the small model takes for a word.

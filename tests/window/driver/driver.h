@@ -21,6 +21,7 @@ class Screen {
     static bool is_installed();
     Screen();
     platform::Environment environment() const;  // for programs that show something there
+    void close_windows() const;                 // as somebody who presses their close buttons
 
   private:
     platform::Child server_;
