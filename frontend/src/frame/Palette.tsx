@@ -32,20 +32,26 @@ function Open() {
   const id = useId();
   const actions = allActions().filter((action) => action.id !== "palette");
   const named = useNamed();
-  const texts = useFoundTexts(search);
+  const { texts, upToDate } = useFoundTexts(search);
   const last = useLastChats();
   const offered = () => actions.filter(({ rare }) => !rare);
-  const found = search.trim()
-    ? [...find([...actions, ...named], search), ...texts]
-    : last
-      ? [...last, ...offered()]
-      : [];
+  const here = search.trim() ? find([...actions, ...named], search) : last ? [...last, ...offered()] : [];
+  const found = search.trim() ? [...here, ...texts] : here;
+  const [chosenAhead, setChosenAhead] = useState(false);
+  // A quick hand means the first of what it wrote, not of what was found for its first letters.
+  const firstIsThere = here.length > 0 || (search.trim() ? upToDate : last !== undefined);
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
     if (!action) return;
     close();
     runAction(action);
   };
+
+  useEffect(() => {
+    if (!chosenAhead || !firstIsThere) return;
+    setChosenAhead(false);
+    choose(found[0]);
+  });
 
   // Before the next key arrives, so that a quick hand writes into the search.
   useLayoutEffect(() => showModal(dialog.current!), []);
@@ -63,6 +69,7 @@ function Open() {
       onKeyDown={(event) => {
         const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
         if (step && found.length > 0) setAt((at + step + found.length) % found.length);
+        else if (event.key === "Enter" && at === 0 && !firstIsThere) setChosenAhead(true);
         else if (event.key === "Enter") choose(found[at]);
         else return;
         event.preventDefault();
@@ -82,6 +89,7 @@ function Open() {
           onChange={(event) => {
             setSearch(event.target.value);
             setAt(0);
+            setChosenAhead(false);
           }}
         />
       </label>

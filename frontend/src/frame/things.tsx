@@ -86,21 +86,24 @@ async function findTopics(query: string): Promise<Action[]> {
     }));
 }
 
-/** Chats and help topics with the words. Those of the last words stay until the new ones are there. */
-export function useFoundTexts(search: string): Action[] {
-  const [found, setFound] = useState<Action[]>([]);
+/**
+ * Chats and help topics with the words. Those of the last words stay until the new ones are there; `upToDate` tells
+ * which they are.
+ */
+export function useFoundTexts(search: string): { texts: Action[]; upToDate: boolean } {
+  const [found, setFound] = useState<{ texts: Action[]; query: string }>({ texts: [], query: "" });
   const query = search.trim();
   useEffect(() => {
     let gone = false;
     const look = async () => {
       const all = await Promise.all([findChats(query), findTopics(query)].map((one) => one.catch(() => [])));
-      if (!gone) setFound(all.flat());
+      if (!gone) setFound({ texts: all.flat(), query });
     };
-    const timer = query.length > 1 ? setTimeout(look, pause) : setTimeout(setFound, 0, []);
+    const timer = query.length > 1 ? setTimeout(look, pause) : setTimeout(setFound, 0, { texts: [], query });
     return () => {
       gone = true;
       clearTimeout(timer);
     };
   }, [query]);
-  return found;
+  return { texts: found.texts, upToDate: found.query === query };
 }
