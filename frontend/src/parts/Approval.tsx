@@ -21,11 +21,11 @@ import { showInLine } from "./unseen";
 const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
 
 /** For whoever wants to know every word before saying yes. */
-export function ExactlySent({ children }: { children: () => ReactNode }) {
+export function ExactlySent({ label, children }: { label?: string; children: () => ReactNode }) {
   const [open, setOpen] = useState(false);
   return (
     <details className={css.sent} onToggle={(event) => setOpen(event.currentTarget.open)}>
-      <summary>{t("See exactly what is sent", "Co přesně se odešle")}</summary>
+      <summary>{label ?? t("See exactly what is sent", "Co přesně se odešle")}</summary>
       {open && children()}
     </details>
   );

@@ -3,7 +3,10 @@ import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import { useAnswer } from "../../bridge/useAnswer";
+import { workspaceCall } from "../../bridge/workspace";
+import { ExactlySent } from "../../parts/Approval";
 import { Button, IconButton } from "../../parts/Button";
+import { Code } from "../../parts/Code";
 import { Dialog } from "../../parts/Dialog";
 import { Problem } from "../../parts/Page";
 import { Popover } from "../../parts/Popover";
@@ -38,7 +41,28 @@ const heading = 8;
 const tokens = (count: number) =>
   t("{0} tokens", "{0} tokenů", formatNumber(count, { notation: "compact", maximumSignificantDigits: 2 }));
 
-function Status({ id }: { id: string }) {
+/** What an agent is told of the person's records, as an approval shows it. */
+function Records({ run }: { run: string }) {
+  const told = useAnswer(() => workspaceCall("toldAtStart", { id: run }), [run]).value?.trim();
+  if (!told) return null;
+  const label = t(
+    "Open tasks, plans, boards and the names of agents",
+    "Otevřené úkoly, plány, nástěnky a jména agentů",
+  );
+  return (
+    <ExactlySent label={`${label} · ${tokens(told.length / 4)}`}>
+      {() => <Code whole text={told} language="system" />}
+    </ExactlySent>
+  );
+}
+
+interface Props {
+  id: string;
+  /** The last run of the chat; the next one is told the same. */
+  run?: string;
+}
+
+function Status({ id, run }: Props) {
   const status = useAnswer(() => call("context_action", { conversation: id, action: "status" }), [id]);
   const { value, reload } = status;
   // A summary is written by a run of its own.
@@ -72,6 +96,7 @@ function Status({ id }: { id: string }) {
           {` · ${tokens(value.noteTokens)}`}
         </p>
       )}
+      {run && <Records run={run} />}
       {value.continuing && (
         <p>{t("The agent still remembers this chat on its own.", "Agent si tento chat ještě sám pamatuje.")}</p>
       )}
@@ -100,16 +125,16 @@ function Status({ id }: { id: string }) {
 }
 
 /** The same where the chat's head has no room for it. */
-export const ContextDialog = ({ id, onClose }: { id: string; onClose: () => void }) => (
+export const ContextDialog = ({ onClose, ...chat }: Props & { onClose: () => void }) => (
   <Dialog title={t("What the agent remembers", "Co si agent pamatuje")} onClose={onClose}>
     <div className={css.context} data-wide>
-      <Status id={id} />
+      <Status {...chat} />
     </div>
   </Dialog>
 );
 
 /** How much of a long chat an agent still knows. */
-export function Context({ id }: { id: string }) {
+export function Context(chat: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (
     <>
@@ -122,7 +147,7 @@ export function Context({ id }: { id: string }) {
       {anchor && (
         <Popover anchor={anchor} onClose={() => setAnchor(null)} placement="bottom-end">
           <div className={css.context}>
-            <Status id={id} />
+            <Status {...chat} />
           </div>
         </Popover>
       )}

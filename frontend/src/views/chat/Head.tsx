@@ -105,7 +105,7 @@ export function Head({ header, organization, agent, tasks, beside, onBrowser }: 
     >
       {agent && <IconButton icon={Map} label={t("Plan", "Plán")} onPress={() => setPlanning(true)} />}
       <Reports agentId={header.agentId} />
-      {!beside && <Context id={header.id} />}
+      {!beside && <Context id={header.id} run={tasks.at(-1)?.id} />}
       {browserIsKnown && !beside && <ToBrowser run={tasks.at(-1)} onPress={onBrowser} />}
       <Menu placement="bottom-end" items={[...more, ...chatMenu(chat, setOrganizing)]}>
         <IconButton icon={Ellipsis} label={t("More for {0}", "Další možnosti: {0}", title)} />
@@ -115,7 +115,7 @@ export function Head({ header, organization, agent, tasks, beside, onBrowser }: 
           <AgentPlans agent={agent} />
         </Dialog>
       )}
-      {remembering && <ContextDialog id={header.id} onClose={() => setRemembering(false)} />}
+      {remembering && <ContextDialog id={header.id} run={tasks.at(-1)?.id} onClose={() => setRemembering(false)} />}
       {organizing && <Organize chat={chat} what={organizing} onClose={() => setOrganizing(undefined)} />}
     </PaneHead>
   );
