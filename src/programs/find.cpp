@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 #include "programs/policy_folder.h"
 
 namespace programs {
@@ -31,7 +32,8 @@ bool has_choosers_only(const fs::path& folder) {
 
 std::vector<fs::path> all_folders() {
     std::vector<fs::path> folders;
-    const std::string search_path = platform::environment("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
+    const std::string search_path =
+        platform::persons_variable("PATH").value_or("/usr/local/bin:/usr/bin:/bin");
     for (const std::string_view folder : base::split(search_path, ':'))
         if (folder.starts_with('/')) folders.emplace_back(folder);
     std::ranges::copy(platform::installers_folders(), std::back_inserter(folders));
@@ -124,7 +126,7 @@ class Gathering {
     void add_versions(const fs::path& target) {
         if (target.filename() == "rustup") {
             const fs::path home =
-                platform::environment("RUSTUP_HOME").value_or(platform::home_folder() / ".rustup");
+                platform::persons_variable("RUSTUP_HOME").value_or(platform::home_folder() / ".rustup");
             show(home);
             needs_.variables["RUSTUP_HOME"] = home.string();
         }

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "platform/folders.h"
+#include "platform/login_shell.h"
 
 namespace local_programs {
 
@@ -22,7 +23,7 @@ constexpr Entry entries[] = {
 
 // The search path of a desktop session is often short.
 std::string every_folder() {
-    std::string path = platform::environment("PATH").value_or("");
+    std::string path = platform::persons_variable("PATH").value_or("");
     for (const std::filesystem::path& folder : platform::installers_folders())
         path += ':' + folder.string();
     return path + ":/usr/local/bin:/usr/bin:/snap/bin";
