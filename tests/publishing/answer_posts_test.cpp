@@ -138,6 +138,21 @@ TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
     EXPECT_EQ(posts().back()["error"], "An earlier version of this post is out already");
 }
 
+TEST_F(AnswerPosts, OfATeamAreCorrectedInTheChatThatAskedForIt) {
+    const Json monday{{"at", "2099-01-05 10:00"}};
+    save(Table::settings, {{"id", "team-run:1"},
+                           {"kind", "team-run"},
+                           {"originConversation", "chat"},
+                           {"taskIds", {"team's"}}});
+    end(task({item("x", "Monday", monday)}, {{"id", "team's"},
+                                             {"conversationId", "hidden"},
+                                             {"originConversation", "chat"},
+                                             {"teamRunId", "team-run:1"},
+                                             {"teamStage", "review"}}));
+    end(task({item("x", "Monday, better", monday)}, {{"id", "later"}, {"conversationId", "chat"}}));
+    EXPECT_TRUE(posts()[0].contains("rewritten"));
+}
+
 TEST_F(AnswerPosts, WithoutATimeAreToldApartByTheirWords) {
     const auto answer = [&](const char* id, const char* text) {
         end(task({item("x", text)}, {{"id", id}, {"conversationId", "chat"}}));

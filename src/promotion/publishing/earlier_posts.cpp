@@ -8,6 +8,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/tasks.h"
 
 namespace publishing {
 
@@ -24,11 +25,22 @@ std::string words_of(const Json& post) {
         base::write_json({base::text(post, "text"), base::text(post, "title"), base::text(post, "subject")}));
 }
 
+// Also those of the teams that were asked for there.
+std::vector<std::string> tasks_of_chat(Connection& db, std::string_view chat) {
+    std::vector<std::string> tasks = find_ids(db, Table::tasks, {.conversation = chat});
+    for (const Record& team : find_records(db, Table::settings, {.kind = "team-run"})) {
+        if (!base::is_text(*team, "originConversation", chat)) continue;
+        const std::vector<std::string> members = base::texts(*team, "taskIds");
+        tasks.insert(tasks.end(), members.begin(), members.end());
+    }
+    return tasks;
+}
+
 std::vector<Record> posts_of_chat(Connection& db, const Json& task) {
-    const std::string_view chat = base::text(task, "conversationId");
+    const Json& chat = store::chat_of(task);
     std::vector<Record> posts;
-    if (chat.empty()) return posts;
-    for (const std::string& id : find_ids(db, Table::tasks, {.conversation = chat}))
+    if (!chat.is_string() || chat == "") return posts;
+    for (const std::string& id : tasks_of_chat(db, chat.get_ref<const std::string&>()))
         for (Record& post : find_records(db, Table::attachments, {.kind = "post", .task = id}))
             posts.push_back(std::move(post));
     return posts;
