@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 constexpr std::size_t shortest_id = 16;  // a shorter one could stand in any name
 constexpr int deepest = 4;
 constexpr std::size_t longest_note = 16 << 10;
+constexpr std::uintmax_t largest_written_anew = 100 << 20;
 
 // Where programs keep things: what stands below the folder that the variable names, else in the user's home.
 constexpr struct {
@@ -82,7 +83,8 @@ bool delete_rows(store::Connection& db, const std::string& session) {
 }
 
 // The program's own deletions leave words readable in freed parts of the file, which only goes without them
-// when it is written anew. False while somebody else uses it.
+// when it is written anew. The person's own sessions wait for that, and fail after some seconds: so a large
+// one keeps those parts. False while somebody else uses it.
 bool forget_in(const fs::path& file, const std::string& session, bool was_tried) {
     store::Connection db{file, store::Connection::read_write};
     db.run("PRAGMA busy_timeout=2000");
@@ -90,7 +92,7 @@ bool forget_in(const fs::path& file, const std::string& session, bool was_tried)
     db.run("PRAGMA trusted_schema=1");  // indexes look into JSON
     try {
         if (!delete_rows(db, session) && !was_tried) return true;
-        db.run("VACUUM");
+        if (fs::file_size(file) <= largest_written_anew) db.run("VACUUM");
         store::Rows outcome = db.query("PRAGMA wal_checkpoint(TRUNCATE)");
         return outcome.next() && outcome.integer(0) == 0;
     } catch (const Failure&) {
