@@ -5,7 +5,6 @@
 #include <thread>
 #include <unistd.h>
 
-#include "base/failure.h"
 #include "base/text.h"
 #include "platform/folders.h"
 
@@ -63,7 +62,7 @@ std::optional<Environment> environment_of_shell(const std::filesystem::path& she
             std::string_view{outcome.output}.substr(begin + mark.size(), end - begin - mark.size()));
         if (!told.contains("PATH")) return std::nullopt;
         return told;
-    } catch (const Failure&) {
+    } catch (const std::exception&) {
         return std::nullopt;
     }
 }
