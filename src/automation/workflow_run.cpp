@@ -18,6 +18,7 @@
 #include "runs/preparation.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
+#include "runs/title.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
@@ -59,7 +60,11 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
                             {store::rights_of_agent(*agent), !files.empty()});
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
-    return {.conversation = store::create_conversation(db, account, store::first_project(*agent), id),
+    const std::string chat = store::create_conversation(db, account, store::first_project(*agent), id);
+    // A step's own words, such as "Send it", say little among other chats.
+    runs::title_conversation(db, chat,
+                             fmt::format("{}: {}", base::text(run, "name"), base::text(step, "prompt")));
+    return {.conversation = chat,
             .account = account,
             .agent = std::string{id},
             .model = route.model,

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/time.h"
 #include "runs/decision.h"
+#include "store/chats/organization.h"
 #include "store/failure_of.h"
 #include "store/settings_rows.h"
 #include "wait_until.h"
@@ -99,6 +100,8 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(active_task(workflow)["status"], "running");
     EXPECT_EQ(active_task(workflow)["accountId"], "claude");
     EXPECT_EQ(active_task(workflow)["chatPrompt"], "Write");
+    const std::string chat = active_task(workflow)["conversationId"];
+    EXPECT_EQ((*store::load_organization(*test.lock(), chat))["title"], "Letter: Write");
     EXPECT_EQ(failure_of([&] {
                   start(workflow, {{"text", "Bob"}});
               }),

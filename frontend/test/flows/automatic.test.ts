@@ -54,7 +54,7 @@ test("where nobody works yet somebody is hired with a press, and begins a task w
   await button("Add").press("Enter");
   await page.getByRole("radio", { name: /^Agents'/ }).press("Space");
   await button("Let Otto start").press("Enter");
-  await page.getByText("from our list of tasks: Compare three parcel services").first().waitFor();
+  await page.getByText("Please do this task from our list.").first().waitFor();
   await page.getByRole("heading", { name: "Compare three parcel services", exact: true }).waitFor();
   expect(faults).toEqual([]);
 });

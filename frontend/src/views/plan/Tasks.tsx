@@ -46,8 +46,8 @@ async function remove(todo: Todo) {
   });
 }
 
-/** One line in which a task is written down. */
-function QuickEntry() {
+/** One line in which a task is written down. The list that it comes into is shown. */
+function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
   const owners = useOwners();
   const [text, setText] = useDraft("tasks");
   const [chosen, setChosen] = useState<string>();
@@ -65,6 +65,7 @@ function QuickEntry() {
     try {
       await saveTodo({ title: written.title, due, owner });
       tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
+      onAdd(owner === "user" ? "mine" : "agents");
       setText("");
       setChosen(undefined);
       goOnAt(field.current?.querySelector("input"), field.current);
@@ -215,7 +216,7 @@ export default function Tasks() {
           ]}
         />
       </header>
-      <QuickEntry />
+      <QuickEntry onAdd={setGroup} />
       {problem !== undefined && <Problem problem={problem} />}
       {!todos && problem === undefined && <Working label={t("Opening the tasks…", "Otevírají se úkoly…")} />}
       {todos && shown.length === 0 && <p className={css.none}>{empty[group]()}</p>}

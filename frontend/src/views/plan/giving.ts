@@ -11,15 +11,14 @@ export const givingInWords = () =>
     "Agenti o svých úkolech vědí v každém chatu a začnou, až jim řeknete.",
   );
 
-/** The agent gets the task as the first message of a new chat, where the person sees what comes of it. */
+/**
+ * The agent gets the task as the first message of a new chat, where the person sees what comes of it. It begins with
+ * what is to be done: by its beginning the message is known in lists.
+ */
 export async function letStart({ id, title, note, projectId }: Todo, agent: Agent) {
   const goOn = wayOn();
-  const task = t(
-    "Please do this from our list of tasks: {0}",
-    "Udělej prosím tohle z našeho seznamu úkolů: {0}",
-    title,
-  );
-  const chat = await giveTask(agent.id, projectId, [task, note].filter(Boolean).join("\n\n"), title);
+  const wish = t("Please do this task from our list.", "Udělej prosím tento úkol z našeho seznamu.");
+  const chat = await giveTask(agent.id, projectId, [title, note, wish].filter(Boolean).join("\n\n"), title);
   await saveTodo({ id, status: "doing" });
   goOn("chat", chat);
 }
