@@ -1,6 +1,9 @@
 import icons from "./projectIcons.json";
 
-const patterns = icons.flatMap(({ id, match }) => (match ? [{ id, match: new RegExp(match, "i") }] : []));
+/** Only words that begin so: a "Zahrada" is no "hra", and "Profit" has nothing to do with "fit". */
+const patterns = icons.flatMap(({ id, match }) =>
+  match ? [{ id, match: new RegExp(`(?<!\\p{L})(?:${match})`, "iu") }] : [],
+);
 
 interface Named {
   name: string;
