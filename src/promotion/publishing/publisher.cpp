@@ -72,8 +72,8 @@ void set_sent(Json& post, std::string url) {
 }
 
 // Whether the time of an approved one has come.
-bool has_post_to_send(Connection& db, const Json& channel) {
-    return std::ranges::any_of(unsent_posts(db), [&](const Record& post) {
+bool has_post_to_send(const std::vector<Record>& posts, const Json& channel) {
+    return std::ranges::any_of(posts, [&](const Record& post) {
         return base::is_text(*post, "status", "approved") &&
                base::member(*post, "channelId") == base::member(channel, "id") &&
                base::integer(*post, "at") <= base::now_seconds();
@@ -261,15 +261,15 @@ void Publisher::tell_run_out_sign_ins() {
     std::string language;
     {
         const auto db = profile_.workspace.lock();
+        const std::vector<Record> posts = unsent_posts(*db);
         run_out = load_channels(*db);
         std::erase_if(run_out, [&](const Record& channel) {
-            return !base::flag(*channel, "enabled") || !has_run_out(*db, *channel) ||
-                   !has_post_to_send(*db, *channel);
+            return !base::flag(*channel, "enabled") || !has_post_to_send(posts, *channel) ||
+                   !note_run_out(*db, *channel);
         });
         language = store::interface_language(*db);
     }
     for (const Record& channel : run_out) {
-        set_signed_out(profile_, *channel, true);
         runs::notify(profile_,
                      base::localize_text(language, "posts-need-sign-in",
                                          {std::string{base::text(*channel, "name", "Tavrel")}}),

@@ -66,9 +66,16 @@ bool is_signed_out(Connection& db, const Json& channel) {
     return !account || is_over(*account);
 }
 
-bool has_run_out(Connection& db, const Json& channel) {
+bool note_run_out(Connection& db, const Json& channel) {
+    constexpr const char* told = "toldEnd";
     const Record account = platform_of(channel).isAccount ? account_behind(db, channel) : nullptr;
-    return account && is_over(*account);
+    if (!account || !is_over(*account)) return false;
+    const Json& end = base::member(base::member(*account, "tokens"), "expiresAt");
+    if (base::member(*account, told) == end) return false;
+    Json changed = *account;
+    changed[told] = end;
+    save_record(db, Table::settings, changed);
+    return true;
 }
 
 void set_signed_out(const promotion::Library& library, const Json& record, bool is_signed_out) {

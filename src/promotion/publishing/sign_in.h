@@ -10,8 +10,8 @@ namespace publishing {
 // As far as is known. Then nothing is begun there until the person has signed in again.
 bool is_signed_out(store::Connection& db, const Json& channel);
 
-// Its time was over, and no request has told yet.
-bool has_run_out(store::Connection& db, const Json& channel);
+// Whether the sign-in has run out since the last call: nobody is told twice.
+bool note_run_out(store::Connection& db, const Json& channel);
 
 // Keeps in the stored channel, or in the account behind it, that the network has ended the sign-in, or that
 // it takes it after all. What has been signed in to anew since stays as it is.
