@@ -2,7 +2,7 @@ import { CalendarClock, MoreHorizontal, Pencil, Play, Plus, Trash2 } from "lucid
 import { useEffect, useId, useMemo, useState } from "react";
 import { useUnreadReports } from "../../bridge/news";
 import type { Agent, Task } from "../../bridge/records";
-import { useWorkspace } from "../../bridge/workspace";
+import { useWorkspace, workspace } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
 import type { ViewProps } from "../../frame/page";
 import { Avatar } from "../../parts/Avatar";
@@ -40,11 +40,13 @@ export const openSchedule = (id: string) => go("catalog", "scheduled", id);
 
 export async function runNow({ id, name }: Schedule) {
   const task = await startNow(id);
-  const waits = task.status === "waiting-approval";
-  notify(waits ? t("Waiting for you", "Čeká na vás") : t("{0} has started", "Spuštěno: {0}", name), {
-    label: t("Open", "Otevřít"),
-    run: () => go("chat", task.conversationId),
-  });
+  const agent = workspace.get().agents.find(({ id }) => id === task.agentId)?.name ?? name;
+  notify(
+    task.status === "waiting-approval"
+      ? t("{0} is waiting for your approval to start.", "{0} čeká na vaše schválení, než začne.", agent)
+      : t("{0} has started", "Spuštěno: {0}", name),
+    { label: t("Open", "Otevřít"), run: () => go("chat", task.conversationId) },
+  );
 }
 
 /** What came of it last, and what it does now. */
