@@ -3,6 +3,7 @@ import { memo, useEffect, useMemo, useRef, useState } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Code.module.css";
+import { tell } from "./Told";
 import { showUnseen } from "./unseen";
 
 let colours: typeof import("./highlight") | undefined;
@@ -89,6 +90,7 @@ export function CopyButton({ text, label = t("Copy", "Kopírovat"), formatted }:
       onPress={async () => {
         await (formatted ? copyFormatted(text) : navigator.clipboard.writeText(text));
         setCopied(true);
+        tell(t("Copied", "Zkopírováno"));
       }}
     />
   );

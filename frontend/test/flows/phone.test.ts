@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { type Page, devices } from "playwright-core";
 import { expect } from "vitest";
 import "./relay";
-import { answer, answers, home, open, page, patience, play, press, walk } from "./program";
+import { answer, answers, home, open, page, patience, play, press, walk, workspace } from "./program";
 
 /** Others on this computer may have phones, too. */
 async function takeFreePort() {
@@ -55,18 +55,18 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone
     .locator("input[type=file]")
     .setInputFiles({ name: "shelf.txt", mimeType: "text/plain", buffer: Buffer.from("Tea and cups") });
-  await tap("Send");
-
   play("read", "write offer.txt Two teas for one", answers);
-  await phone.getByRole("group", { name: "May Ben start this?" }).getByText("Write an offer for two").waitFor();
-  await tap("Let it start");
+  await tap("Send");
   const said = phone.getByRole("article").getByText(answer);
   await said.waitFor();
   await phone.getByText("shelf.txt").waitFor();
 
+  const [ben] = (await workspace("bootstrap", {})).agents;
+  await workspace("save", { kind: "agents", value: { ...ben, autoApprove: false } });
   play("read", "sleep 60");
   await field.fill("Count the cups");
   await tap("Send");
+  await phone.getByRole("group", { name: "May Ben start this?" }).getByText("Count the cups").waitFor();
   // A phone on its side has room for the question and for those who work.
   const upright = phone.viewportSize()!;
   await phone.setViewportSize({ width: 840, height: 340 });

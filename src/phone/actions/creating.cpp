@@ -89,6 +89,7 @@ Json create_agent(Computer& computer, const Request& request) {
     return create(*db, Table::agents, request,
                   {{"accountId", account_in(*db, wish)},
                    {"allowedCommands", Json::array()},
+                   {"autoApprove", true},  // a message is its own yes
                    {"avatar", avatar_in(wish, persona_list(computer.front_end))},
                    {"juniors", Json::array()},
                    {"model", ""},
