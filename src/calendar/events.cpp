@@ -1,11 +1,13 @@
 #include "calendar/events.h"
 
+#include <fmt/chrono.h>
 #include <set>
 #include <tuple>
 
 #include "base/local_time.h"
 #include "base/text.h"
 #include "calendar/any_rule.h"
+#include "calendar/duration.h"
 
 namespace calendar {
 
@@ -16,8 +18,9 @@ using Text = std::optional<string_view>;
 
 // What is read of an event. The first line of a name counts, of excluded days all do.
 struct Event {
-    Text start, end, summary, place, rule, status, uid, recurrence, zone;
+    Text start, end, duration, summary, place, rule, status, uid, recurrence, zone;
     std::vector<string_view> excluded;
+    bool is_in_part = false;  // such as a reminder, which has a duration of its own
 
     bool takes_place_again() const { return rule && !recurrence; }
 };
@@ -61,6 +64,10 @@ void read_line(Event& event, string_view line) {
         event.zone = find_zone(property.substr(name.size()));
     } else if (name == "DTEND") {
         keep_first(event.end, value);
+    } else if (name == "DURATION") {
+        if (!event.is_in_part) keep_first(event.duration, value);
+    } else if (name == "BEGIN" || name == "END") {
+        event.is_in_part = name == "BEGIN";
     } else if (name == "SUMMARY") {
         keep_first(event.summary, value);
     } else if (name == "LOCATION") {
@@ -148,6 +155,15 @@ struct Occurrence {
     }
 };
 
+// As the calendar writes it, whatever its zone.
+std::chrono::local_seconds written_time(Day day, string_view time) {
+    const auto two = [&](std::size_t at) {
+        return time.empty() ? 0 : (time[at] - '0') * 10 + (time[at + 1] - '0');
+    };
+    return std::chrono::local_days{day.time_since_epoch()} + std::chrono::hours{two(1)} +
+           std::chrono::minutes{two(3)} + std::chrono::seconds{two(5)};
+}
+
 std::string write_day(Day day) {
     const std::chrono::year_month_day date{day};
     const int digits =
@@ -155,6 +171,39 @@ std::string write_day(Day day) {
         static_cast<int>(static_cast<unsigned>(date.month()) * 100 + static_cast<unsigned>(date.day()));
     std::string text = std::to_string(digits);
     return text.insert(0, 8 - text.size(), '0');
+}
+
+// By the clocks of the place where it begins.
+std::chrono::local_seconds add(const Duration& duration, const Occurrence& occurrence) {
+    const auto begin = written_time(occurrence.day, occurrence.time) + duration.days;
+    const Text& name = occurrence.event->zone;
+    const auto plain = begin + duration.time;
+    if (duration.time.count() == 0 || occurrence.time.empty() || occurrence.time.ends_with('Z')) return plain;
+    const auto zone = name ? base::Zone::named(*name) : base::Zone{};
+    const auto instants = zone ? zone->instants(begin) : std::vector<std::int64_t>{};
+    return instants.empty() ? plain : zone->local(instants.front() + duration.time.count());
+}
+
+struct End {
+    Day day;
+    std::string time;
+};
+
+std::optional<End> end_of(const Occurrence& occurrence) {
+    const Event& event = *occurrence.event;
+    if (event.end) {
+        if (!is_ical_date_value(*event.end)) return std::nullopt;
+        const auto length = *read_day(*event.end) - *read_day(*event.start);
+        return End{occurrence.day + length, std::string{event.end->substr(8)}};
+    }
+    const auto duration = event.duration ? Duration::read(*event.duration) : std::nullopt;
+    if (!duration) return std::nullopt;
+    const auto end = add(*duration, occurrence);
+    const auto day = std::chrono::floor<std::chrono::days>(end);
+    std::string time;
+    if (!occurrence.time.empty())
+        time = fmt::format("T{:%H%M%S}{}", end - day, occurrence.time.ends_with('Z') ? "Z" : "");
+    return End{Day{day.time_since_epoch()}, std::move(time)};
 }
 
 Json text_or_null(const Text& value) {
@@ -172,15 +221,11 @@ Json record_of(const Occurrence& occurrence) {
         zone = *event.zone;
         start.append(" (").append(*event.zone).append(")");
     }
-    const bool has_end = occurrence.has_end && event.end && is_ical_date_value(*event.end);
-    const auto end = [&] {
-        const Day day = occurrence.day + (*read_day(*event.end) - *read_day(*event.start));
-        return format_ical_time_for_display(write_day(day).append(event.end->substr(8)));
-    };
+    const auto end = occurrence.has_end ? end_of(occurrence) : std::nullopt;
     return {{"title", unescape_ical_text(event.summary.value_or(""))},
             {"start", std::move(start)},
             {"timeZone", std::move(zone)},
-            {"end", has_end ? Json(end()) : Json()},
+            {"end", end ? Json(format_ical_time_for_display(write_day(end->day) + end->time)) : Json()},
             {"place", text_or_null(event.place)},
             {"repeats", repeats ? Json(*event.rule) : Json()}};
 }
@@ -274,15 +319,6 @@ void each_valid_event(string_view text, const Use& use) {
     });
 }
 
-// As the calendar writes it, whatever its zone.
-std::chrono::local_seconds written_time(Day day, string_view time) {
-    const auto two = [&](std::size_t at) {
-        return time.empty() ? 0 : (time[at] - '0') * 10 + (time[at + 1] - '0');
-    };
-    return std::chrono::local_days{day.time_since_epoch()} + std::chrono::hours{two(1)} +
-           std::chrono::minutes{two(3)} + std::chrono::seconds{two(5)};
-}
-
 // By the person's clock. Where nobody knows the zone, the time stays as it is written.
 std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zone& here) {
     const auto written = written_time(occurrence.day, occurrence.time);
@@ -293,19 +329,18 @@ std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zo
     return instants.empty() ? written : here.local(instants.front());
 }
 
-std::chrono::seconds length_of(const Event& event) {
-    if (!event.end || !is_ical_date_value(*event.end)) return {};
-    const auto length = written_time(*read_day(*event.end), event.end->substr(8)) -
-                        written_time(*read_day(*event.start), event.start->substr(8));
+std::chrono::seconds length_of(const Occurrence& occurrence) {
+    const auto end = end_of(occurrence);
+    if (!end) return {};
+    const auto length = written_time(end->day, end->time) - written_time(occurrence.day, occurrence.time);
     return std::max(length, std::chrono::seconds{});
 }
 
 // Whether a part of it falls on one of these days.
-bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here,
-           std::chrono::seconds length) {
+bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here) {
     using namespace std::chrono;
     const local_seconds begin = own_time(occurrence, here);
-    const local_seconds last = begin + std::max(length - 1s, 0s);
+    const local_seconds last = begin + std::max(length_of(occurrence) - 1s, 0s);
     const auto day_of = [](local_seconds time) { return Day{floor<days>(time).time_since_epoch()}; };
     return day_of(begin) <= window.last && day_of(last) >= window.first;
 }
@@ -318,7 +353,8 @@ Json parse_icalendar(std::string text, const Window& window) {
     FirstOccurrences first;
     each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
         for (const Day day : days_of(*event, window, moved, repeat_simply))
-            if (!first.add({day, event->start->substr(8), event, !event->takes_place_again()})) return;
+            if (!first.add({day, event->start->substr(8), event, event->end && !event->takes_place_again()}))
+                return;
     });
     return first.records();
 }
@@ -331,14 +367,15 @@ Json find_events(std::string text, const Window& window) {
     const Moved moved = find_moved(text, {window.first - longest_repeated - days{2}, window.last + days{1}});
     FirstOccurrences first;
     each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
-        const std::chrono::seconds length = length_of(*event);
-        days before = std::chrono::ceil<days>(length) + days{1};
+        const string_view time = event->start->substr(8);
+        days before =
+            std::chrono::ceil<days>(length_of({*read_day(*event->start), time, event, true})) + days{1};
         if (event->takes_place_again()) before = std::min(before, longest_repeated + days{1});
         // In other zones it may be another day.
         for (const Day day :
              days_of(*event, {window.first - before, window.last + days{1}}, moved, repeat_by_any_rule)) {
-            const Occurrence occurrence{day, event->start->substr(8), event, true};
-            if (is_in(window, occurrence, here, length) && !first.add(occurrence)) return;
+            const Occurrence occurrence{day, time, event, true};
+            if (is_in(window, occurrence, here) && !first.add(occurrence)) return;
         }
     });
     return first.records();

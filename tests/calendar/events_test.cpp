@@ -204,6 +204,44 @@ TEST(Days, AreThePersonsOwn) {
               "2026-12-07 12:00");
 }
 
+TEST(Days, HoldEventsThatSayHowLongTheyTake) {
+    const Here here{"Europe/Prague"};  // its clocks go back on the 25th of October 2026
+    const struct {
+        const char* lines;
+        const char* last;  // day that holds it
+        const char* end;
+    } cases[] = {
+        {"DTSTART;VALUE=DATE:20261024\nDURATION:P3D", "20261026", "2026-10-27"},
+        {"DTSTART;VALUE=DATE:20261024\nDURATION:P1W", "20261030", "2026-10-31"},
+        {"DTSTART;TZID=Europe/Prague:20261024T120000\nDURATION:P1D", "20261025", "2026-10-25 12:00"},
+        {"DTSTART;TZID=Europe/Prague:20261024T120000\nDURATION:PT24H", "20261025", "2026-10-25 11:00"},
+        {"DTSTART:20261024T120000\nDURATION:+P1DT13H0M20S", "20261026", "2026-10-26 01:00"},
+        {"DTSTART:20261024T210000Z\nDURATION:PT90M", "20261025", "2026-10-24 22:30 UTC"},
+        {"DTSTART:20261024T120000\nDTEND:20261025T130000\nDURATION:P9D", "20261025", "2026-10-25 13:00"},
+        {"DTSTART:20261024T120000\nBEGIN:VALARM\nDURATION:P2D\nEND:VALARM", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:-P2D", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:P", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:P2DT", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:P2H", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:PT1M1H", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:P99999999999999999999D", "20261024", nullptr},
+        {"DTSTART:20261024T120000\nDURATION:P9999999W", "20261024", nullptr},
+    };
+    for (const auto& [lines, last, end] : cases) {
+        const Day day = *read_day(last);
+        const Json events = find_events(event(lines), {day, day});
+        ASSERT_EQ(events.size(), 1u) << lines;
+        EXPECT_EQ(events[0]["end"], end ? Json(end) : Json()) << lines;
+        const Day next = day + std::chrono::days{1};
+        EXPECT_EQ(find_events(event(lines), {next, next}).size(), 0u) << lines;
+    }
+    const std::string shifts =
+        event("UID:s\nDTSTART:20261002T220000\nDURATION:P1DT14H\nRRULE:FREQ=WEEKLY\nSUMMARY:Shift") +
+        event("UID:s\nRECURRENCE-ID:20261016T220000\nDTSTART:20261017T220000\nDURATION:P2D\nSUMMARY:Long");
+    EXPECT_THAT(held(shifts, "20261011", "20261011"), ElementsAre("2026-10-09 22:00 Shift"));
+    EXPECT_THAT(held(shifts, "20261018", "20261019"), ElementsAre("2026-10-17 22:00 Long"));
+}
+
 TEST(Events, ThatCannotBePlacedStayOut) {
     const std::string text =
         event("DTSTART:2026-12-08") + event("DTSTART:20261308") + event("DTSTART:20261208T0930") +
