@@ -86,12 +86,4 @@ void retire_left(const fs::path& profile) {
     }
 }
 
-PolicyFolder open_policy_folder_of(const Json& tool_server) {
-    const Json& arguments = base::array(tool_server, "args");
-    if (arguments.size() < 2 || !arguments[1].is_string()) throw Failure{"Missing program policy"};
-    const fs::path file = arguments[1].get<std::string>();
-    if (!file.has_parent_path() || file == file.root_path()) throw Failure{"Missing policy directory"};
-    return PolicyFolder{file.parent_path()};
-}
-
 }  // namespace programs

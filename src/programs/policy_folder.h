@@ -3,7 +3,6 @@
 #include <filesystem>
 #include <optional>
 
-#include "base/json.h"
 #include "platform/file_lock.h"
 
 namespace programs {
@@ -31,9 +30,6 @@ class PolicyFolder {
 
 // At a start: removes those whose users were all killed, with what their programs left in work folders.
 void retire_left(const std::filesystem::path& profile);
-
-// The folder of a tool server that starts such programs, found by the server's arguments.
-PolicyFolder open_policy_folder_of(const Json& tool_server);
 
 // The path without any link; fails with "The program or work folder is unavailable".
 std::filesystem::path real_path(const std::filesystem::path& path);
