@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "store/health/database_files.h"
+#include "store/health/lost_log.h"
 #include "store/health/profile_files.h"
 #include "store/records.h"
 #include "test_workspace.h"
@@ -230,18 +231,24 @@ TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
 // After a power cut. SQLite takes what comes before the break and says nothing of the rest.
 TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
     TestWorkspace test;
-    for (const char* const agent : {"ada", "bob", "cy"})
-        save_record(*test.lock(), Table::agents, {{"id", agent}, {"text", std::string(5000, 'x')}});
+    for (int i = 0; i < 40; ++i)
+        save_record(*test.lock(), Table::memory,
+                    {{"id", "note-" + std::to_string(i)}, {"text", std::string(5000, 'x')}});
     for (const bool is_broken : {false, true}) {
         const TestFolder profile;
         const fs::path file = profile.path / "workspace.sqlite3";
         fs::copy_file(test.file(), file);
         std::string log = base::read_file(test.file().native() + "-wal", 1 << 28);
-        if (is_broken) log[log.size() - 12'000] ^= 1;
+        if (is_broken) log[log.size() - 300'000] ^= 1;
         base::write_file(file.native() + "-wal", log);
         const auto workspace = health::open_workspace(profile.path);
         EXPECT_EQ(has_record(*workspace->lock(), Table::settings, "lost-last-writes"), is_broken);
-        EXPECT_EQ(has_record(*workspace->lock(), Table::agents, "cy"), !is_broken);
+        EXPECT_EQ(has_record(*workspace->lock(), Table::memory, "note-39"), !is_broken);
+
+        // That is told once, also when the app is killed soon afterwards.
+        const fs::path killed = profile.path / "killed.sqlite3";
+        fs::copy_file(file.native() + "-wal", killed.native() + "-wal");
+        EXPECT_FALSE(health::has_log_lost_its_end(killed));
     }
 }
 

@@ -130,9 +130,12 @@ std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
     });
     try {
         auto workspace = std::make_unique<store::Workspace>(file, later, [&] { check.get(); });
-        if (lacks_last_writes)
-            save_record(*workspace->lock(), store::Table::settings,
+        if (lacks_last_writes) {
+            const auto db = workspace->lock();
+            save_record(*db, store::Table::settings,
                         {{"id", "lost-last-writes"}, {"at", base::now_seconds()}});
+            fold_log_into_file(*db);  // else what is left of the log tells the next start the same
+        }
         return workspace;
     } catch (const Failure&) {
         if (check.valid()) check.get();
