@@ -80,11 +80,6 @@ void remove_account(Connection& db, std::string_view id) {
     delete_for_person(db, Table::accounts, id);
 }
 
-void remove_note(Connection& db, std::string_view id) {
-    delete_for_person(db, Table::memory, id);
-    forget_saved_words(db);
-}
-
 // Each under its account's id, until nobody needs it.
 fs::path deleted_sign_ins(const fs::path& profile) {
     return profile / "deleted-sign-ins";
@@ -205,7 +200,7 @@ constexpr Kind kinds[] = {
     {Table::projects, &Choice::project, record_is_held, remove_project},
     {Table::accounts, &Choice::account, "Finish, cancel or reject this account's pending tasks first",
      remove_account},
-    {Table::memory, nullptr, nullptr, remove_note},
+    {Table::memory, nullptr, nullptr, delete_note},
 };
 
 }  // namespace
@@ -256,6 +251,11 @@ void forget_notes_of_deleted_chats(Connection& db) {
     }
     save_record(db, Table::settings, {{"id", done}, {"kind", "migration"}});
     savepoint.release();
+}
+
+void delete_note(Connection& db, std::string_view id) {
+    delete_for_person(db, Table::memory, id);
+    forget_saved_words(db);
 }
 
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {

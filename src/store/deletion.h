@@ -21,6 +21,9 @@ void bring_back_sign_ins(Connection& db);
 // At the start, once: earlier versions left what they had noted of a chat for other agents.
 void forget_notes_of_deleted_chats(Connection& db);
 
+// Deletes what agents were told to remember, if it is there.
+void delete_note(Connection& db, std::string_view id);
+
 // Deletes the conversation with its messages, its tasks and what the app noted of them for other agents.
 // Gives the ids of those tasks: their files can go.
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id);

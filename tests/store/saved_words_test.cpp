@@ -111,16 +111,22 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
     EXPECT_THAT(found("harbour"), ElementsAre(chats[5]));
 }
 
-TEST_F(SavedWords, HoldNothingOfADeletedChat) {
+TEST_F(SavedWords, HoldNothingOfADeletedChatOrNote) {
     start();
-    const ino_t before = saved();
-    {
-        const auto db = test.lock();
-        delete_conversation(*db, chats[77]);
-        EXPECT_EQ(saved(), 0) << "they are gone at once";
+    const std::function<void(Connection&)> deletions[] = {
+        [&](Connection& db) { delete_conversation(db, chats[77]); },
+        [&](Connection& db) { delete_note(db, "note"); },
+    };
+    for (const auto& take : deletions) {
+        const ino_t before = saved();
+        {
+            const auto db = test.lock();
+            take(*db);
+            EXPECT_EQ(saved(), 0) << "they are gone at once";
+        }
+        wait_until([&] { return saved() != 0; }, "the words to be saved anew");
+        EXPECT_NE(saved(), before);
     }
-    wait_until([&] { return saved() != 0; }, "the words to be saved anew");
-    EXPECT_NE(saved(), before);
     EXPECT_THAT(found(word(77)), IsEmpty());
     start();
     EXPECT_THAT(found(word(77)), IsEmpty());

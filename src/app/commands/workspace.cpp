@@ -152,7 +152,7 @@ Json delete_entity(Services& services, const Json& payload) {
 }
 
 Json delete_memory(Connection& db, const Json& payload) {
-    base::or_say("Cannot delete note", [&] { store::delete_for_person(db, Table::memory, id_of(payload)); });
+    base::or_say("Cannot delete note", [&] { store::delete_note(db, id_of(payload)); });
     return true;
 }
 
