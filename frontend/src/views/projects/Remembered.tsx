@@ -144,7 +144,7 @@ export function Remembered({ project }: { project: string }) {
     () => workspaceCall("remembered", { projectId: project }),
     [project, known],
   );
-  const [tab, setTab] = useState<"notes" | "runs">("notes");
+  const [chosen, setTab] = useState<"notes" | "runs">();
   const [writing, setWriting] = useState<Note>();
   const [confirming, setConfirming] = useState<Note>();
   useMinute();
@@ -189,6 +189,7 @@ export function Remembered({ project }: { project: string }) {
 
   const notes = value?.filter(({ generated }) => !generated);
   const runs = value?.filter(({ generated }) => generated);
+  const tab = chosen ?? (notes?.length === 0 ? "runs" : "notes");
   return (
     <Section
       title={t("What agents remember", "Co si agenti pamatují")}
