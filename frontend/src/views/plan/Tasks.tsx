@@ -1,6 +1,7 @@
 import { Check, Play, Plus } from "lucide-react";
 import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { useDraft } from "../../bridge/drafts";
+import { isOver } from "../../bridge/runs";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
 import { useWorkspace, workspace } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
@@ -104,12 +105,15 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
 }
 
 function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
-  const { agents, project } = useWorkspace(({ agents, projects }) => ({
+  const { agents, project, isAtWork } = useWorkspace(({ agents, projects, tasks }) => ({
     agents,
     project: projects.find(({ id }) => id === todo.projectId)?.name,
+    isAtWork: Object.values(tasks).some((run) => run.agentId === todo.owner && !isOver(run)),
   }));
   const agent = agents.find(({ id }) => id === todo.owner);
   const done = todo.status === "done";
+  // Its agent may have been stopped, have failed, or have left something for later: then it can start again.
+  const isUnderWay = todo.status === "doing" && isAtWork;
   const late = !done && todo.due !== "" && todo.due < today();
   const toggle = done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
   const facts = [
@@ -144,17 +148,17 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
         trailing={
           <>
             {todo.status === "doing" && (
-              <Badge tone="agent" dot>
+              <Badge tone="agent" dot={isAtWork}>
                 {t("in progress", "pracuje se")}
               </Badge>
             )}
             {todo.due && !done && <Badge tone={late ? "bad" : "plain"}>{formatDay(todo.due)}</Badge>}
-            {agent && <Face agent={agent} size={24} working={todo.status === "doing"} />}
+            {agent && <Face agent={agent} size={24} working={isUnderWay} />}
           </>
         }
         onPress={onOpen}
       />
-      {agent && todo.status === "open" && (
+      {agent && !done && !isUnderWay && (
         <Button size="small" icon={Play} onPress={() => letStart(todo, agent)}>
           {t("Let {0} start", "Ať {0} začne", agent.name)}
         </Button>
