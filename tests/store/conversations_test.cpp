@@ -232,7 +232,7 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
     const std::string id = chat({{"title", "Trip"}});
     append_message(db, id, "user", "Which train goes to Vienna?", nullptr);
     append_message(db, id, "assistant",
-                   std::string(400, ' ') + "First line.\nThe earliest TRAIN to Víenna leaves at six.",
+                   std::string(400, ' ') + "## Times\nThe **earliest** TRAIN to Víenna leaves at six.",
                    nullptr);
     append_message(db, id, "user", "Thanks", nullptr);
     const std::string japanese = chat({{"title", "出張"}});
@@ -243,6 +243,7 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
     Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}};
     add_found_lines(db, "vienna earl 東京 شكرا", items, [](const auto&) { return Places{}; });
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
+    EXPECT_THAT(items[0]["found"].get<std::string>(), testing::Not(testing::HasSubstr("#")));
     EXPECT_FALSE(items[1].contains("found"));
     EXPECT_THAT(items[2]["found"].get<std::string>(), testing::HasSubstr("東京出張の"));
     EXPECT_EQ(items[3]["found"], "شكرًا يا فيينا");

@@ -42,6 +42,18 @@ std::vector<std::string> read_message(Connection& reader, std::int64_t row) {
     return {std::string{base::text(open_message(reader, rows.text(0), row), "text")}};
 }
 
+// As a person reads it: without the signs by which answers make headings, tables and bold words.
+std::string without_format(std::string line) {
+    for (const char* const sign : {"**", "`", "|"})
+        line = base::replace_all(line, sign, *sign == '|' ? " " : "");
+    std::string shown;
+    for (const std::string_view word : base::words(line)) {
+        const bool is_sign = word.find_first_not_of('#') == word.npos || word.starts_with("---");
+        if (!is_sign) shown.append(shown.empty() ? "" : " ").append(word);
+    }
+    return shown;
+}
+
 // The place that was found, in the letters of the text itself.
 std::string line_in(std::string_view text, std::string_view found) {
     std::size_t place = 0;  // in what the index has of the text
@@ -59,7 +71,7 @@ std::string line_in(std::string_view text, std::string_view found) {
     };
     const std::size_t begin = as_indexed(text).find(found);
     const bool is_first = take_up_to(begin).empty();
-    const std::string line = base::collapse(take_up_to(begin + found.size()));
+    const std::string line = without_format(std::string{take_up_to(begin + found.size())});
     return (is_first ? "" : "…") + line + (text.empty() ? "" : "…");
 }
 
