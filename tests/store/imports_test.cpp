@@ -144,6 +144,14 @@ TEST_F(Imports, FileConversationsIntoProjects) {
     EXPECT_EQ(failure_of([&] { map_staged(db, "other", "a", ""); }), "Unknown import");
 }
 
+TEST_F(Imports, LeaveAChatWhoseProjectCannotBeReadWhereItIs) {
+    commit({conversation("a", {}), conversation("b", {})}, "garden");
+    db.run("UPDATE organization SET payload='x' WHERE conversation_id='a'");
+    EXPECT_EQ(commit({conversation("a", {message("1", "new")}), conversation("c", {})}, "house"),
+              report(1, 1));
+    EXPECT_EQ(project_of("c"), "house");
+}
+
 TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
     commit({conversation("old", {message("1", "Hello")})});
     const Json before = load_messages(db, "old");

@@ -62,7 +62,13 @@ class Merge {
     }
 
     void file(const ReadyConversation& conversation) {
-        Json organization = *load_organization(db_, conversation.id);
+        Record kept;
+        try {
+            kept = load_needed_organization(db_, conversation.id);
+        } catch (const Failure&) {
+            return;  // nobody knows where the person has put it, and the others have their places
+        }
+        Json organization = *kept;
         const std::string project = conversation.project.value_or(std::string{project_});
         const bool needs_project = !project.empty() && base::text(organization, "projectId").empty();
         const bool needs_title = conversation.is_new && !conversation.shown_title.empty();
