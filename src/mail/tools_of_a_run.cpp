@@ -26,11 +26,12 @@ class Reading {
     explicit Reading(providers::Run& run)
         : run_(run),
           folder_(run.profile().folder / "run-settings" / "mail-", "Cannot create task workspace") {}
-    ~Reading() {
+    ~Reading() { mark_run(); }
+    Reading(const Reading&) = delete;
+    void mark_run() const {
         std::error_code error;
         if (std::filesystem::exists(note(), error) || error) run_.task()[store::task::is_private] = true;
     }
-    Reading(const Reading&) = delete;
     std::filesystem::path note() const { return folder_.path() / "read"; }
 
   private:
@@ -45,6 +46,9 @@ std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& ag
     const auto mailbox = mailbox_of(*workspace.lock(), base::text(agent.task(), "agentId"));
     if (!mailbox) return std::nullopt;
     const auto reading = std::make_shared<const Reading>(agent.run);
+    agent.run.before_each_save([known = std::weak_ptr{reading}] {
+        if (const auto still = known.lock()) still->mark_run();
+    });
     providers::ToolServer server =
         providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
                               {"--mail-mcp", workspace.file().string(), *mailbox, reading->note().string()});

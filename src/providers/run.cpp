@@ -112,6 +112,8 @@ void Run::emit(Json payload) const {
 }
 
 void Run::save() {
+    for (const auto& work : before_saves_)
+        work();
     if (!answer_.empty()) task_[store::task::partial_answer] = answer_;
     const auto db = profile_.workspace.lock();
     const auto began = std::chrono::steady_clock::now();

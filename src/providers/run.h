@@ -50,6 +50,9 @@ class Run {
     void do_later(std::function<void()> work) { later_.push_back(std::move(work)); }
     std::vector<std::function<void()>> take_later() { return std::exchange(later_, {}); }
 
+    // For what others note beside the run, and what has to be in its record with the words that follow.
+    void before_each_save(std::function<void()> work) { before_saves_.push_back(std::move(work)); }
+
     void save();  // now; fails as the store does
     bool is_save_due() const;
     void save_soon();  // at most every two seconds, and a failure waits for the next time
@@ -61,6 +64,7 @@ class Run {
     store::ActiveWork::Entry work_;
     std::string answer_;
     std::vector<std::function<void()>> later_;
+    std::vector<std::function<void()>> before_saves_;
     std::chrono::steady_clock::time_point saved_{};
     std::chrono::steady_clock::duration pause_{};  // until the next save is due
 };

@@ -5,6 +5,7 @@
 #include "runs/changes.h"
 #include "runs/finish.h"
 #include "runs/kept_runs.h"
+#include "runs/private_answers.h"
 #include "runs/traces.h"
 #include "tools/approvals.h"
 
@@ -32,6 +33,7 @@ Saved run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json
                  store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
+    note_privacy(profile.workspace, run.task());  // a crash may leave half an answer
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
     tools::forget_requests(profile.folder, run.id());
     const bool has_answer = outcome.turn.has_value();

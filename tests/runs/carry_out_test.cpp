@@ -122,6 +122,18 @@ class CarriedOut : public testing::Test {
                 }};
 };
 
+TEST_F(CarriedOut, APrivateAnswerIsMarkedBeforeItsFirstWordIsKept) {
+    bool is_marked = false;
+    const Turn turn = [&](providers::Run& run) {
+        run.add_answer("The repository holds");
+        run.save();
+        is_marked = base::flag(load(Table::tasks, "t"), "private");
+        return providers::Turn{"The repository holds roses", {}};
+    };
+    run({{"id", "t"}, {"connectionBindings", {{{"id", "x"}}}}}, {turn}, "completed");
+    EXPECT_TRUE(is_marked);
+}
+
 TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     const Json task = run({{"id", "t"}}, {answer("Take the **train**. [[tavrel:tools]]")}, "completed");
     EXPECT_EQ(task["output"], "Take the **train**. [[tavrel:tools]]");

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "base/files.h"
+#include "mail/tools_of_a_run.h"
+#include "providers/agent_run.h"
 #include "runs/test_profile.h"
 #include "runs/traces.h"
 #include "store/chats/conversations.h"
@@ -50,6 +53,30 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         runs::note_privacy(test.profile.workspace, task);
         EXPECT_EQ(base::flag(task, "private"), is_private) << what;
     }
+}
+
+// The app may be killed at any moment, and what is kept by then stays.
+TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
+    TestProfile test;
+    std::filesystem::create_directories(test.profile.folder / "run-settings");
+    store::save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"publishChannels", {"letters"}}});
+    store::save_record(*test.lock(), Table::settings,
+                       {{"id", "letters"}, {"platform", "email"}, {"enabled", true}});
+    providers::Run run{test.profile, {{"id", "t"}, {"agentId", "ada"}}, test.active.begin("run:t")};
+    const Json account;
+    const providers::AgentRun agent{run, account, *providers::find_agent_program("claude-code"),
+                                    store::purpose_of(run.task()), "claude"};
+    const auto is_marked = [&](const char* said) {
+        run.add_answer(said);
+        run.save();
+        return base::flag(*store::load_record(*test.lock(), Table::tasks, "t"), "private");
+    };
+    const auto server = mail::offer_mailbox(agent);
+    ASSERT_TRUE(server);
+    EXPECT_FALSE(is_marked("I look into the letters."));
+    base::write_file(server->entry["args"].back().get<std::string>(),
+                     "");  // as the server does before it reads
+    EXPECT_TRUE(is_marked("The door opens with 4711."));
 }
 
 // Other agents are told what was asked, which may be what a colleague has read there.
