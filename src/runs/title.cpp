@@ -4,9 +4,11 @@
 #include <cctype>
 
 #include "base/text.h"
+#include "runs/request_text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/chats/titles.h"
+#include "store/records.h"
 
 namespace runs {
 
@@ -18,7 +20,7 @@ bool is_in_word(std::string_view line, std::size_t at) {
 }
 
 // An underscore within a word is none of Markdown's marks: it belongs to a name, as in IMG_4201.jpg.
-std::string without_marks(std::string_view line) {
+std::string without_markdown(std::string_view line) {
     std::string text;
     for (std::size_t at = 0; at < line.size(); ++at) {
         const bool is_mark = std::string_view{"#*`>_[]"}.find(line[at]) != std::string_view::npos;
@@ -26,6 +28,8 @@ std::string without_marks(std::string_view line) {
     }
     return text;
 }
+
+constexpr std::string_view unnamed = "New conversation";
 
 }  // namespace
 
@@ -35,7 +39,7 @@ std::string short_title(std::string_view text) {
     const auto first =
         std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
     if (first == lines.end()) return {};
-    const std::string line = base::collapse(without_marks(*first));
+    const std::string line = base::collapse(without_markdown(*first));
     if (base::count_characters(line) <= most) return line;
 
     std::string_view cut = base::first_characters(line, most);
@@ -47,7 +51,7 @@ std::string short_title(std::string_view text) {
 
 void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request) {
     const store::Record header = store::load_header(db, conversation);
-    if (!header || !base::is_text(*header, "title", "New conversation")) return;
+    if (!header || !base::is_text(*header, "title", unnamed)) return;
     Json organization = *store::load_organization(db, conversation);
     if (!base::text(organization, "title").empty()) return;
     const std::vector<Json> messages = store::first_messages(db, conversation);
@@ -60,6 +64,16 @@ void title_conversation(store::Connection& db, std::string_view conversation, st
     store::save_organization(db, conversation, organization);
     store::index_conversation(db, conversation);
     savepoint.release();
+}
+
+std::string title_or_request(store::Connection& db, std::string_view conversation, std::string_view title) {
+    if (title != unnamed) return std::string{title};
+    const std::vector<std::int64_t> runs =
+        store::find_rows(db, store::Table::tasks, {.conversation = conversation});
+    const store::Record first =
+        runs.empty() ? nullptr : store::load_row(db, store::Table::tasks, runs.front());
+    const std::string asked = first ? short_title(original_request(*first)) : "";
+    return asked.empty() ? std::string{title} : asked;
 }
 
 }  // namespace runs

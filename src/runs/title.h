@@ -14,4 +14,7 @@ std::string short_title(std::string_view text);
 // message, after `request`. One that has a title keeps it.
 void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request);
 
+// The title as it is shown: a conversation that nobody has answered yet is called by what was asked.
+std::string title_or_request(store::Connection& db, std::string_view conversation, std::string_view title);
+
 }  // namespace runs

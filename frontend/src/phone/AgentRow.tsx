@@ -18,6 +18,9 @@ const mostEarlier = 5;
 
 const failed = () => <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
 
+export const asksAtComputer = (name: string) =>
+  t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", name);
+
 /** All that an agent does now, in whatever chat, and what became of its last work. */
 function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () => void }) {
   const running = home.running.filter(({ agentId }) => agentId === agent.id);
@@ -32,11 +35,17 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
     <Sheet title={agent.name} onClose={onClose}>
       {running.length === 0 && <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>}
       <div className={css.list}>
-        {running.map(({ id, conversationId, status, prompt, last }) => (
+        {running.map(({ id, conversationId, status, prompt, last, asks }) => (
           <div key={id} className={css.withWork}>
             <Row
               title={prompt}
-              detail={status === "queued" ? t("Next in line", "Je na řadě") : last || t("Thinking…", "Přemýšlí…")}
+              detail={
+                status === "queued"
+                  ? t("Next in line", "Je na řadě")
+                  : asks
+                    ? asksAtComputer(agent.name)
+                    : last || t("Thinking…", "Přemýšlí…")
+              }
               onPress={() => show(conversationId)}
             />
             <IconButton
@@ -74,14 +83,23 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.approval.text;
   const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
-  const works = home.running.some(({ agentId }) => agentId === agent.id);
+  const running = home.running.filter(({ agentId }) => agentId === agent.id);
+  const works = running.length > 0;
+  const asksThere = running.some(({ asks }) => asks) && asksAtComputer(agent.name);
   const waits = Boolean(asks || post);
   return (
     <div className={css.withWork}>
       <Row
         leading={<Face agent={agent} />}
         title={agent.name}
-        detail={asks || post || chat?.live || chat?.preview || t("Nothing yet. Say hello", "Zatím nic. Pozdravte")}
+        detail={
+          asks ||
+          post ||
+          asksThere ||
+          chat?.live ||
+          chat?.preview ||
+          t("Nothing yet. Say hello", "Zatím nic. Pozdravte")
+        }
         trailing={(waits || !works) && trailing(home, agent)}
         chosen={opened?.kind === "chat" && opened.agent === agent.id}
         onPress={() => open({ kind: "chat", agent: agent.id })}

@@ -11,6 +11,7 @@ import { readAloud, tell } from "../parts/Told";
 import { endings } from "../parts/endings";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
+import { asksAtComputer } from "./AgentRow";
 import { RunQuestion } from "./Asking";
 import { Chats } from "./Chats";
 import { AnsweredAt, Formatted, Suggested } from "./Formatted";
@@ -170,7 +171,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
       )}
       {run?.asks && (
         <p className={css.hello} role="status">
-          {t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)}
+          {asksAtComputer(agent.name)}
         </p>
       )}
       {run && !run.asks && (

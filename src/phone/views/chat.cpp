@@ -15,6 +15,7 @@
 #include "phone/views/records.h"
 #include "runs/approval_check.h"
 #include "runs/request_text.h"
+#include "runs/title.h"
 #include "store/chats/listing.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
@@ -195,7 +196,8 @@ Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
     shown.update({{"conversationId", conversation},
                   {"messages", last_messages(db, conversation, drawn)},
                   {"project", project_name(db, *organization)},
-                  {"title", store::shown_title(*header, *organization, "")}});
+                  {"title", runs::title_or_request(db, conversation,
+                                                   store::shown_title(*header, *organization, ""))}});
     return shown;
 }
 
@@ -244,9 +246,11 @@ Json conversations(Computer& computer, const Request& request) {
     Json list = Json::array();
     const auto db = computer.profile.workspace.lock();
     for (const Json& item : items | std::views::take(most)) {
+        const std::string title =
+            runs::title_or_request(*db, base::text(item, "id"), base::text(item, "title"));
         list.push_back({{"id", base::member(item, "id")},
                         {"at", seconds_of(base::member(item, "timestamp"))},
-                        {"title", base::collapse(base::text(item, "title"), 80)},
+                        {"title", base::collapse(title, 80)},
                         {"project", project_name(*db, base::member(item, "organization"))}});
     }
     return {{"conversations", std::move(list)}};

@@ -15,6 +15,7 @@
 #include "runs/routing.h"
 #include "store/records.h"
 #include "tavrel_version.h"
+#include "tools/approvals.h"
 
 namespace phone {
 
@@ -132,11 +133,20 @@ Json build(Computer& computer, ShownRuns& opened) {
     return state;
 }
 
+// With whether it waits for a permission, which the person gives at the computer: that stands in no record.
+Json with_questions(const Computer& computer, Json running) {
+    for (Json& run : running)
+        run["asks"] = base::is_text(run, "status", "running") &&
+                      !tools::waiting_requests(computer.profile.folder, base::text(run, "id")).empty();
+    return running;
+}
+
 // Holds until something is written, or the next minute: it tells of days and hours, too.
 struct Kept {
     std::mutex making;
     std::vector<std::uint64_t> state GUARDED_BY(making);
     ShownRuns runs GUARDED_BY(making);
+    Json shown GUARDED_BY(making);
     Followed home GUARDED_BY(making);
 };
 
@@ -161,9 +171,16 @@ net::Answer home(Computer& computer, const Request& request) {
     const std::shared_ptr<Kept> known = kept(*workspace.lock());
     const std::lock_guard held{known->making};
     std::vector<std::uint64_t> state = state_of(*workspace.lock());
-    if (state != known->state) {
-        known->home.renew(build(computer, known->runs));
+    const bool is_new = state != known->state;
+    if (is_new) {
+        known->shown = build(computer, known->runs);
         known->state = std::move(state);
+    }
+    Json& shown = known->shown["running"];
+    Json running = with_questions(computer, shown);
+    if (is_new || running != shown) {
+        shown = std::move(running);
+        known->home.renew(known->shown);
     }
     return json(known->home.answer(request.parameter("have")));
 }

@@ -3,7 +3,7 @@ import type { Possible } from "../../parts/asking";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import { askAgain, keepAsking } from "./asking";
-import { post } from "./computer";
+import { get, post, readJson } from "./computer";
 import { device, keep, ownName, read } from "./device";
 import { Away } from "./road";
 
@@ -100,6 +100,8 @@ interface RunningWork {
   status: "running" | "queued";
   prompt: string;
   last: string;
+  /** It waits for a permission, which the person gives at the computer. */
+  asks?: boolean;
 }
 
 interface PastWork {
@@ -236,7 +238,15 @@ export const decidePost = (waiting: WaitingPost, approve: boolean) =>
 export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>, request?: string) =>
   change("/api/todo", todo, request);
 
-export const cancelRun = (taskId: string) => change("/api/cancel", { taskId });
+export async function cancelRun(taskId: string) {
+  try {
+    await change("/api/cancel", { taskId });
+  } catch (problem) {
+    // Who is a moment too late finds the run ended all the same.
+    const { running, approvals } = readJson<Home>(await get("/api/state"));
+    if ([...running, ...approvals].some(({ id }) => id === taskId)) throw problem;
+  }
+}
 
 export const createProject = (project: { name: string; description: string }, request: string) =>
   change<{ id: string }>("/api/project", project, request);
