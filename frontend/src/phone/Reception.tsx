@@ -1,5 +1,5 @@
 import { Plus, SlidersHorizontal } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
 import { Button, IconButton } from "../parts/Button";
@@ -58,9 +58,14 @@ function Head({ home }: { home?: Home }) {
 
 /** What was finished in the last day, to be read without a press. */
 function Results({ home }: { home: Home }) {
-  if (home.results.length === 0) return null;
+  const list = useRef<HTMLUListElement>(null);
+  const begun = useRef("");
+  const [latest] = home.results;
+  if (!latest) return null;
+  // A list that snaps stays at the card it shows: the latest one would come in out of sight.
+  if (!list.current?.scrollLeft) begun.current = latest.id;
   return (
-    <ul className={css.results} role="list">
+    <ul key={begun.current} ref={list} className={css.results} role="list">
       {home.results.map(({ id, agentId, conversationId, title, summary, image, at }) => {
         const agent = agentOf(home, agentId);
         return (
