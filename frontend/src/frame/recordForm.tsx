@@ -6,7 +6,7 @@ import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
 import { notify } from "../parts/Toast";
 import { t } from "../texts";
-import { go } from "./place";
+import { go, wayOn } from "./place";
 
 /** Opens the form of a new record with these values, of which nothing is saved yet. */
 export function startNew<Value>(kind: "agents" | "projects", values: Partial<Value>) {
@@ -37,18 +37,19 @@ export function useRecordForm<Value extends { id: string; name: string }>(option
   const [problem, setProblem] = useState<unknown>();
   const name = draft.name.trim();
 
-  const leave = (isThere = !isNew) => {
+  const leave = (isThere = !isNew, goOn = go) => {
     forget();
     beside?.forget();
-    go(kind, ...(hasPage && isThere ? [draft.id] : []));
+    goOn(kind, ...(hasPage && isThere ? [draft.id] : []));
   };
   const save = async () => {
+    const goOn = wayOn();
     setProblem(undefined);
     try {
       await beside?.save();
       await saveRecord(kind, tidy({ ...draft, name }));
       notify(isNew && created ? created(draft) : t("Saved", "Uloženo"));
-      leave(true);
+      leave(true, goOn);
     } catch (failure) {
       setProblem(failure);
     }

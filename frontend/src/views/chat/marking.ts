@@ -1,6 +1,6 @@
 import type { Conversation } from "../../bridge/records";
 import { createStore } from "../../bridge/store";
-import { go } from "../../frame/place";
+import { wayOn } from "../../frame/place";
 import { filterChats, listAll, listing } from "./list";
 
 interface Marking {
@@ -102,7 +102,8 @@ export function markAll({ hidden }: Shown) {
 
 /** Shows the chats to choose from for a project; what is marked already may have waited for it. */
 export async function chooseFor(project: string) {
+  const goOn = wayOn();
   await filterChats({});
   marking.set(({ marked }) => ({ marked, into: project }));
-  go("chat");
+  goOn("chat");
 }

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useState } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import { useUnsaved } from "../../bridge/drafts";
 import { beginMessage } from "../../frame/newMessage";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { TextArea, TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
@@ -34,20 +34,22 @@ export function Person({ contact, isNew }: { contact: Contact; isNew: boolean })
   const isChanged = Object.entries(changes).some(([name, value]) => value !== stored[name as keyof Contact]);
 
   const save = async () => {
+    const goOn = wayOn();
     setProblem(undefined);
     try {
       const { tags, ...texts } = changes;
       await saveContact(contact, tags === undefined ? texts : { ...texts, tags: asTags(tags) });
       forget(changes);
-      if (isNew) go("contacts", contact.id);
+      if (isNew) goOn("contacts", contact.id);
     } catch (failure) {
       setProblem(failure);
     }
   };
   const remove = async () => {
+    const goOn = wayOn();
     const bringBack = await removeContact(contact.id);
     forget();
-    go("contacts");
+    goOn("contacts");
     notify(t("{0} was removed", "{0} už v kontaktech není", titleOf(contact)), {
       label: t("Undo", "Vrátit zpět"),
       run: bringBack,

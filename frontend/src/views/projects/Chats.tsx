@@ -1,7 +1,7 @@
 import { secondsOf } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { searchChats, useWorkspace } from "../../bridge/workspace";
-import { address, go } from "../../frame/place";
+import { address, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
@@ -21,8 +21,9 @@ export function Chats({ project }: { project: string }) {
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;
   if (!value) return <Working small label={t("Searching…", "Hledá se…")} />;
   const showAll = async () => {
+    const goOn = wayOn();
     await filterChats({ project });
-    go("chat");
+    goOn("chat");
   };
   return (
     <>

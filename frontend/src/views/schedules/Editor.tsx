@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
@@ -247,8 +247,12 @@ export const AtOnce = ({ plan }: { plan: Parameters<typeof startsAtOnce>[0] }) =
   );
 
 const linesOf = (text: string) => text.split("\n");
-/** Cut between characters: with half an emoji the back end refuses the whole schedule. */
-const nameAfter = (prompt: string) => [...linesOf(prompt.trim())[0]!].slice(0, 60).join("");
+/** Cut between characters, for with half an emoji the back end refuses the whole schedule; after a word, if it can be. */
+function nameAfter(prompt: string): string {
+  const [line = ""] = linesOf(prompt.trim());
+  const cut = [...line].slice(0, 60).join("");
+  return cut === line ? line : `${cut.replace(/[\s,.:;-]+\S*$/, "")}…`;
+}
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
   lastError: null, // said how it stood before
@@ -270,11 +274,12 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
   const agent = agents.find(({ id }) => id === chosen.agentId);
   const draft = withAccount(chosen, agent, known);
 
-  const leave = () => {
+  const leave = (goOn = go) => {
     forget();
-    go("catalog", "scheduled");
+    goOn("catalog", "scheduled");
   };
   const save = async () => {
+    const goOn = wayOn();
     setProblem(undefined);
     try {
       const saved = await saveSchedule(tidy(draft));
@@ -287,14 +292,14 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
           { label: t("Run now", "Spustit teď"), run: () => startNow(saved.id) },
         );
       } else notify(t("Saved", "Uloženo"));
-      leave();
+      leave(goOn);
     } catch (failure) {
       setProblem(failure);
     }
   };
   const actions: ReactNode = (
     <>
-      <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
+      <Button onPress={() => leave()}>{t("Cancel", "Zrušit")}</Button>
       <Button tone="main" disabled={!draft.prompt.trim() || !agent} onPress={save}>
         {isNew ? t("Create the schedule", "Vytvořit rozvrh") : t("Save", "Uložit")}
       </Button>

@@ -7,7 +7,7 @@ import { useAnswer } from "../../bridge/useAnswer";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { loadRun, useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Activity, DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
 import { Badge } from "../../parts/Badge";
@@ -35,8 +35,9 @@ function Head({ task }: { task: TeamTask }) {
   useMinute();
   const over = isOver(task);
   const putAway = async () => {
+    const goOn = wayOn();
     await hideRun(task.id);
-    go("work", "all");
+    goOn("work", "all");
   };
   return (
     <PaneHead

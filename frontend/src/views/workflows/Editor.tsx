@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, GripVertical, Hand, Plus, X } from "lucide-react";
 import { type DragEvent, useRef, useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { TextArea, TextField } from "../../parts/Field";
@@ -144,24 +144,25 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
     const moved = steps[from];
     if (moved && to >= 0 && to < steps.length) setSteps(steps.toSpliced(from, 1).toSpliced(to, 0, moved));
   };
-  const leave = (...rest: string[]) => {
+  const leave = (to: string[], goOn = go) => {
     forget();
-    go("catalog", "workflows", ...rest);
+    goOn("catalog", "workflows", ...to);
   };
   const save = async () => {
+    const goOn = wayOn();
     setProblem(undefined);
     try {
       // The form shows that it starts by itself, and what its agents may do then.
       const saved = await act<Workflow>("save", { value: draft, confirmed: schedule.enabled });
       notify(t("Saved", "Uloženo"));
-      leave(saved.id);
+      leave([saved.id], goOn);
     } catch (failure) {
       setProblem(failure);
     }
   };
   const actions = (
     <>
-      <Button onPress={() => (isNew ? leave() : leave(workflow.id))}>{t("Cancel", "Zrušit")}</Button>
+      <Button onPress={() => leave(isNew ? [] : [workflow.id])}>{t("Cancel", "Zrušit")}</Button>
       <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
         {isNew ? t("Create the workflow", "Vytvořit postup") : t("Save", "Uložit")}
       </Button>

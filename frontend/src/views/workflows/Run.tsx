@@ -4,7 +4,7 @@ import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, wayOn } from "../../frame/place";
 import { DoingNow } from "../../parts/Activity";
 import { RunApproval, ToolRequests } from "../../parts/Approval";
 import { Avatar } from "../../parts/Avatar";
@@ -75,7 +75,10 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
           size="small"
           icon={MessageCircle}
           label={t("Open the chat", "Otevřít chat")}
-          onPress={async () => go("chat", (await workspaceCall("task", { id: chat, trimmed: true })).conversationId)}
+          onPress={async () => {
+            const goOn = wayOn();
+            goOn("chat", (await workspaceCall("task", { id: chat, trimmed: true })).conversationId);
+          }}
         />
       )}
     </li>
