@@ -13,6 +13,7 @@
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "store/chats/organization.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace agents {
@@ -40,30 +41,36 @@ std::string cut(const Json& request, const char* member, std::size_t most) {
 // Notes of agents on one project. Worked out in memory: a run may save a thousand.
 class Notes {
   public:
-    Notes(Connection& db, std::string_view project) : db_(db) {
+    // `common`: what all new ones say
+    Notes(Connection& db, std::string_view project, Json common) : db_(db), common_(std::move(common)) {
         for (const Record& entry : store::find_records(
                  db, Table::memory, {.project = project, .without_project = project.empty()})) {
             if (base::is_text(*entry, "source", "agent") && base::is_text(*entry, "projectId", project))
                 notes_.push_back({std::string{base::text(*entry, "id")},
-                                  std::string{base::text(*entry, "text")}, time_of(*entry)});
+                                  std::string{base::text(*entry, "text")}, time_of(*entry),
+                                  std::string{base::text(*entry, store::only_for)}});
         }
     }
     void add(std::string text) {
         constexpr std::size_t most = 25;
-        if (std::ranges::count(notes_, text, &Note::text) > 0) return;
+        const std::string reader{base::text(common_, store::only_for)};
+        if (std::ranges::any_of(notes_, [&](const Note& known) {
+                return known.text == text && store::may_read(known.only_for, reader);
+            }))
+            return;
         if (notes_.size() >= most) {
             const auto gone = oldest(notes_, &Note::at);
             if (!gone->id.empty()) removed_.push_back(gone->id);
             notes_.erase(gone);
         }
-        notes_.push_back({{}, std::move(text), base::now_seconds()});
+        notes_.push_back({{}, std::move(text), base::now_seconds(), reader});
     }
-    void save(const Json& common) {
+    void save() {
         for (const std::string& id : removed_)
             store::delete_record(db_, Table::memory, id);
         for (const Note& note : notes_) {
             if (!note.id.empty()) continue;
-            Json entry = common;
+            Json entry = common_;
             entry.update({{"id", base::new_uuid()}, {"text", note.text}, {"at", note.at}});
             store::save_record(db_, Table::memory, entry);
         }
@@ -74,8 +81,10 @@ class Notes {
         std::string id;  // empty: a new one
         std::string text;
         std::int64_t at;
+        std::string only_for;  // the agent that may read it; empty: all
     };
     Connection& db_;
+    Json common_;
     std::vector<Note> notes_;
     std::vector<std::string> removed_;
 };
@@ -195,7 +204,14 @@ void take_need_of_person(EndedRun& run, const std::vector<Json>& requests) {
 void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
     constexpr std::size_t most_listed = 1 << 20;  // bytes: a record can take no more than 16 times that
     const std::string_view project = run.project();
-    Notes notes{run.db, project};
+    Json common{{"scope", project.empty() ? "shared" : "project"},
+                {"projectId", project},
+                {"source", "agent"},
+                {"generated", false},
+                {"sources", {base::member(run.task, "conversationId")}},
+                {"agentId", base::member(run.task, "agentId")}};
+    store::keep_private(common, run.task);
+    Notes notes{run.db, project, std::move(common)};
     Json texts = Json::array();
     std::size_t room = most_listed;
     for (const Json& request : requests) {
@@ -204,12 +220,7 @@ void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
         room -= std::min(room, text.size());
         notes.add(std::string{base::first_characters(text, 500)});
     }
-    notes.save({{"scope", project.empty() ? "shared" : "project"},
-                {"projectId", project},
-                {"source", "agent"},
-                {"generated", false},
-                {"sources", {base::member(run.task, "conversationId")}},
-                {"agentId", base::member(run.task, "agentId")}});
+    notes.save();
     run.changes["savedNotes"] = std::move(texts);
 }
 

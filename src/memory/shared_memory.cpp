@@ -101,7 +101,7 @@ std::string project_card(Connection& db, std::string_view project) {
     return base::join(lines, "\n\n");
 }
 
-// What other agents read of a private note: what it was about, and that there is more.
+// What other agents read of a private run: what it was about, and that there is more.
 Record without_answer(const Json& entry) {
     Json told = entry;
     std::string_view text = base::text(entry, "text");
@@ -116,7 +116,9 @@ Entries visible_entries(Connection& db, std::string_view project, std::string_vi
     Entries entries = store::load_records(db, Table::memory);
     std::erase_if(entries, [&](const Record& entry) { return !is_visible(*entry, project, conversation); });
     for (Record& entry : entries)
-        if (!store::may_read(base::text(*entry, store::only_for), agent)) entry = without_answer(*entry);
+        if (!store::may_read(base::text(*entry, store::only_for), agent))
+            entry = is_run_note(*entry) ? without_answer(*entry) : nullptr;
+    std::erase(entries, nullptr);
     return entries;
 }
 

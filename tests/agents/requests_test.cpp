@@ -17,10 +17,11 @@ namespace {
 // What follows from the requests of one run of Ada's.
 class Requests : public Colleagues {
   protected:
-    Json carry_out(const std::vector<Json>& requests, const char* status = "completed") {
+    Json carry_out(const std::vector<Json>& requests, const char* status = "completed",
+                   bool is_private = false) {
         note(requests);
         Json task{{"id", "t"},       {"agentId", "ada"}, {"conversationId", chat}, {"projectId", "garden"},
-                  {"prompt", "Dig"}, {"status", status}};
+                  {"prompt", "Dig"}, {"status", status}, {"private", is_private}};
         save(Table::tasks, task);
         runs::Finished run{test.profile, queue, task};
         agents::carry_out_requests(run);
@@ -103,6 +104,23 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     EXPECT_EQ(notes().front(), "977");
     EXPECT_EQ(notes().back(), "new [hidden]") << "others read it, so no key stands in it";
     EXPECT_FALSE(load(Table::memory, "own").is_null());
+}
+
+// Of what the person's letters say, only the agent that was given them may know.
+TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
+    const auto readers = [&] {
+        std::vector<std::string> marks;
+        for (const Json& note : kept(Table::memory))
+            marks.emplace_back(base::text(note, "onlyFor", "everybody"));
+        return marks;
+    };
+    const std::vector<Json> requests{{{"kind", "note"}, {"text", "The shop opens at nine"}}};
+    carry_out(requests, "completed", true);
+    EXPECT_THAT(readers(), ElementsAre("ada"));
+    carry_out(requests);
+    EXPECT_THAT(readers(), ElementsAre("ada", "everybody")) << "who knows it otherwise may tell it";
+    carry_out(requests, "completed", true);
+    EXPECT_EQ(readers().size(), 2u);
 }
 
 TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {

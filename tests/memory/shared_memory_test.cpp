@@ -111,13 +111,18 @@ TEST_F(SharedMemory, TellsPrivateAnswersToNoOtherAgent) {
                  {"text", "Summary of “Letters from Petr”:\nThe door opens with 4711"}};
     store::keep_private(summary, task);
     add(summary);
+    Json note{{"text", "The alarm's code is 8122"}, {"source", "agent"}};
+    store::keep_private(note, task);
+    add(note);
     const std::string others = told("Letters: what does Petr write?", "", "now", "bob");
     EXPECT_THAT(others,
                 HasSubstr("asked: What does Petr write? | answered: (private; it stands in its chat)"));
     EXPECT_THAT(others, HasSubstr("Summary of “Letters from Petr”: (private; it stands in its chat)"));
     EXPECT_THAT(others, Not(HasSubstr("4711")));
-    EXPECT_THAT(told("Letters: what does Petr write, please?", "", "now", "ada"),
-                HasSubstr("answered: The door opens with 4711"));
+    EXPECT_THAT(others, Not(HasSubstr("8122")));
+    const std::string herself = told("Letters: what does Petr write, please?", "", "now", "ada");
+    EXPECT_THAT(herself, HasSubstr("answered: The door opens with 4711"));
+    EXPECT_THAT(herself, HasSubstr("The alarm's code is 8122"));
 }
 
 TEST_F(SharedMemory, QuotesDocumentsThatMatch) {
