@@ -54,3 +54,19 @@ TEST(AccountFlow, AnInstalledProgramSaysWhoIsSignedIn) {
     EXPECT_EQ(account["status"], "connected");
     EXPECT_EQ(account["identityEmail"], "eva@example.org");
 }
+
+TEST(AccountFlow, AnOldClaudeCodeHasItsReleaseFetched) {
+    standins::Service service;
+    standins::redirect(net::outside("claude-releases"), service.address());
+    const TestFolder programs;
+    AgentStandIn claude{programs.path, "claude"};
+    claude.play("print 2.1.99 (Claude Code)");
+    Headless program{
+        {.home = {}, .environment = {{"PATH", programs.path.string() + ":/usr/bin:/bin"}}, .arguments = {}}};
+    const Json account{{"id", "a"}, {"alias", "A"}, {"method", "claude-code"}, {"provider", "anthropic"}};
+    program.call("workspace_call",
+                 {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
+    EXPECT_EQ(program.call("refresh_account_metadata", {{"id", "a"}})["error"],
+              "The official Claude renewal download was unavailable");
+    EXPECT_TRUE(service.requests()[0].path.starts_with("/claude-code-releases/2.1.318/linux-"));
+}
