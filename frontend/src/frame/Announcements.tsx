@@ -3,10 +3,12 @@ import { answerOf } from "../bridge/live";
 import { answerer, askedOf, chatOf, isOver, isShown, withoutHeading } from "../bridge/runs";
 import { toolRequestsOf, useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
+import { loadWholeRun } from "../bridge/wholeRuns";
 import { Told, readAloud, shortly, tell } from "../parts/Told";
 import { endings } from "../parts/endings";
 import { readToolWish } from "../parts/toolInput";
 import { t } from "../texts";
+import { openAt } from "./finding";
 import { currentPlace } from "./place";
 
 function nameOf(run: string): string {
@@ -33,9 +35,9 @@ function questionOf(run: string): string {
 /** Whoever waits for a short answer hears it whole. */
 async function answerTo(run: string): Promise<string> {
   const task = workspace.get().tasks[run]!;
-  const { page, rest } = currentPlace();
-  const isOpen = page === "reception" || (page === "chat" && rest[0] === chatOf(task));
-  return isOpen && !task.cut ? readAloud(answerOf(task)) : "";
+  const place = currentPlace();
+  const isOpen = openAt(place).page.id === "reception" || (place.page === "chat" && place.rest[0] === chatOf(task));
+  return isOpen ? readAloud(answerOf(await loadWholeRun(run).catch(() => task))) : "";
 }
 
 async function endOf(run: string): Promise<string | undefined> {

@@ -15,7 +15,7 @@ walk("chats stand in the order of their use, say what is new, and are found with
     await open("chat/new");
     await page.getByRole("textbox", { name: "Write what you need" }).fill(text);
     await page.keyboard.press("Enter");
-    await page.getByText(answer).waitFor();
+    await page.getByRole("article").getByText(answer).waitFor();
   };
   await page.setViewportSize({ width: 1200, height: 700 });
   await begin("Tea");

@@ -20,11 +20,12 @@ walk(
     const question = page.getByRole("textbox", { name: "Your question" });
     await question.fill("What is the third number?");
     await question.press("Enter");
-    await page.getByText(answer).waitFor();
+    await page.getByRole("article").getByText(answer).waitFor();
+    await page.getByRole("status").getByText(`Claude has finished. ${answer}`).waitFor();
     await page.getByRole("textbox", { name: "Ask a follow-up" }).fill("And the fourth?");
     await page.keyboard.press("Enter");
     await page.getByRole("list", { name: "Chats" }).waitFor();
-    await page.getByText(answer).nth(1).waitFor();
+    await page.getByRole("article").getByText(answer).nth(1).waitFor();
 
     await press("Edit");
     await page.getByRole("textbox", { name: "Your message" }).fill("What is the second number?");
