@@ -20,6 +20,7 @@
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/settings.h"
+#include "store/task_members.h"
 #include "store/task_states.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
@@ -337,6 +338,10 @@ void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::stri
         }
         if (!stored) return;
         task = *stored;
+        if (fs::exists(agent_tools::request_folder(profile.folder, id) / agent_tools::private_mark)) {
+            task[store::task::is_private] = true;
+            store::save_record(*db, Table::tasks, task);
+        }
     }
     Asking asking = read_asking(profile, queue, task);
     carry_out(asking);

@@ -1,9 +1,11 @@
 #include "mail/tools_of_a_run.h"
 
-#include "base/temporary_folder.h"
+#include "base/failure.h"
+#include "base/files.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
 #include "store/task_members.h"
+#include "tools/agents/request_folder.h"
 
 namespace mail {
 
@@ -24,19 +26,20 @@ std::optional<std::string> mailbox_of(store::Connection& db, std::string_view ag
 class Reading {
   public:
     explicit Reading(providers::Run& run)
-        : run_(run),
-          folder_(run.profile().folder / "run-settings" / "mail-", "Cannot create task workspace") {}
+        : run_(run), folder_(agent_tools::request_folder(run.profile().folder, run.id())) {
+        base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder_); });
+    }
     ~Reading() { mark_run(); }
     Reading(const Reading&) = delete;
     void mark_run() const {
         std::error_code error;
         if (std::filesystem::exists(note(), error) || error) run_.task()[store::task::is_private] = true;
     }
-    std::filesystem::path note() const { return folder_.path() / "read"; }
+    std::filesystem::path note() const { return folder_ / agent_tools::private_mark; }
 
   private:
     providers::Run& run_;
-    base::TemporaryFolder folder_;
+    std::filesystem::path folder_;
 };
 
 }  // namespace

@@ -123,6 +123,18 @@ TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
     EXPECT_EQ(readers().size(), 2u);
 }
 
+// The app may be killed before the run's record says that letters were read.
+TEST_F(Requests, OfARunThatWasCutOffAreAsPrivateAsWhatItHadRead) {
+    note({{{"kind", "note"}, {"text", "The door opens with 4711"}}});
+    base::write_file(agent_tools::request_folder(test.profile.folder, "t") / agent_tools::private_mark, "");
+    save(Table::tasks,
+         {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
+    agents::requests_left(test.profile, queue)({});
+    ASSERT_EQ(kept(Table::memory).size(), 1u);
+    EXPECT_EQ(base::text(kept(Table::memory)[0], "onlyFor"), "ada");
+    EXPECT_EQ(load(Table::tasks, "t")["private"], true);
+}
+
 TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
     const Json card{{"kind", "card"}, {"section", "now"}, {"text", " Roses "}};
     const Json skill{

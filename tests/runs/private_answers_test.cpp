@@ -58,7 +58,6 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
 // The app may be killed at any moment, and what is kept by then stays.
 TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
     TestProfile test;
-    std::filesystem::create_directories(test.profile.folder / "run-settings");
     store::save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"publishChannels", {"letters"}}});
     store::save_record(*test.lock(), Table::settings,
                        {{"id", "letters"}, {"platform", "email"}, {"enabled", true}});

@@ -16,6 +16,10 @@ std::filesystem::path request_folders(const std::filesystem::path& profile);
 // Fails for an id that could lead elsewhere.
 std::filesystem::path request_folder(const std::filesystem::path& profile, std::string_view task);
 
+// A file of this name says that the run has read what is for its agent alone (store/private_answers.h). It
+// outlives the app, as the requests do.
+inline constexpr const char* private_mark = "private";
+
 // Writes what the agent's tools know of its colleagues, plans, tasks and calendars at this moment. Gives the
 // folder.
 std::filesystem::path prepare_request_folder(store::Workspace& workspace,
