@@ -119,13 +119,13 @@ bool copy_without_work(const Entry& entry) {
     const bool was_begun = base::member(*task, "checkpoint").is_string();
     return !base::flag(*task, "changesUnknown") && !base::flag(*task, "pendingMerge", was_begun);
 }
-// Of an earlier version of the app, or one that is only half there and that no account asks for any more.
+// Of an earlier version of the app, or half a one that no account asks for any more.
 bool release_of_no_account(const Entry& entry) {
-    std::error_code error;
-    const fs::path needed = providers::folder_of_claude_release(entry.path.parent_path().parent_path());
     if (!entry.name.starts_with("claude-auth-")) return false;
-    return entry.path != needed ||
-           (entry.age > 2 * day && !fs::exists(entry.path / "claude", error) && !error);
+    const fs::path profile = entry.path.parent_path().parent_path();
+    std::error_code error;
+    return entry.path != providers::folder_of_claude_release(profile) ||
+           (entry.age > 2 * day && fs::exists(entry.path / "claude.part", error));
 }
 bool files_of_a_deleted_chat(const Entry& entry) {
     return !store::conversation_exists(entry.db, entry.name) && unknown_for_long(entry);

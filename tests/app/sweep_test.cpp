@@ -89,6 +89,7 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         {"promotion-media/imports/1", 0, false},
         {"backups/unfinished/left", 0, false},
         {"tools/claude-auth-2.1.0", 0, false},
+        {"tools/claude-auth-2.1.318", 90, true},
         {"tools/playwright-mcp", 90, true},
         {"backups/..unfinished.1.part", 3, false},
         {".config.json.1.part", 3, false},
