@@ -18,8 +18,7 @@ const mostEarlier = 5;
 
 const failed = () => <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
 
-export const asksAtComputer = (name: string) =>
-  t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", name);
+const asksAtComputer = () => t("Asks you at the computer", "Ptá se u počítače");
 
 /** All that an agent does now, in whatever chat, and what became of its last work. */
 function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () => void }) {
@@ -43,7 +42,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
                 status === "queued"
                   ? t("Next in line", "Je na řadě")
                   : asks
-                    ? asksAtComputer(agent.name)
+                    ? asksAtComputer()
                     : last || t("Thinking…", "Přemýšlí…")
               }
               onPress={() => show(conversationId)}
@@ -85,7 +84,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
   const running = home.running.filter(({ agentId }) => agentId === agent.id);
   const works = running.length > 0;
-  const asksThere = running.some(({ asks }) => asks) && asksAtComputer(agent.name);
+  const asksThere = running.some(({ asks }) => asks) && asksAtComputer();
   const waits = Boolean(asks || post);
   return (
     <div className={css.withWork}>

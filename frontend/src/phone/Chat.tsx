@@ -11,7 +11,6 @@ import { readAloud, tell } from "../parts/Told";
 import { endings } from "../parts/endings";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
-import { asksAtComputer } from "./AgentRow";
 import { RunQuestion } from "./Asking";
 import { Chats } from "./Chats";
 import { AnsweredAt, Formatted, Suggested } from "./Formatted";
@@ -171,7 +170,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
       )}
       {run?.asks && (
         <p className={css.hello} role="status">
-          {asksAtComputer(agent.name)}
+          {t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)}
         </p>
       )}
       {run && !run.asks && (
@@ -218,7 +217,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   const [isOpen, setOpen] = useState(false);
   const [sent, setSent] = useState(0);
   const isAway = useStore(away) !== undefined;
-  const isDone = chat && !chat.run && chat.queue.length === 0;
+  const isDone = chat && !chat.run && !chat.waiting && chat.queue.length === 0;
   useEffect(() => {
     if (isDone) noteSeen(agentId, at);
   }, [isDone, agentId, at]);

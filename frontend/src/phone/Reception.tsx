@@ -77,7 +77,7 @@ function Results({ home }: { home: Home }) {
               onClick={() => open({ kind: "chat", agent: agentId, conversation: conversationId ?? undefined })}
             >
               <span>
-                <Face agent={agent} size={22} /> <span>{agent?.name}</span>
+                {agent && <Face agent={agent} size={22} />} <span>{agent?.name}</span>
                 <time>{formatAgo(at)}</time>
               </span>
               <strong>{title}</strong>
