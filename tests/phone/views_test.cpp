@@ -298,6 +298,47 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
     EXPECT_EQ(get("/api/chat?agent=ann").json()["failed"], nullptr);
 }
 
+// The next message takes nothing away of what came before it.
+TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
+    const auto say = [&](const char* role, const char* text, const char* run) {
+        store::append_message(*test.lock(), chat, role, text, {{"taskId", run}});
+    };
+    const auto end = [&](const char* id, const char* status, std::int64_t at, Json more) {
+        more["conversationId"] = chat;
+        save_run(id, status, at, more);
+    };
+    say("user", "Count", "stopped");
+    end("stopped", "cancelled", now - 9,
+        {{"userMessageFor", "stopped"},
+         {"partialOutput", "One, two"},
+         {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
+    const Json last = get("/api/chat?agent=ann").json();
+    EXPECT_EQ(last["messages"].size(), 1);
+    EXPECT_EQ(last["ended"]["images"], Json::array({"/api/image?path=%2Fa.png"}));
+
+    say("user", "Go on", "failed");
+    store::append_message(*test.lock(), chat, "user", "To five", {{"followUpOf", "failed"}});
+    end("failed", "failed", now - 8,
+        {{"userMessageFor", "failed"}, {"partialOutput", "Three"}, {"error", "Out of tea"}});
+    say("user", "Thanks", "answered");
+    say("assistant", "Welcome", "answered");
+    end("answered", "completed", now - 7, Json::object());
+    end("hidden", "failed", now - 6, {{"hidden", true}});
+    end("refused", "rejected", now + 60, Json::object());
+    end("withdrawn", "cancelled", now + 61, Json::object());
+    end("next", "queued", now + 62, Json::object());
+
+    const Json shown = get("/api/chat?agent=ann").json();
+    EXPECT_THAT(ids(shown["messages"], "text"), ElementsAre("Count", "One, two", "Go on", "To five", "Three",
+                                                            "Thanks", "Welcome", "Do refused", ""));
+    EXPECT_EQ(shown["messages"][1]["ended"], "cancelled");
+    EXPECT_EQ(shown["messages"][1]["images"], last["ended"]["images"]);
+    EXPECT_EQ(shown["messages"][4]["failed"], "Out of tea");
+    EXPECT_EQ(shown["messages"][8]["ended"], "rejected");
+    EXPECT_EQ(shown["ended"], nullptr);
+}
+
 TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     save(Table::accounts, {{"id", "local"}, {"method", "ollama"}, {"status", "connected"}});

@@ -1,5 +1,6 @@
 import { ChevronDown, X } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { TaskStatus } from "../bridge/records";
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
 import { Button, IconButton } from "../parts/Button";
@@ -27,8 +28,36 @@ import { Away } from "./talk/road";
 /** The computer sends the end of a chat, and the beginning of what is very long. */
 const most = { messages: 40, letters: 20_000 };
 
+interface EndedProps {
+  status?: TaskStatus;
+  failed?: string | null;
+  onAgain?: () => Promise<unknown>;
+}
+
+/** Why there is no whole answer. */
+function Ended({ status, failed, onAgain }: EndedProps) {
+  const words = status && endings[status]?.();
+  return (
+    <>
+      {typeof failed === "string" && (
+        <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={onAgain} />
+      )}
+      {words && (
+        <p className={css.ending}>
+          {words}
+          {onAgain && (
+            <Button size="small" onPress={onAgain}>
+              {t("Try again", "Zkusit znovu")}
+            </Button>
+          )}
+        </p>
+      )}
+    </>
+  );
+}
+
 function Said({ message, name }: { message: Message; name: string }) {
-  const { role, text: said, timestamp, docs, images, failure } = message;
+  const { role, text: said, timestamp, docs, images, failure, ended, failed } = message;
   const isOwn = role === "user";
   const text = explainIn(said, failure);
   return (
@@ -47,6 +76,7 @@ function Said({ message, name }: { message: Message; name: string }) {
       {text.length >= most.letters && (
         <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
       )}
+      <Ended status={ended} failed={failed} />
     </article>
   );
 }
@@ -131,24 +161,14 @@ function Ending({ agent, chat: { messages, failed, ended }, onAgain }: EndingPro
   // Files went along once.
   const canAskAgain = asked?.role === "user" && asked.docs.length === 0 && asked.images.length === 0;
   const again = canAskAgain ? () => onAgain(asked.text) : undefined;
-  const words = ended && endings[ended.status]?.();
   return (
     <>
       {ended?.request && <Said message={ended.request} name={agent.name} />}
+      {ended?.images.map((path) => (
+        <Photo key={path} path={path} />
+      ))}
       {ended?.said && <Formatted text={ended.said} />}
-      {typeof failed === "string" && (
-        <Problem problem={failed || t("This didn't work.", "Tohle se nepovedlo.")} onRetry={again} />
-      )}
-      {words && (
-        <p className={css.ending}>
-          {words}
-          {again && (
-            <Button size="small" onPress={again}>
-              {t("Try again", "Zkusit znovu")}
-            </Button>
-          )}
-        </p>
-      )}
+      <Ended status={ended?.status} failed={failed} onAgain={again} />
     </>
   );
 }
@@ -189,7 +209,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
 
 /** Says that an answer has come, and a short one whole, or that none will. Returns when the latest came. */
 function useHearing(name: string | undefined, chat: ChatState | undefined) {
-  const latest = chat?.messages.findLast(({ role }) => role !== "user");
+  const latest = chat?.messages.findLast(({ role, ended }) => role !== "user" && !ended);
   const ending = chat?.ended && endings[chat.ended.status]?.();
   const heard = useRef<{ at?: number; ending?: string | null }>(undefined);
   useEffect(() => {

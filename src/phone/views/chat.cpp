@@ -34,6 +34,7 @@ using store::Record;
 using store::Table;
 
 constexpr std::size_t longest = 20'000;  // what is said at once
+constexpr std::size_t most = 40;         // messages
 
 Json project_name(Connection& db, const Json& organization) {
     const std::string_view id = base::text(organization, "projectId");
@@ -68,6 +69,11 @@ Drawn drawn_in(store::Workspace& workspace, std::string_view conversation) {
     return drawn;
 }
 
+Json pictures_of(std::string_view run, const Drawn& drawn) {
+    const auto own = drawn.find(run);
+    return own == drawn.end() ? Json::array() : own->second;
+}
+
 Json shown_message(const Json& message, const Drawn& drawn = {}) {
     Json docs = Json::array();
     Json images = Json::array();
@@ -77,9 +83,10 @@ Json shown_message(const Json& message, const Drawn& drawn = {}) {
         else if (base::member(file, "path").is_string())
             images.push_back(image_link(base::text(file, "path")));
     }
-    const auto own = drawn.find(base::text(base::member(message, "metadata"), "taskId"));
-    if (own != drawn.end() && base::is_text(message, "role", "assistant"))
-        images.insert(images.end(), own->second.begin(), own->second.end());
+    if (base::is_text(message, "role", "assistant")) {
+        const Json own = pictures_of(base::text(base::member(message, "metadata"), "taskId"), drawn);
+        images.insert(images.end(), own.begin(), own.end());
+    }
     Json shown = {{"role", base::member(message, "role")},
                   {"text", base::first_characters(base::text(message, "text"), longest)},
                   {"timestamp", base::member(message, "timestamp")},
@@ -94,22 +101,21 @@ Json shown_message(const Json& message, const Drawn& drawn = {}) {
     return shown;
 }
 
-Json last_messages(Connection& db, std::string_view conversation, const Drawn& drawn) {
-    constexpr int most = 40;
+std::vector<Json> last_messages(Connection& db, std::string_view conversation) {
     std::vector<Json> newest;
     store::Rows rows = db.query(
         "SELECT payload,rowid FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC LIMIT ?2",
-        conversation, most);
+        conversation, static_cast<int>(most));
     while (rows.next()) {
-        const Json message = store::open_message(db, rows.text(0), rows.integer(1));
-        if (!message.is_null()) newest.push_back(shown_message(message, drawn));
+        Json message = store::open_message(db, rows.text(0), rows.integer(1));
+        if (!message.is_null()) newest.push_back(std::move(message));
     }
     std::ranges::reverse(newest);
     return newest;
 }
 
-std::string request_of(const Json& task, std::size_t most) {
-    return base::collapse(runs::original_request(task), most);
+std::string request_of(const Json& task, std::size_t length) {
+    return base::collapse(runs::original_request(task), length);
 }
 
 Json shown_run(const Json& task) {
@@ -147,7 +153,7 @@ std::string said_before_it_ended(const Json& task) {
 
 // How work ended that has no answer, with what of it stands in no message. Null for all other, and for what
 // the person has taken back before it began.
-Json shown_ending(const Json& task) {
+Json shown_ending(const Json& task, const Drawn& drawn) {
     const std::string_view status = base::text(task, "status");
     const bool is_said = !store::purpose_of(task).is_chat || runs::has_its_message(task);
     if (!has_failed(task) && status != "interrupted" && status != "rejected" &&
@@ -157,13 +163,86 @@ Json shown_ending(const Json& task) {
                        {"text", runs::original_request(task)},
                        {"timestamp", base::member(task, "createdAt")},
                        {"metadata", {{"attachments", base::member(task, "attachments")}}}};
-    return {{"status", status},
+    return {{"id", base::member(task, "id")},
+            {"status", status},
             {"request", is_said ? Json() : shown_message(request)},
-            {"said", said_before_it_ended(task)}};
+            {"said", said_before_it_ended(task)},
+            {"images", pictures_of(base::text(task, "id"), drawn)}};
+}
+
+Json shown_failure(const Json& task) {
+    return has_failed(task) ? Json(base::collapse(base::text(task, "error"), 300)) : Json();
+}
+
+bool is_answered(const std::vector<Json>& messages, std::string_view run) {
+    return std::ranges::any_of(messages, [&](const Json& message) {
+        const Json& facts = base::member(message, "metadata");
+        return base::is_text(message, "role", "assistant") && base::is_text(facts, "taskId", run) &&
+               !base::flag(facts, "tavrelNote");
+    });
+}
+
+// Behind how many of these messages the answer of a run belongs: below its request and what was added to
+// that.
+std::size_t place_of(const Json& task, const std::vector<Json>& messages) {
+    const std::string_view run = base::text(task, "id");
+    const std::uint64_t created = seconds_of(base::member(task, "createdAt"));
+    std::size_t own = 0;
+    std::size_t earlier = 0;
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+        const Json& facts = base::member(messages[i], "metadata");
+        if (base::is_text(facts, "taskId", run) || base::is_text(facts, "followUpOf", run)) own = i + 1;
+        if (seconds_of(base::member(messages[i], "timestamp")) <= created) earlier = i + 1;
+    }
+    return own > 0 ? own : earlier;
+}
+
+// What is there of earlier work without an answer, by its place among the messages. `last` is how the latest
+// ended: that stands below them all.
+std::map<std::size_t, std::vector<Json>> unanswered(Connection& db, std::string_view conversation,
+                                                    const std::vector<Json>& messages, const Json& last,
+                                                    const Drawn& drawn) {
+    std::map<std::size_t, std::vector<Json>> found;
+    const std::vector<std::int64_t> rows =
+        store::find_rows(db, Table::tasks,
+                         {.statuses = {"error", "blocked", "failed", "interrupted", "rejected", "cancelled"},
+                          .conversation = conversation});
+    for (const std::int64_t row : rows | std::views::drop(rows.size() - std::min(rows.size(), most))) {
+        const Record task = store::load_row(db, Table::tasks, row);
+        if (!task || !store::purpose_of(*task).is_work || base::flag(*task, "hidden") ||
+            is_answered(messages, base::text(*task, "id")))
+            continue;
+        const Json ending = shown_ending(*task, drawn);
+        if (ending.is_null() || ending["id"] == base::member(last, "id")) continue;
+        std::vector<Json>& here = found[place_of(*task, messages)];
+        if (!ending["request"].is_null()) here.push_back(ending["request"]);
+        const Json& end = base::member(*task, "finishedAt");
+        here.push_back({{"role", "assistant"},
+                        {"text", ending["said"]},
+                        {"timestamp", end.is_null() ? base::member(*task, "createdAt") : end},
+                        {"docs", Json::array()},
+                        {"images", ending["images"]},
+                        {"ended", ending["status"]},
+                        {"failed", shown_failure(*task)}});
+    }
+    return found;
+}
+
+// The latest of what was said.
+Json talk_in(Connection& db, std::string_view conversation, const Json& last, const Drawn& drawn) {
+    const std::vector<Json> messages = last_messages(db, conversation);
+    auto between = unanswered(db, conversation, messages, last, drawn);
+    std::vector<Json> talk = std::move(between[0]);
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+        talk.push_back(shown_message(messages[i], drawn));
+        std::ranges::move(between[i + 1], std::back_inserter(talk));
+    }
+    if (talk.size() > most) talk.erase(talk.begin(), talk.end() - most);
+    return talk;
 }
 
 // What the agent does in the chat, will do, and asks.
-Json work_in(Connection& db, std::string_view conversation) {
+Json work_in(Connection& db, std::string_view conversation, const Drawn& drawn) {
     Json work{{"run", nullptr}, {"waiting", nullptr}, {"queue", Json::array()}};
     const std::vector<Record> tasks = store::find_records(
         db, Table::tasks,
@@ -182,9 +261,9 @@ Json work_in(Connection& db, std::string_view conversation) {
         }
     }
     const Record last = last_work(db, conversation);
-    work["failed"] =
-        last && has_failed(*last) ? Json(base::collapse(base::text(*last, "error"), 300)) : Json();
-    work["ended"] = last ? shown_ending(*last) : Json();
+    const bool is_at_rest = work["run"].is_null() && work["waiting"].is_null();
+    work["failed"] = last ? shown_failure(*last) : Json();
+    work["ended"] = last && is_at_rest ? shown_ending(*last, drawn) : Json();
     return work;
 }
 
@@ -192,9 +271,9 @@ Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
     const Record header = store::load_header(db, conversation);
     if (!header) throw Failure{store::database_failure};
     const Record organization = store::load_organization(db, conversation);
-    Json shown = work_in(db, conversation);
+    Json shown = work_in(db, conversation, drawn);
     shown.update({{"conversationId", conversation},
-                  {"messages", last_messages(db, conversation, drawn)},
+                  {"messages", talk_in(db, conversation, shown["ended"], drawn)},
                   {"project", project_name(db, *organization)},
                   {"title", runs::title_or_request(db, conversation,
                                                    store::shown_title(*header, *organization, ""))}});
@@ -202,11 +281,11 @@ Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
 }
 
 std::string answer(const std::string& conversation, const Json& shown, const std::string& have) {
-    constexpr std::size_t most = 10;  // few phones look at few chats
+    constexpr std::size_t most_chats = 10;  // few phones look at them
     static std::mutex mutex;
     static std::map<std::string, Followed> chats;
     const std::lock_guard held{mutex};
-    if (chats.size() == most && !chats.contains(conversation)) chats.clear();
+    if (chats.size() == most_chats && !chats.contains(conversation)) chats.clear();
     Followed& chat = chats[conversation];
     chat.renew(shown);
     return chat.answer(have);
@@ -239,13 +318,13 @@ net::Answer chat(Computer& computer, const Request& request) {
 }
 
 Json conversations(Computer& computer, const Request& request) {
-    constexpr std::size_t most = 30;
+    constexpr std::size_t most_listed = 30;
     const store::Search search{.agent = request.parameter("agent"), .kind = "native"};
     const store::Found found = store::find_conversations(*computer.profile.workspace.lock(), search);
     const Json items = store::list_conversations(found, search)["items"];
     Json list = Json::array();
     const auto db = computer.profile.workspace.lock();
-    for (const Json& item : items | std::views::take(most)) {
+    for (const Json& item : items | std::views::take(most_listed)) {
         const std::string title =
             runs::title_or_request(*db, base::text(item, "id"), base::text(item, "title"));
         list.push_back({{"id", base::member(item, "id")},

@@ -12,6 +12,9 @@ export interface Message {
   images: string[];
   /** A sentence of the back end within the text. */
   failure?: string;
+  /** It is no whole answer: how the work on that ended, and why it failed. */
+  ended?: TaskStatus;
+  failed?: string | null;
 }
 
 export interface ChatState {
@@ -25,7 +28,7 @@ export interface ChatState {
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
   /** How the last request ended when no answer came, with what stands in no message. */
-  ended?: { status: TaskStatus; request: Message | null; said: string } | null;
+  ended?: { status: TaskStatus; request: Message | null; said: string; images: string[] } | null;
 }
 
 /** A chat that nobody has written in has the store's own name. */
