@@ -3,12 +3,15 @@
 #include <gmock/gmock.h>
 
 #include "agents/teams/start.h"
+#include "base/files.h"
 #include "base/text.h"
+#include "providers/turn.h"
 #include "runs/carry_out.h"
 #include "runs/decision.h"
 #include "runs/finish.h"
 #include "runs/new_run.h"
 #include "runs/test_profile.h"
+#include "standins/agent.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/failure_of.h"
@@ -116,6 +119,7 @@ class Teams : public testing::Test {
             wait_until([&] { return run.is_stopped(); }, "a stop");
             throw Failure{"Stopped"};
         }
+        if (answer == by_program) return providers::run_turn(run);
         if (answer.starts_with(later)) {
             wait_until([&] { return may_answer.load(); }, "the permission to answer");
             answer.erase(0, later.size());
@@ -126,6 +130,7 @@ class Teams : public testing::Test {
     }
 
     const std::string later = "later ";
+    const std::string by_program = "what the account's program says";
     std::atomic<bool> may_answer = false;
     TestProfile test;
     std::string chat;
@@ -414,6 +419,41 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     EXPECT_EQ(work["allowedCommands"], Json({"node"}));
     EXPECT_EQ(work["workingFolderCanonical"], garden.path.string());  // where the others work, too
     EXPECT_FALSE(base::flag(work, "isolated"));
+}
+
+// Neither who works nor who checks it.
+TEST_F(Teams, DoNothingThatTheProjectForbids) {
+    const TestFolder garden;
+    std::filesystem::create_directories(garden.path / ".claude");
+    const Json rules{{"deny", {"Read(./.env)"}}};
+    base::write_file(garden.path / ".claude" / "settings.json", base::write_json({{"permissions", rules}}));
+    save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});
+    AgentStandIn claude{test.folder.path / "bin", "claude"};
+    const auto transcripts = platform::own_program().parent_path() / "standins" / "claude";
+    claude.play("read\nplay " + (transcripts / "answer.jsonl").string() +
+                "\n[--help]\nprint --exclude-dynamic-system-prompt-sections\n");
+    Json account = load(Table::accounts, "own");
+    account.update({{"profile", "own"}, {"executable", claude.program().string()}});
+    save(Table::accounts, account);
+
+    std::size_t turns = 0;
+    for (const char* const permission : {"work", "ask", "full"}) {
+        for (const char* const id : {"ada", "ben"}) {
+            Json member = agent(id);
+            member["permission"] = permission;
+            save(Table::agents, member);
+        }
+        answers({beds_for_ben, by_program, by_program});
+        wait_for(start({{"projectId", "garden"}, {"workerAgentIds", {"ben"}}}), "completed");
+        turns += 2;
+        std::size_t held = 0;
+        for (const Json& call : claude.calls()) {
+            const std::vector<std::string> arguments = base::texts(call, "arguments");
+            const auto refused = std::ranges::find(arguments, "--disallowedTools");
+            held += std::count(refused, arguments.end(), "Read(./.env)");
+        }
+        EXPECT_EQ(held, turns) << permission;
+    }
 }
 
 }  // namespace
