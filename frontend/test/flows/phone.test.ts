@@ -93,6 +93,10 @@ walk("a person answers an agent from a phone on another network, and its work go
   await letIn.press("Space");
   await phone.getByText("Your message stays in the field.").waitFor({ state: "detached" });
   expect(await field.inputValue()).toBe("And one for three");
+  // What was stopped stays where it was.
+  await tap("Send");
+  await phone.getByRole("group", { name: "May Ben start this?" }).getByText("And one for three").waitFor();
+  await phone.getByRole("article").getByText("You stopped this answer.").waitFor();
 
   await press("Remove");
   await phone.getByText("This phone was removed.").waitFor();
