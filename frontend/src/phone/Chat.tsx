@@ -237,7 +237,9 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   const [isOpen, setOpen] = useState(false);
   const [sent, setSent] = useState(0);
   const isAway = useStore(away) !== undefined;
-  const isDone = chat && !chat.run && !chat.waiting && chat.queue.length === 0;
+  /** What was shown when the person sent something: it doesn't know yet of the work that follows. */
+  const [before, setBefore] = useState<ChatState>();
+  const isDone = chat && chat !== before && !chat.run && !chat.waiting && chat.queue.length === 0;
   useEffect(() => {
     if (isDone) noteSeen(agentId, at);
   }, [isDone, agentId, at]);
@@ -250,7 +252,13 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
     );
 
   const send = async (text: string, files: string[] = [], request?: string) => {
-    await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+    setBefore(chat);
+    try {
+      await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+    } catch (problem) {
+      setBefore(undefined);
+      throw problem;
+    }
     setSent((count) => count + 1);
   };
   const { run, waiting, queue, ended } = chat ?? {};
