@@ -312,6 +312,7 @@ TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
     end("stopped", "cancelled", now - 9,
         {{"userMessageFor", "stopped"},
          {"partialOutput", "One, two"},
+         {"attempts", Json::array({{{"said", "Well"}, {"next", {{"reason", "limit"}}}, {"usage", 7}}})},
          {"generatedImages", {{{"name", "a"}, {"path", "/a.png"}}}}});
     const Json last = get("/api/chat?agent=ann").json();
     EXPECT_EQ(last["messages"].size(), 1);
@@ -322,7 +323,8 @@ TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
     end("failed", "failed", now - 8,
         {{"userMessageFor", "failed"}, {"partialOutput", "Three"}, {"error", "Out of tea"}});
     say("user", "Thanks", "answered");
-    say("assistant", "Welcome", "answered");
+    store::append_message(*test.lock(), chat, "assistant", "Welcome",
+                          {{"taskId", "answered"}, {"attempts", Json::array({{{"said", "You are"}}})}});
     end("answered", "completed", now - 7, Json::object());
     end("hidden", "failed", now - 6, {{"hidden", true}});
     end("refused", "rejected", now + 60, Json::object());
@@ -334,7 +336,10 @@ TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
                                                             "Thanks", "Welcome", "Do refused", ""));
     EXPECT_EQ(shown["messages"][1]["ended"], "cancelled");
     EXPECT_EQ(shown["messages"][1]["images"], last["ended"]["images"]);
+    EXPECT_EQ(shown["messages"][1]["attempts"],
+              Json::array({{{"said", "Well"}, {"next", {{"reason", "limit"}}}}}));
     EXPECT_EQ(shown["messages"][4]["failed"], "Out of tea");
+    EXPECT_EQ(shown["messages"][6]["attempts"][0]["said"], "You are");
     EXPECT_EQ(shown["messages"][8]["ended"], "rejected");
     EXPECT_EQ(shown["ended"], nullptr);
 }

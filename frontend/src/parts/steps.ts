@@ -21,6 +21,7 @@ import {
 import { withoutMarks } from "../bridge/live";
 import type { ActivityEntry, Switch } from "../bridge/records";
 import { formatDuration, t } from "../texts";
+import { whoGoesOn } from "./whoGoesOn";
 
 /** One step of an agent in words: what it does, and with what. */
 export interface Step {
@@ -94,36 +95,6 @@ function usedTool(text: string): Step {
   const [, icon, doing] = known.find(([names]) => names.test(text)) ?? [];
   if (icon && doing) return { icon, doing: doing(), subject: "" };
   return { icon: Wrench, doing: "", subject: text.replace(/^(mcp__?)?(user_)?/, "").replaceAll("_", " ") };
-}
-
-/** Why another account goes on, and which one. */
-export function whoGoesOn({ from, to, reason }: Switch): string {
-  const before = from.alias || t("The account", "Účet");
-  const next = to.alias || t("another account", "jiný účet");
-  switch (reason) {
-    case "credits":
-      return t(
-        "{0} needs extra credits on this plan. Sonnet takes over.",
-        "{0} v tomto tarifu vyžaduje kredity navíc. Pokračuje Sonnet.",
-        from.model || t("The usual model", "Obvyklý model"),
-      );
-    case "sign-in":
-      return t(
-        "{0} needs you to sign in again. {1} takes over.",
-        "{0}: je potřeba nové přihlášení. Pokračuje {1}.",
-        before,
-        next,
-      );
-    case "overloaded":
-      return t(
-        "{0}: the service is overloaded. {1} takes over.",
-        "{0}: služba je přetížená. Pokračuje {1}.",
-        before,
-        next,
-      );
-    default:
-      return t("{0} has reached its limit. {1} takes over.", "{0}: limit je vyčerpaný. Pokračuje {1}.", before, next);
-  }
 }
 
 /** What was done since the present account took over, or since it had to wait for its service. */

@@ -1,6 +1,6 @@
 import { ChevronDown, X } from "lucide-react";
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import type { TaskStatus } from "../bridge/records";
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { Attempt, TaskStatus } from "../bridge/records";
 import { useStore } from "../bridge/store";
 import { Symbol } from "../design/Symbol";
 import { Button, IconButton } from "../parts/Button";
@@ -10,6 +10,7 @@ import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
 import { readAloud, tell } from "../parts/Told";
 import { endings } from "../parts/endings";
+import { whoGoesOn } from "../parts/whoGoesOn";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
 import { RunQuestion } from "./Asking";
@@ -56,8 +57,16 @@ function Ended({ status, failed, onAgain }: EndedProps) {
   );
 }
 
+const Attempts = ({ attempts = [] }: { attempts?: Attempt[] }) =>
+  attempts.map(({ said, next }, index) => (
+    <Fragment key={index}>
+      {said && <Formatted text={said} />}
+      <p className={css.ending}>{whoGoesOn(next)}</p>
+    </Fragment>
+  ));
+
 function Said({ message, name }: { message: Message; name: string }) {
-  const { role, text: said, timestamp, docs, images, failure, ended, failed } = message;
+  const { role, text: said, timestamp, docs, images, attempts, failure, ended, failed } = message;
   const isOwn = role === "user";
   const text = explainIn(said, failure);
   return (
@@ -72,6 +81,7 @@ function Said({ message, name }: { message: Message; name: string }) {
       {docs.map((name, index) => (
         <FileChip key={index} path={name} />
       ))}
+      <Attempts attempts={attempts} />
       <AnsweredAt value={timestamp}>{text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}</AnsweredAt>
       {text.length >= most.letters && (
         <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
@@ -167,6 +177,7 @@ function Ending({ agent, chat: { messages, failed, ended }, onAgain }: EndingPro
       {ended?.images.map((path) => (
         <Photo key={path} path={path} />
       ))}
+      <Attempts attempts={ended?.attempts} />
       {ended?.said && <Formatted text={ended.said} />}
       <Ended status={ended?.status} failed={failed} onAgain={again} />
     </>

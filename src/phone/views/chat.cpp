@@ -74,6 +74,14 @@ Json pictures_of(std::string_view run, const Drawn& drawn) {
     return own == drawn.end() ? Json::array() : own->second;
 }
 
+// What other accounts had said before they could not go on, of a run or its answer.
+Json attempts_of(const Json& record) {
+    Json attempts = store::shown_attempts(base::array(record, store::task::attempts));
+    for (Json& attempt : attempts)
+        attempt["said"] = base::first_characters(runs::without_marks(base::text(attempt, "said")), longest);
+    return attempts;
+}
+
 Json shown_message(const Json& message, const Drawn& drawn = {}) {
     Json docs = Json::array();
     Json images = Json::array();
@@ -93,6 +101,7 @@ Json shown_message(const Json& message, const Drawn& drawn = {}) {
                   {"docs", std::move(docs)},
                   {"images", std::move(images)}};
     const Json& metadata = base::member(message, "metadata");
+    if (Json attempts = attempts_of(metadata); !attempts.empty()) shown["attempts"] = std::move(attempts);
     if (base::flag(metadata, "tavrelNote")) {
         shown["failure"] = shown["text"];
     } else if (const Json& failure = base::member(metadata, "failure"); failure.is_string()) {
@@ -167,7 +176,8 @@ Json shown_ending(const Json& task, const Drawn& drawn) {
             {"status", status},
             {"request", is_said ? Json() : shown_message(request)},
             {"said", said_before_it_ended(task)},
-            {"images", pictures_of(base::text(task, "id"), drawn)}};
+            {"images", pictures_of(base::text(task, "id"), drawn)},
+            {"attempts", attempts_of(task)}};
 }
 
 Json shown_failure(const Json& task) {
@@ -222,6 +232,7 @@ std::map<std::size_t, std::vector<Json>> unanswered(Connection& db, std::string_
                         {"timestamp", end.is_null() ? base::member(*task, "createdAt") : end},
                         {"docs", Json::array()},
                         {"images", ending["images"]},
+                        {"attempts", ending["attempts"]},
                         {"ended", ending["status"]},
                         {"failed", shown_failure(*task)}});
     }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { TaskStatus } from "../../bridge/records";
+import type { Attempt, TaskStatus } from "../../bridge/records";
 import { t } from "../../texts";
 import { keepAsking } from "./asking";
 import type { RunApproval } from "./home";
@@ -10,6 +10,8 @@ export interface Message {
   timestamp: number;
   docs: string[];
   images: string[];
+  /** What other accounts had said of it before this one went on. */
+  attempts?: Attempt[];
   /** A sentence of the back end within the text. */
   failure?: string;
   /** It is no whole answer: how the work on that ended, and why it failed. */
@@ -28,7 +30,13 @@ export interface ChatState {
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
   /** How the last request ended when no answer came, with what stands in no message. */
-  ended?: { status: TaskStatus; request: Message | null; said: string; images: string[] } | null;
+  ended?: {
+    status: TaskStatus;
+    request: Message | null;
+    said: string;
+    images: string[];
+    attempts: Attempt[];
+  } | null;
 }
 
 /** A chat that nobody has written in has the store's own name. */

@@ -2,7 +2,7 @@ import { ArrowRightLeft } from "lucide-react";
 import { withoutMarks } from "../../bridge/live";
 import type { Attempt } from "../../bridge/records";
 import { Markdown } from "../../parts/Markdown";
-import { whoGoesOn } from "../../parts/steps";
+import { whoGoesOn } from "../../parts/whoGoesOn";
 import css from "./chat.module.css";
 
 /** What other accounts said before they could not go on, and who took over. */
