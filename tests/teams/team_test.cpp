@@ -421,8 +421,8 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     EXPECT_FALSE(base::flag(work, "isolated"));
 }
 
-// Neither who works nor who checks it.
-TEST_F(Teams, DoNothingThatTheProjectForbids) {
+// Whoever may change files, at the work and when checking it. Others read with tools of the app alone.
+TEST_F(Teams, WorkWithoutWhatTheProjectForbidsTheirProgram) {
     const TestFolder garden;
     std::filesystem::create_directories(garden.path / ".claude");
     const Json rules{{"deny", {"Read(./.env)"}}};
