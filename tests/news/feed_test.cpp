@@ -32,7 +32,8 @@ TEST(Feeds, GiveTheirNewestStoriesWithAPlainText) {
         "<RSS><channel><title><![CDATA[The &amp; Daily]]></title><items><li/></items>"
         "<ITEM about='x'><title>Older</title><link> https://daily.example/1 </link>"
         "<pubDate>Mon, 02 Nov 2026 05:00:00 GMT</pubDate>"
-        "<description>&lt;p&gt;Hello &lt;b&gt;w&amp;ouml;rld&lt;/b&gt;&amp;#10;again&lt;/p&gt;</description></ITEM>"
+        "<description>&lt;p&gt;Hello "
+        "&lt;b&gt;w&amp;ouml;rld&lt;/b&gt;&amp;#10;again&lt;/p&gt;</description></ITEM>"
         "<item><title>Newer</title><guid>https://daily.example/2</guid>"
         "<dc:date>2026-11-02T07:00:00+01:00</dc:date></item></channel></RSS>";
     const std::vector<Story> stories = read_feed("https://daily.example/rss", feed);
