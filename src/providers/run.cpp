@@ -76,13 +76,15 @@ void Run::add_activity(const std::vector<Json>& entries) {
 
 void Run::add_printed(const Printed& printed) {
     constexpr std::size_t most = 1500;
+    constexpr std::size_t most_searched = 64 << 10;  // for keys, of which none may be cut in two
     Json* const step = find_step(task_, printed.call);
-    if (!step) return;
+    const bool is_command = step && base::is_text(*step, "kind", "terminal");
+    if (!step || (!is_command && !printed.failed)) return;  // such as whole files that the agent reads
     const std::optional<std::string> of_program = programs::printed_in(printed.text);
-    const std::string text = base::without_credentials(base::trim(of_program ? *of_program : printed.text),
-                                                       base::text(task_, "language", "en"));
-    const bool is_shown = base::is_text(*step, "kind", "terminal") && !text.empty();
-    if (!is_shown && !printed.failed) return;
+    const std::string_view all = base::trim(of_program ? *of_program : printed.text);
+    if (all.empty() && !printed.failed) return;
+    const std::string text =
+        base::without_credentials(base::last_bytes(all, most_searched), base::text(task_, "language", "en"));
     (*step)["printed"] = base::valid_utf8(base::last_bytes(text, most));
     if (printed.failed) (*step)["failed"] = true;
     emit({{"printed", {{"call", printed.call}, {"text", (*step)["printed"]}, {"failed", printed.failed}}}});
