@@ -22,6 +22,23 @@ test("among thousands of finished runs a failed one is found, looked at and put 
   expect(faults).toEqual([]);
 });
 
+test("work that only goes on is known by its chat", async () => {
+  const records = sample(5);
+  const [chat] = records.conversations!;
+  const now = Date.now() / 1000;
+  const run = { id: "further", conversationId: chat.id, agentId: "ada", status: "completed", finishedAt: now };
+  records.tasks!.push({ ...run, createdAt: now, prompt: "Continue where you left off.", output: "Done" });
+  await open(records);
+  await page.evaluate(() => (location.hash = "#/work"));
+  await page.getByRole("list", { name: "Finished work" }).getByText(chat.title).first().waitFor();
+  await page.evaluate(() => (location.hash = "#/work/further"));
+  await page.getByRole("heading", { name: chat.title }).waitFor();
+  await page.evaluate(() => (location.hash = "#/plan/journal"));
+  await page.locator(`main a[href="#/chat/${chat.id}"]`, { hasText: chat.title }).first().waitFor();
+  expect(await page.getByText("Continue where you left off.").count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
 test("statistics can be read without seeing them, and a year is shown in weeks", async () => {
   await open(sample(1000));
   await page.evaluate(() => (location.hash = "#/work/statistics"));

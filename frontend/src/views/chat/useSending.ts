@@ -3,7 +3,7 @@ import type { Task } from "../../bridge/records";
 import { joinProject } from "../../bridge/membership";
 import { wayOn } from "../../frame/place";
 import type { ListHandle } from "../../parts/VirtualList";
-import { t } from "../../texts";
+import { goOnWords } from "../work/runs";
 import type { Rewritten } from "./Rewrite";
 import { type ChatChoice, type Message, retry, send } from "./sending";
 import type { useChat } from "./useChat";
@@ -56,7 +56,7 @@ export function useSending(
       goOn: (task: Task) => {
         writeOn();
         return say({
-          text: t("Continue where you left off.", "Pokračuj tam, kde jsi přestal."),
+          text: goOnWords(),
           agentId: task.agentId,
           // What has its answer stands in the chat.
           ...(task.status !== "completed" && { continueFrom: task.id }),

@@ -12,6 +12,8 @@ import { Working } from "../../parts/Progress";
 import { useSavedText } from "../../parts/useSavedText";
 import { counted, formatDate, formatDays, formatNumber, formatTime, t } from "../../texts";
 import { Face } from "../chat/Face";
+import { goOnWords } from "../work/runs";
+import { useNames } from "../work/useAbout";
 import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
 import css from "./journal.module.css";
 
@@ -105,7 +107,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
   );
 }
 
-function Item({ item }: { item: JournalItem }) {
+function Item({ item, chat }: { item: JournalItem; chat?: string }) {
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === item.agentId));
   return (
     <li>
@@ -113,7 +115,7 @@ function Item({ item }: { item: JournalItem }) {
         <time>{formatTime(item.at)}</time>
         <Face agent={agent} size={28} />
         <span className={css.words}>
-          <strong>{item.title || t("Untitled", "Bez názvu")}</strong>
+          <strong>{(item.title === goOnWords() && chat) || item.title || t("Untitled", "Bez názvu")}</strong>
           <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
         </span>
         {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>}
@@ -144,6 +146,7 @@ function Shares({ names }: { names: { name: string; runs: number }[] }) {
 
 function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
   const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
+  const names = useNames();
   const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   useEffect(() => void reload(), [ended]);
   if (problem !== undefined && !value) return <Problem problem={problem} />;
@@ -176,7 +179,7 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
       <Shares names={projects} />
       <ul role="list" className={css.items}>
         {items.map((item, index) => (
-          <Item key={index} item={item} />
+          <Item key={index} item={item} chat={names?.get(item.conversationId ?? "")} />
         ))}
       </ul>
     </section>

@@ -1,16 +1,15 @@
 import { MessageCircle, Plus, RotateCcw, Square } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { call } from "../../bridge/call";
 import { useDraft } from "../../bridge/drafts";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import { useLook } from "../../bridge/news";
-import { type Task, nameOf } from "../../bridge/records";
+import type { Task } from "../../bridge/records";
 import { askedOf, chatOf, isAskedByPerson, isOver, isShown, stopRun } from "../../bridge/runs";
 import { createStore, useStore } from "../../bridge/store";
-import { useAnswer } from "../../bridge/useAnswer";
 import { useWholeRun } from "../../bridge/wholeRuns";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { refreshWorkspace, searchChats, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go, stillHere, wayOn } from "../../frame/place";
 import { DoingNow } from "../../parts/Activity";
 import { Button } from "../../parts/Button";
@@ -30,6 +29,7 @@ import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
 import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sending";
 import { aboutOf } from "../work/runs";
+import { useNames } from "../work/useAbout";
 import { DayLine } from "./DayLine";
 import { FirstSteps } from "./FirstSteps";
 import { chosenName, day } from "./day";
@@ -161,15 +161,6 @@ function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
     }
     return [...recent.values()];
   });
-}
-
-/** What the list of chats calls them, by their ids; nothing until it is known. */
-function useNames(): ReadonlyMap<string, string> | undefined {
-  const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
-  return useMemo(
-    () => (value || problem !== undefined ? new Map(value?.items.map((chat) => [chat.id, nameOf(chat)])) : undefined),
-    [value, problem],
-  );
 }
 
 /** Ways to begin: for a newcomer some examples, later the chats that are still warm. */

@@ -17,7 +17,8 @@ import { VirtualList } from "../../parts/VirtualList";
 import { agentOption, projectOption } from "../../parts/options";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
-import { aboutOf, placeOfRun, stateOf, useTaking } from "./runs";
+import { placeOfRun, stateOf, useTaking } from "./runs";
+import { useAbout } from "./useAbout";
 import css from "./work.module.css";
 
 declare module "../../bridge/workspace" {
@@ -98,7 +99,7 @@ function Filters({ filter, onChange }: { filter: Filter; onChange: (filter: Filt
   );
 }
 
-const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chosen: boolean }) {
+const RunRow = memo(function RunRow({ task: listed, about, chosen }: { task: Task; about: string; chosen: boolean }) {
   const task = useWorkspace(({ tasks }) => tasks[listed.id]) ?? listed;
   const { agent, project, name } = useTaking(task);
   useMinute();
@@ -107,7 +108,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
     <Row
       chosen={chosen}
       leading={<Face agent={agent} size={30} />}
-      title={aboutOf(task)}
+      title={about}
       detail={
         <>
           {state && <RowState {...state} />}
@@ -123,6 +124,7 @@ const RunRow = memo(function RunRow({ task: listed, chosen }: { task: Task; chos
 export function Finished({ chosen }: { chosen: string | undefined }) {
   const { filter, items, problem } = useFinished();
   const isGrowing = useGrowing(finished);
+  const aboutOf = useAbout();
   const [query, setQuery] = useState(filter.query);
   const waiting = useWaitingWork();
   const filtered = Object.values(filter).some(Boolean);
@@ -180,7 +182,11 @@ export function Finished({ chosen }: { chosen: string | undefined }) {
           identify={identifyEntry}
           onRange={finished.show}
           render={(task) =>
-            typeof task === "number" ? <RowPlace /> : <RunRow task={task} chosen={placeOfRun(task) === chosen} />
+            typeof task === "number" ? (
+              <RowPlace />
+            ) : (
+              <RunRow task={task} about={aboutOf(task)} chosen={placeOfRun(task) === chosen} />
+            )
           }
         />
       )}

@@ -1,5 +1,5 @@
 import { History, Square, Workflow } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, createContext, useContext } from "react";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Task } from "../../bridge/records";
 import { beginOf, isOver, isShown, stopRun } from "../../bridge/runs";
@@ -23,10 +23,14 @@ import { Approval, Result } from "../workflows/Approval";
 import type { WorkflowRun } from "../workflows/workflows";
 import { Elapsed } from "./Elapsed";
 import { aboutOf, placeOfRun, useTaking } from "./runs";
+import { useAbout } from "./useAbout";
 import css from "./work.module.css";
+
+const About = createContext(aboutOf);
 
 function Piece({ task, children }: { task: Task; children: (name: string) => ReactNode }) {
   const { agent, project, name } = useTaking(task);
+  const about = useContext(About)(task);
   useMinute();
   const working = task.status === "running";
   const facts = [name, project?.name, !working && formatAgo(task.finishedAt ?? task.createdAt)];
@@ -35,7 +39,7 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
       <a href={address("work", placeOfRun(task))}>
         <Face agent={agent} size={38} working={working} />
         <span>
-          <strong>{aboutOf(task)}</strong>
+          <strong>{about}</strong>
           <small>
             {facts.filter(Boolean).join(" · ")}
             {working && (
@@ -168,6 +172,7 @@ export function Now() {
   const decisions = useWorkspace(({ tasks }) => waiting.map((id) => tasks[id]).filter((task) => task !== undefined));
   const anything = useWorkspace(({ tasks }) => Object.keys(tasks).length > 0);
   const working = going.filter(({ id }) => !waiting.includes(id));
+  const about = useAbout();
   if (decisions.length + steps.length + working.length === 0) return <Silence anything={anything} />;
   return (
     <div className={css.run}>
@@ -177,33 +182,35 @@ export function Now() {
         detail={t("What's running and what's waiting for you", "Co se děje a co na vás čeká")}
       />
       <div className={css.scroll}>
-        <div className={css.goesOn}>
-          {decisions.length + steps.length > 0 && (
-            <Section title={t("Waiting for you", "Čeká na vás")}>
-              <ul role="list" className={css.pieces}>
-                {decisions.map((task) => (
-                  <Decision key={task.id} task={task} />
-                ))}
-                {steps.map((run) => (
-                  <Step key={run.id} run={run} />
-                ))}
-              </ul>
-            </Section>
-          )}
-          {working.length > 0 && (
-            <Section title={t("Working", "Pracuje se")}>
-              <ul role="list" className={css.pieces}>
-                {working.map((task: TeamTask) =>
-                  task.teamRunId ? (
-                    <TeamAtWork key={task.teamRunId} task={task} />
-                  ) : (
-                    <AtWork key={task.id} task={task} />
-                  ),
-                )}
-              </ul>
-            </Section>
-          )}
-        </div>
+        <About value={about}>
+          <div className={css.goesOn}>
+            {decisions.length + steps.length > 0 && (
+              <Section title={t("Waiting for you", "Čeká na vás")}>
+                <ul role="list" className={css.pieces}>
+                  {decisions.map((task) => (
+                    <Decision key={task.id} task={task} />
+                  ))}
+                  {steps.map((run) => (
+                    <Step key={run.id} run={run} />
+                  ))}
+                </ul>
+              </Section>
+            )}
+            {working.length > 0 && (
+              <Section title={t("Working", "Pracuje se")}>
+                <ul role="list" className={css.pieces}>
+                  {working.map((task: TeamTask) =>
+                    task.teamRunId ? (
+                      <TeamAtWork key={task.teamRunId} task={task} />
+                    ) : (
+                      <AtWork key={task.id} task={task} />
+                    ),
+                  )}
+                </ul>
+              </Section>
+            )}
+          </div>
+        </About>
       </div>
     </div>
   );

@@ -27,11 +27,13 @@ import type { TeamTask } from "../team/team";
 import { Elapsed } from "./Elapsed";
 import { Gone } from "./Gone";
 import { aboutOf, stateOf, useTaking } from "./runs";
+import { useAbout } from "./useAbout";
 import css from "./work.module.css";
 
 function Head({ task }: { task: TeamTask }) {
   const { agent, project, name } = useTaking(task);
   const state = stateOf(task);
+  const about = useAbout()(task);
   useMinute();
   const over = isOver(task);
   const putAway = async () => {
@@ -43,7 +45,7 @@ function Head({ task }: { task: TeamTask }) {
     <PaneHead
       back={{ label: t("All work", "Všechna práce"), onPress: () => go("work", "all") }}
       leading={<Face agent={agent} size={36} working={task.status === "running"} />}
-      title={aboutOf(task)}
+      title={about}
       detail={[name, project?.name, formatAgo(task.finishedAt ?? task.createdAt)].filter(Boolean).join(" · ")}
     >
       {state && task.status !== "running" && <Badge tone={state.tone}>{state.label}</Badge>}

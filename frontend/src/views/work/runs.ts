@@ -6,6 +6,9 @@ import type { TeamTask } from "../team/team";
 
 const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
 
+/** What an agent is told that is to go on with its work. */
+export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
+
 /** What a run was about, in the words of whoever asked for it. */
 export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("No text", "Bez textu");
 

@@ -1,0 +1,24 @@
+import { useMemo } from "react";
+import { type Task, nameOf } from "../../bridge/records";
+import { chatOf } from "../../bridge/runs";
+import { useAnswer } from "../../bridge/useAnswer";
+import { searchChats } from "../../bridge/workspace";
+import { aboutOf, goOnWords } from "./runs";
+
+/** What the list of chats calls those that were used last, by their ids; nothing until it is known. */
+export function useNames(): ReadonlyMap<string, string> | undefined {
+  const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
+  return useMemo(
+    () => (value || problem !== undefined ? new Map(value?.items.map((chat) => [chat.id, nameOf(chat)])) : undefined),
+    [value, problem],
+  );
+}
+
+/** Runs that only go on with something all ask for the same: their chats tell them apart. */
+export function useAbout(): (task: Task) => string {
+  const names = useNames();
+  return (task) => {
+    const about = aboutOf(task);
+    return (about === goOnWords() && names?.get(chatOf(task))) || about;
+  };
+}
