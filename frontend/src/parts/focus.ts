@@ -18,8 +18,8 @@ const pause = 500;
  * Gives the focus to what comes next. That takes no press which was meant for what is gone: many people press twice, or
  * hold the key.
  */
-export function handOn(next: HTMLElement) {
-  next.focus();
+export function handOn(next: HTMLElement, options?: FocusOptions) {
+  next.focus(options);
   if (next.matches("input, textarea")) return;
   next.dataset.unsettled = "";
   setTimeout(() => delete next.dataset.unsettled, pause);
@@ -39,8 +39,13 @@ const isSeen = (element: Element) => element.getClientRects().length > 0;
 /** A page, a dialog: what one doesn't leave by itself. */
 const whole = "main, [role=main], dialog";
 
+/** A page that has the focus because its heading was not there yet. */
+let opening: Element | undefined;
+
 function toHeading(place: Element) {
-  const next = [...place.querySelectorAll<HTMLElement>("h1, dialog h2")].find(isSeen) ?? (place as HTMLElement);
+  const heading = [...place.querySelectorAll<HTMLElement>("h1, dialog h2")].find(isSeen);
+  const next = heading ?? (place as HTMLElement);
+  opening = heading ? undefined : place;
   next.tabIndex = -1;
   next.focus({ preventScroll: true });
 }
@@ -77,7 +82,8 @@ function goOnFrom({ place: from, before }: Gap) {
   for (; place && !place.matches(whole) && !place.querySelector("h1"); place = place.parentElement) {
     const stops = [...place.querySelectorAll<HTMLElement>(controls())].filter(isSeen);
     const next = stops.find(follows) ?? stops.find((stop) => before!.contains(stop)) ?? stops.at(-1);
-    if (next) return handOn(next);
+    // Who scrolls on in a long list leaves behind what they pressed, and is not to be taken back to it.
+    if (next) return handOn(next, { preventScroll: true });
   }
   const page = place?.closest(whole);
   if (page) toHeading(page);
@@ -90,13 +96,16 @@ function goOnFrom({ place: from, before }: Gap) {
  */
 export function keepFocus(): () => void {
   let last: Element | undefined;
-  const note = ({ target }: FocusEvent) => void (last = target as Element);
+  const note = ({ target }: FocusEvent) => {
+    last = target as Element;
+    if (last !== opening) opening = undefined;
+  };
   // Whoever presses beside everything has left it.
   const leave = () =>
     setTimeout(() => document.activeElement === document.body && last?.isConnected && (last = undefined));
   const watch = new MutationObserver((records) => {
-    // The page was there before its heading.
-    if (document.activeElement?.matches("main, [role=main]")) begin();
+    // Whoever has pressed on words has the focus there, too, and may be marking them.
+    if (opening && document.activeElement === opening) begin();
     if (!last || last.isConnected) return;
     const gap = gapOf(last, records);
     last = undefined;

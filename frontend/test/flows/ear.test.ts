@@ -93,3 +93,26 @@ test("a button that is gone after its press says what it did, and the keyboard g
   expect(described).toMatch(/^.+, .+, .+/);
   expect(faults).toEqual([]);
 });
+
+test("the focus takes nobody back who scrolls on or marks words", async () => {
+  await open(sample(500));
+  await page.evaluate(() => (location.hash = "#/chat"));
+  const chats = page.getByRole("list", { name: "Chats", exact: true });
+  await chats.getByRole("button").nth(2).click();
+  await page.getByRole("article").last().waitFor();
+  await chats.hover();
+  const scrolled = () => chats.evaluate((list) => list.parentElement!.scrollTop);
+  for (let times = 1; times <= 5; times++) {
+    await page.mouse.wheel(0, 400);
+    await expect.poll(scrolled, { timeout: patience }).toBe(times * 400);
+  }
+
+  await page.evaluate(() => (location.hash = "#/settings/general"));
+  await page.getByRole("heading", { name: "About" }).click();
+  await page.evaluate(async () => {
+    document.body.append(document.createElement("p"));
+    await new Promise((done) => setTimeout(done));
+  });
+  expect(await page.evaluate(() => document.activeElement!.tagName)).toBe("MAIN");
+  expect(faults).toEqual([]);
+});
