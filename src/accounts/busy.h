@@ -52,15 +52,14 @@ class BusyAccounts {
         const auto [turn, stop] = find(account);
         return {std::unique_lock{turn, std::try_to_lock}, stop};
     }
-    // Tells whoever holds the account, or waits for it, to stop, and takes it after them.
+    // Tells whoever holds the account, waits for it or comes meanwhile to stop, and takes it after them.
     Permit take_over(const std::string& account) {
-        std::stop_source told;
-        {
-            const std::lock_guard held{mutex_};
-            told = std::exchange(accounts_[account].others, std::stop_source{});
-        }
-        told.request_stop();
-        return take(account);
+        others_of(account).request_stop();
+        Permit permit = take(account);
+        const std::lock_guard held{mutex_};
+        std::stop_source& others = accounts_[account].others = std::stop_source{};
+        permit.stop_ = others.get_token();
+        return permit;
     }
 
   private:
@@ -68,6 +67,10 @@ class BusyAccounts {
         base::FairMutex turn;
         std::stop_source others;  // those who came since somebody took it over
     };
+    std::stop_source others_of(const std::string& account) {
+        const std::lock_guard held{mutex_};
+        return accounts_[account].others;
+    }
     std::pair<base::FairMutex&, std::stop_token> find(const std::string& account) {
         const std::lock_guard held{mutex_};
         Account& found = accounts_[account];
