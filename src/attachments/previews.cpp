@@ -1,6 +1,7 @@
 #include "attachments/previews.h"
 
 #include <algorithm>
+#include <limits>
 #include <sys/stat.h>
 
 #include "attachments/documents/documents.h"
@@ -151,7 +152,9 @@ fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::pat
     base::or_say("Cannot store attachments", [&] {
         base::make_private_folder(folder.parent_path());
         base::make_private_folder(folder);
-        fs::create_hard_link(file, named);
+        std::error_code error;
+        fs::create_hard_link(file, named, error);  // some file systems have none
+        if (error) base::copy_file(file, named, std::numeric_limits<std::int64_t>::max());
     });
     return named;
 }
