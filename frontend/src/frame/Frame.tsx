@@ -1,4 +1,4 @@
-import { Suspense, useEffect } from "react";
+import { Suspense, useEffect, useMemo } from "react";
 import { listen } from "../bridge/events";
 import { savingProblem } from "../bridge/interfaceState";
 import { useStore } from "../bridge/store";
@@ -33,9 +33,12 @@ async function fetchAll() {
 
 knowPlaces(namedPlaces);
 
-/** Stands behind a view, and so comes when that is there. */
-function Arrival() {
-  useEffect(begin, []);
+/** Stands behind a view, and so comes when that is there. Who has gone on elsewhere while it opened stays there. */
+function Arrival({ from }: { from: Element | null }) {
+  useEffect(() => {
+    const at = document.activeElement;
+    if (at === from || !from?.isConnected || at?.matches("body, main")) begin();
+  }, []);
   return null;
 }
 
@@ -57,12 +60,13 @@ export function Frame() {
     // What is hidden behind the page that opens may still have the focus.
     if (at === document.body || at?.getClientRects().length === 0) begin();
   }, [place]);
+  const from = useMemo(() => document.activeElement, [place]);
   const title = page.name();
   useEffect(() => void (document.title = `${title} – Tavrel`), [title]);
   const view = (
     <>
       <part.view rest={rest} />
-      <Arrival />
+      <Arrival from={from} />
     </>
   );
   return (
