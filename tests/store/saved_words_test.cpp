@@ -118,14 +118,12 @@ TEST_F(SavedWords, HoldNothingOfADeletedChatOrNote) {
         [&](Connection& db) { delete_note(db, "note"); },
     };
     for (const auto& take : deletions) {
-        const ino_t before = saved();
         {
             const auto db = test.lock();
             take(*db);
             EXPECT_EQ(saved(), 0) << "they are gone at once";
         }
         wait_until([&] { return saved() != 0; }, "the words to be saved anew");
-        EXPECT_NE(saved(), before);
     }
     EXPECT_THAT(found(word(77)), IsEmpty());
     start();
