@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
 const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
 
 test("an agent asks before it starts and before it acts, and its changes can be taken back, by keyboard alone", async () => {
   await open(sample(3));
-  await page.evaluate(() => (location.hash = "#/chat/new/ben"));
+  await visit("chat/new/ben");
   await page.getByRole("textbox", { name: "Write to Ben" }).waitFor();
   await page.keyboard.type("Change the tax to 21 %");
   await page.keyboard.press("Enter");
@@ -25,7 +25,7 @@ test("an agent asks before it starts and before it acts, and its changes can be 
 
 test("what is written while an agent works reaches it, and a stopped answer keeps what had come", async () => {
   await open(sample(3));
-  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  await visit("chat/new/cleo");
   const field = page.getByRole("textbox", { name: /Cleo/ });
   await field.fill("A long answer, please");
   await field.press("Enter");
@@ -44,7 +44,7 @@ test("what is written while an agent works reaches it, and a stopped answer keep
 test("the window asks before it stops an agent at work, and closes without a word when nobody works", async () => {
   await open(sample(3));
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
-  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  await visit("chat/new/cleo");
   const field = page.getByRole("textbox", { name: /Cleo/ });
   await field.waitFor();
   expect(await mayClose()).toBe(true);
@@ -63,12 +63,12 @@ test("the window asks before it stops an agent at work, and closes without a wor
 test("the window asks before what was written into a form is lost, and leads back to it", async () => {
   await open(sample(3));
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
-  await page.evaluate(() => (location.hash = "#/agents/new"));
+  await visit("agents/new");
   const name = page.getByRole("textbox", { name: "Name" });
   await name.waitFor();
   expect(await mayClose()).toBe(true);
   await name.fill("Nora");
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await page.getByRole("heading", { name: "Tasks" }).waitFor();
   expect(await mayClose()).toBe(false);
   await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
@@ -91,13 +91,13 @@ test("the window asks for a contact, a card and a dialog, until what was written
       .press("Enter");
   };
   const field = (name: string) => page.getByRole("textbox", { name, exact: true });
-  await page.evaluate(() => (location.hash = "#/contacts/new"));
+  await visit("contacts/new");
   await field("Full name").fill("Nora");
   await stay();
   await field("Full name").fill("");
   expect(await mayClose()).toBe(true);
 
-  await page.evaluate(() => (location.hash = "#/projects/boards/vision-board%3Agarden"));
+  await visit("projects/boards/vision-board%3Agarden");
   const goal = page.getByRole("list", { name: "Cards" }).getByRole("button", { name: /^Open the garden/ });
   await goal.press("Enter");
   await field("Next step").fill("Call the mayor");
@@ -142,7 +142,7 @@ test("a double press on the first question before closing does not answer the ne
   await field.fill("A long answer, please");
   await field.press("Enter");
   await lastAnswer().getByText("Three steps").first().waitFor();
-  await page.evaluate(() => (location.hash = "#/agents/new"));
+  await visit("agents/new");
   await page.getByRole("textbox", { name: "Name" }).fill("Nora");
   await page.evaluate(() => void dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   await page.getByRole("button", { name: "Stop them and close" }).dblclick();
@@ -160,7 +160,7 @@ test("a press that was meant for something else answers no question", async () =
     tool_requests: () => ["one", "two"].filter((id) => !answered.includes(id)).map(ask),
     answer_tool_request: ({ request }) => void answered.push(request),
   });
-  await page.evaluate(() => (location.hash = "#/chat/chat-1"));
+  await visit("chat/chat-1");
   const allow = page.getByRole("button", { name: "Allow once" });
   await allow.waitFor();
   await page.evaluate(() => {
@@ -195,7 +195,7 @@ test("a press that was meant for something else answers no question", async () =
 test("a new agent comes with a face, and the person may choose another one and a project by keyboard", async () => {
   const records: Record<string, object[]> = { ...connected(), projects: [{ id: "shop", name: "Tea shop" }] };
   await open(records);
-  await page.evaluate(() => (location.hash = "#/agents/new"));
+  await visit("agents/new");
   await page.getByRole("textbox", { name: "Name", exact: true }).fill("Rosa");
   const portrait = page.getByRole("button", { name: "Choose a face" });
   await portrait.press("Enter");
@@ -219,7 +219,7 @@ test("work that waits for a folder says who is at work there", async () => {
     { ...work, id: "q", agentId: "cleo", status: "queued" },
   ];
   await open(records);
-  await page.evaluate(() => (location.hash = "#/work"));
+  await visit("work");
   await page.getByText("Waiting for Ben to finish in the same folder…").waitFor();
   expect(faults).toEqual([]);
 });
@@ -230,7 +230,7 @@ test("the office shows who works on what, and leads there", async () => {
     { ...records.tasks![1], id: "r", agentId: "ben", status: "running", pendingMerge: false, chatPrompt: "Tax" },
   ];
   await open(records);
-  await page.evaluate(() => (location.hash = "#/agents/office"));
+  await visit("agents/office");
   const office = page.getByRole("list", { name: "Office" });
   await office.getByRole("link", { name: "Ben Tax" }).waitFor();
   await office.getByRole("link", { name: "Cleo" }).press("Enter");

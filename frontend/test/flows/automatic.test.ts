@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
 const button = (name: string | RegExp) => page.getByRole("button", { name });
 
 test("a schedule is written as a sentence, and one that was paused goes on once its rights were seen", async () => {
   await open(sample(3));
-  await page.evaluate(() => (location.hash = "#/catalog/scheduled"));
+  await visit("catalog/scheduled");
   await button("New schedule").click();
   await page.getByRole("checkbox", { name: "Friday" }).uncheck({ force: true });
   await page.getByRole("textbox", { name: "The task" }).fill("Water the plants");
@@ -25,15 +25,15 @@ test("a schedule is written as a sentence, and one that was paused goes on once 
 
 test("a workflow is put in order by keyboard, and goes on when the person says yes", async () => {
   await open(sample(3));
-  await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter/edit"));
+  await visit("catalog/workflows/workflow%3Aletter/edit");
   await button("Move down").first().press("Enter");
   await button("Save").first().press("Enter");
   await button("Continue").waitFor();
-  await page.evaluate(() => (location.hash = "#/work"));
+  await visit("work");
   await page.getByText("Does the letter sound right?").waitFor();
   await page.getByRole("textbox", { name: "A note for the next agent" }).fill("With kind regards");
   await button("Continue").press("Enter");
-  await page.evaluate(() => (location.hash = "#/catalog/workflows/workflow%3Aletter"));
+  await visit("catalog/workflows/workflow%3Aletter");
   await page.getByText("With kind regards").waitFor();
   await page.getByText("Finished").waitFor();
   expect(faults).toEqual([]);
@@ -41,13 +41,13 @@ test("a workflow is put in order by keyboard, and goes on when the person says y
 
 test("where nobody works yet somebody is hired with a press, and begins a task with another", async () => {
   await open(connected());
-  await page.evaluate(() => (location.hash = "#/catalog/scheduled/new"));
+  await visit("catalog/scheduled/new");
   await button("Hire Otto").press("Enter");
   await page.getByRole("textbox", { name: "The task" }).fill("Water the plants");
   await button("Create the schedule").first().click();
   await page.getByRole("listitem").filter({ hasText: "Water the plants" }).getByText("Otto").waitFor();
 
-  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await visit("plan/tasks");
   await page.getByRole("textbox", { name: "What needs to be done?" }).fill("Compare three parcel services");
   await button(/^Who will do it/).press("Enter");
   await page.getByRole("option", { name: "Otto" }).press("Enter");
@@ -61,7 +61,7 @@ test("where nobody works yet somebody is hired with a press, and begins a task w
 
 test("the journal keeps a note while the person looks at another day", async () => {
   await open(sample(40));
-  await page.evaluate(() => (location.hash = "#/plan/journal/2026-03-09"));
+  await visit("plan/journal/2026-03-09");
   await page.getByRole("textbox", { name: "Your note" }).fill("Moved house");
   await page.getByRole("button", { name: /10 March/ }).click();
   await page.getByRole("heading", { name: /10 March/ }).waitFor();

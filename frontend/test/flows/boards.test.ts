@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { boards } from "../../dev/boards";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience } from "./pages";
+import { faults, open, page, patience, visit } from "./pages";
 
-const show = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/projects/boards${place}`);
+const show = (place: string) => visit(`projects/boards${place}`);
 const card = (name: string | RegExp) => page.getByRole("list", { name: "Cards" }).getByRole("button", { name });
 
 /** What a browser hands over when something is dropped on the middle of an element. */
@@ -174,7 +174,7 @@ test("a board gives the Reception a card of the day, which leads back to it", as
   await page.getByRole("switch", { name: "One card a day in the Reception" }).press(" ");
   await page.getByRole("button", { name: "Save" }).press("Enter");
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  await page.evaluate(() => (location.hash = "#/reception"));
+  await visit("reception");
   await page.getByRole("button", { name: "Forget-me-nots along the path" }).press("Enter");
   await page.getByRole("heading", { name: "Garden behind the shop" }).waitFor();
   expect(faults).toEqual([]);

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { chatCommands } from "../../dev/chats";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience } from "./pages";
+import { faults, open, page, patience, visit } from "./pages";
 
 test("a refused message stays, no try of it leaves an empty chat behind, and who has gone elsewhere is told", async () => {
   let opened = 0;
@@ -14,7 +14,7 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
       throw new Error("Check and connect this account before sending");
     },
   });
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   const field = page.getByRole("textbox", { name: "Write to Ada" });
   await field.fill("Important words");
   await field.press("Enter");
@@ -35,11 +35,11 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   refusal = new Promise((done) => (refuse = done));
   await toBen.press("Enter");
   await expect.poll(() => opened, { timeout: patience }).toBe(4);
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await toBen.waitFor({ state: "detached" });
   refuse();
   await page.getByText("not connected").waitFor();
-  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await visit("chat/chat-2");
   await expect.poll(() => chats.count(), { timeout: patience }).toBe(3);
 });
 
@@ -54,9 +54,9 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
       return chatCommands.create_run!(request, workspace);
     },
   });
-  const chat = () => page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  const chat = () => visit("chat/chat-2");
   const field = page.getByRole("textbox", { name: /^Write to/ });
-  await page.evaluate(() => (location.hash = "#/chat/new/ben"));
+  await visit("chat/new/ben");
   await field.fill("Raise the price");
   await field.press("Enter");
   await page.getByRole("list", { name: "Chats" }).getByRole("listitem").nth(3).waitFor();
@@ -64,7 +64,7 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
   await page.getByRole("heading", { name: "What needs doing?" }).waitFor({ state: "detached" });
   await field.fill("Cut the price");
   await field.press("Enter");
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await field.waitFor({ state: "detached" });
   await chat();
   await field.fill("Cut the price of tins");
@@ -88,7 +88,7 @@ test("whoever begins the next chat while the first message of one is on its way 
     },
   });
   const field = page.getByRole("textbox", { name: /^Write/ });
-  await page.evaluate(() => (location.hash = "#/chat/new"));
+  await visit("chat/new");
   await page.getByRole("radio", { name: /^Ben/ }).check({ force: true });
   await field.fill("Raise the price");
   await field.press("Enter");
@@ -110,7 +110,7 @@ test("a message that is being written anew stays as it is while the person reads
     return { id: `m${at}`, conversationId: "chat-2", role, text, timestamp: at + 1 };
   });
   await open(records);
-  const chat = () => page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  const chat = () => visit("chat/chat-2");
   await chat();
   const anew = page.getByRole("textbox", { name: "Your message" });
   const last = page.getByRole("article").getByText("Question 58");
@@ -128,7 +128,7 @@ test("a message that is being written anew stays as it is while the person reads
   await page.getByRole("article").last().hover();
   await page.mouse.wheel(0, -100_000);
   await anew.waitFor({ state: "detached" });
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await page.getByRole("heading", { name: "Tasks" }).waitFor();
   await chat();
   await anew.waitFor();
@@ -149,7 +149,7 @@ test("a long chat opens at its end, what was said before comes as the person goe
   const records = sample(3);
   records.messages = longChat();
   await open(records);
-  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await visit("chat/chat-2");
   const chat = page.getByRole("list", { name: "Conversation" });
   const shown = async () => Number(await chat.getByRole("listitem").first().getAttribute("aria-setsize"));
   await chat.getByText("Because 4999.").waitFor();
@@ -189,7 +189,7 @@ test("a long chat that was written anew from an early message shows the way from
   const since = Array.from({ length: 200 }, (_, at) => ({ ...anew, id: `a${at}`, parentId: null, text: `And ${at}` }));
   records.messages = [...longChat(), anew, ...since];
   await open(records);
-  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await visit("chat/chat-2");
   const chat = page.getByRole("list", { name: "Conversation" });
   await chat.getByText("And 199").waitFor();
   const goUp = () => chat.evaluate((list) => list.parentElement!.scrollTo({ top: 0 }));
@@ -208,7 +208,7 @@ test("a chat that is found by its words shows where they stand, also when it is 
     { title: "Good morning", found: "Good morning" },
   );
   await open(records);
-  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await visit("chat/chat-2");
   const chat = page.getByRole("list", { name: "Conversation" });
   await chat.getByText("Because 4999.").waitFor();
   await page.getByRole("searchbox", { name: "Search chats" }).fill("good morning");
@@ -216,9 +216,9 @@ test("a chat that is found by its words shows where they stand, also when it is 
   await page.getByRole("list", { name: "Chats" }).getByRole("button").first().click();
   await chat.getByText("Good morning").waitFor();
 
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await page.getByRole("list", { name: "Conversation" }).waitFor({ state: "detached" });
-  await page.evaluate(() => (location.hash = "#/chat/chat-2"));
+  await visit("chat/chat-2");
   await chat.getByText("Because 4999.").waitFor();
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox", { name: "Search or do something" }).fill("good morning");
@@ -229,7 +229,7 @@ test("a chat that is found by its words shows where they stand, also when it is 
 
 test("one of twenty thousand chats is found, named, archived and deleted, and comes back", async () => {
   await open(sample());
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   const chats = page.getByRole("list", { name: "Chats" });
   await chats
     .getByRole("button", { name: /Prices/ })
@@ -264,7 +264,7 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
 test("a chat that was deleted a moment before the window closes is gone", async () => {
   const records = sample(3);
   await open(records);
-  await page.evaluate(() => (location.hash = "#/chat/chat-1"));
+  await visit("chat/chat-1");
   await page.locator("main header").getByRole("button", { name: /^More/ }).press("Enter");
   await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
   await page.getByRole("status").getByText("Chat deleted").waitFor();
@@ -299,7 +299,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
       return "/home/me/pasted-00000000-0000-4000-8000-000000000000.jpg";
     },
   });
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   const attach = async () => {
     await page.getByRole("button", { name: "Attach" }).press("Enter");
     await page.getByRole("menuitem", { name: "Files" }).press("Enter");
@@ -314,7 +314,7 @@ test("a photo from a phone becomes a picture for the agent, or is told to go alo
 
 test("a search begins with its best results, however far the list was scrolled", async () => {
   await open(sample(5000));
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   const chats = page.getByRole("list", { name: "Chats" });
   await chats.getByRole("button").first().press("End");
   await chats.locator('[aria-posinset="4900"]').waitFor();
@@ -332,7 +332,7 @@ test("a search shows by itself what turns up while older chats are being read", 
       ? route.continue()
       : route.fulfill({ json: { result: none } }),
   );
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await page.getByRole("searchbox").fill("landlord");
   await page.getByText("Older chats are still being read").waitFor();
   isRead = true;
@@ -341,7 +341,7 @@ test("a search shows by itself what turns up while older chats are being read", 
 
 test("the palette finds people, chats and help, and what can be done with the open chat; long chats are searched", async () => {
   await open(sample(30));
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await page.getByRole("list", { name: "Chats" }).waitFor();
   const find = async (words: string, option: RegExp) => {
     await page.keyboard.press("Control+k");
@@ -364,7 +364,7 @@ test("the palette finds people, chats and help, and what can be done with the op
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: /landlord/ }).waitFor();
 
-  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await visit("chat/chat-0");
   await page.getByRole("textbox", { name: /^Write to/ }).waitFor();
   await page.keyboard.press("Control+f");
   await page.keyboard.type("signature");
@@ -380,7 +380,7 @@ test("a file that is gone is named at once, and the message waits for it", async
     inspect_attachments: ({ paths }) =>
       paths.map(() => ({ kind: "file", ...(isThere ? { bytes: 9 } : { error: "The file no longer exists" }) })),
   });
-  await page.evaluate(() => (location.hash = "#/chat/new"));
+  await visit("chat/new");
   const field = page.getByRole("textbox", { name: "Write what you need" });
   await field.fill("What is in it?");
   await page.evaluate(() => {
@@ -407,7 +407,7 @@ test("a request that was kept as a template is there wherever one writes, until 
   await templates();
   await choose("Save this text as a template");
   await page.getByText("Saved.").waitFor();
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   await templates();
   await choose("Write an offer for two");
   const field = page.getByRole("textbox", { name: "Write to Ada" });

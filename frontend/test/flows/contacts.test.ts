@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
-const contacts = () => page.evaluate(() => (location.hash = "#/contacts"));
+const contacts = () => visit("contacts");
 
 test("somebody is found by three letters, and an agent writes as one speaks with them", async () => {
   await open(sample(10));
@@ -52,7 +52,7 @@ test("an address book comes in, and a refusal says what to do about it", async (
 test("what was written about the business is there after a look at another page, and once saved", async () => {
   const records = { ...connected(), settings: [{ id: "business-profile", hours: "9 to 5", tone: 7 }] };
   await open(records);
-  const business = () => page.evaluate(() => (location.hash = "#/contacts/business"));
+  const business = () => visit("contacts/business");
   await business();
   await page.getByRole("textbox", { name: "Opening hours and holidays" }).waitFor();
   await page.getByRole("radio", { name: /^Formally/ }).press(" ");

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience } from "./pages";
+import { faults, open, page, patience, visit } from "./pages";
 
 const focused = () => page.evaluate(() => document.activeElement!.getAttribute("aria-label") ?? "");
 const heading = () => page.evaluate(() => document.activeElement!.closest("h1")?.textContent);
@@ -33,7 +33,7 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
   await hear("Chat archived. Undo");
 
-  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await visit("chat/chat-0");
   await page.getByRole("article").last().waitFor();
   await page.locator("[data-conversation] > div").focus();
   await page.keyboard.press("ArrowUp");
@@ -61,7 +61,7 @@ test("a button that is gone after its press says what it did, and the keyboard g
   const hear = await listen();
   await page.waitForFunction(() => document.activeElement?.matches("main *"));
 
-  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await visit("plan/tasks");
   const tasks = page.getByRole("list", { name: "Tasks" });
   await tasks.getByRole("checkbox").first().press(" ");
   await hear("“Sign the new offer” is done");
@@ -71,7 +71,7 @@ test("a button that is gone after its press says what it did, and the keyboard g
   await page.keyboard.press("Control+j");
   await expect.poll(() => page.evaluate(() => document.activeElement!.tagName)).toBe("INPUT");
 
-  await page.evaluate(() => (location.hash = "#/chat/new/cleo"));
+  await visit("chat/new/cleo");
   const field = page.getByRole("textbox", { name: /Cleo/ });
   await field.fill("A long answer, please");
   await field.press("Enter");
@@ -79,12 +79,12 @@ test("a button that is gone after its press says what it did, and the keyboard g
   await hear("You stopped this answer.");
   await expect.poll(() => page.evaluate(() => document.activeElement!.tagName)).toBe("TEXTAREA");
 
-  await page.evaluate(() => (location.hash = "#/promotion/guides"));
+  await visit("promotion/guides");
   await page.getByRole("link", { name: "Posting times and results" }).press("Enter");
   await page.getByRole("button", { name: "All guides" }).waitFor();
   await expect.poll(heading, { timeout: patience }).toBeTruthy();
 
-  await page.evaluate(() => (location.hash = "#/promotion/posts"));
+  await visit("promotion/posts");
   const approve = page.getByRole("button", { name: "Approve", exact: true }).first();
   await approve.waitFor();
   const described = await approve.evaluate(
@@ -96,7 +96,7 @@ test("a button that is gone after its press says what it did, and the keyboard g
 
 test("the focus takes nobody back who scrolls on or marks words", async () => {
   await open(sample(500));
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   const chats = page.getByRole("list", { name: "Chats", exact: true });
   await chats.getByRole("button").nth(2).click();
   await page.getByRole("article").last().waitFor();
@@ -107,7 +107,7 @@ test("the focus takes nobody back who scrolls on or marks words", async () => {
     await expect.poll(scrolled, { timeout: patience }).toBe(times * 400);
   }
 
-  await page.evaluate(() => (location.hash = "#/settings/general"));
+  await visit("settings/general");
   await page.getByRole("heading", { name: "About" }).click();
   await page.evaluate(async () => {
     document.body.append(document.createElement("p"));

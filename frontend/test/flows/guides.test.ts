@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
 test("a guide is found by a word in it, read, and given to an agent, and the list is where it was", async () => {
   await open(sample(5));
-  await page.evaluate(() => (location.hash = "#/promotion/guides"));
+  await visit("promotion/guides");
   const far = page.getByRole("link", { name: "Posting times and results" });
   await far.press("Enter");
   await page.getByRole("heading", { name: "Posting times and results" }).waitFor();
@@ -26,7 +26,7 @@ test("a guide is found by a word in it, read, and given to an agent, and the lis
 
 test("whoever has no agent hires one with the same press", async () => {
   await open(connected());
-  await page.evaluate(() => (location.hash = "#/promotion/guides/offers"));
+  await visit("promotion/guides/offers");
   await page.getByRole("button", { name: "Hire Mila for this" }).press("Enter");
   await page.getByRole("radio", { name: /Mila/, checked: true }).waitFor();
   expect(await page.getByRole("textbox").inputValue()).toContain("“Offers and pricing hooks”");

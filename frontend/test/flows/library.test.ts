@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { mediaCommands } from "../../dev/media";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
-const library = () => page.evaluate(() => (location.hash = "#/promotion/library"));
+const library = () => visit("promotion/library");
 const drop = (...paths: string[]) =>
   page.evaluate(
     (paths) =>
@@ -58,7 +58,7 @@ test("files go on coming in while the person looks at another page", async () =>
   await page.getByRole("button", { name: "Photo, rye.jpg" }).waitFor();
   await drop("/home/me/first.jpg", "/home/me/late.jpg", "/home/me/list.txt");
   await page.getByText("Adding 2 of 3…").waitFor();
-  await page.evaluate(() => (location.hash = "#/help"));
+  await visit("help");
   await page.getByText("Adding 2 of 3…").waitFor({ state: "detached" });
   await library();
   await page.getByText("Adding 2 of 3…").waitFor();

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { faults, open, page, visit } from "./pages";
 
 test("a mailbox is given to an agent, taken back and removed, and then nothing speaks of mail", async () => {
   await open(sample(5));
-  await page.evaluate(() => (location.hash = "#/connections"));
+  await visit("connections");
   await page.getByRole("link", { name: "Mail", exact: true }).press("Enter");
   await page.getByText("412 messages · unread: 3").waitFor();
   await page.getByRole("button", { name: "What an agent sees" }).press("Enter");

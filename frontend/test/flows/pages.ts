@@ -57,6 +57,9 @@ export async function open(records = {}, special: Parameters<typeof standIn>[1] 
   await page.goto(server.resolvedUrls!.local[0]!);
 }
 
+/** Goes to a page, such as "plan/tasks". */
+export const visit = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
+
 /** Records of a person who has one account. */
 export const connected = () => ({
   accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { faults, open, page, visit } from "./pages";
 
 test("a task is written down, finished and brought back by keyboard alone", async () => {
   await open(sample(10));
@@ -26,7 +26,7 @@ test("whoever goes on while a task is still being written down stays where they 
   let written = () => {};
   const slow = new Promise<void>((done) => (written = done));
   await open(sample(10), { todo_action: ({ action }) => (action === "save" ? slow : []) });
-  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await visit("plan/tasks");
   const field = page.getByRole("textbox", { name: "What needs to be done?" });
   await field.fill("Water the roses");
   await field.press("Enter");
@@ -39,7 +39,7 @@ test("whoever goes on while a task is still being written down stays where they 
 
 test("the plans of an agent stand above its chat, with what they said before", async () => {
   await open(sample(10));
-  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await visit("chat/chat-0");
   await page.getByRole("button", { name: "Plan", exact: true }).press("Enter");
   await page.getByRole("heading", { name: "Launch of the spring teas" }).waitFor();
   await page.getByRole("button", { name: "Earlier texts" }).press("Enter");
@@ -63,7 +63,7 @@ test("what the person writes or reads of a plan stays while its agent writes, to
     await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
   };
   await open({ ...sample(10), plans });
-  await page.evaluate(() => (location.hash = "#/plan/plans"));
+  await visit("plan/plans");
   const text = page.getByRole("textbox", { name: "Text" });
   await page.getByRole("button", { name: "Edit" }).press("Enter");
   await text.fill("On a Sunday");
@@ -74,7 +74,7 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   await agentWrites(() => (launch.text = "On a Saturday, at noon"));
   await page.getByText("The agent has rewritten this plan meanwhile.").waitFor();
   await agentWrites(() => (launch.text = "On a Saturday"));
-  await page.evaluate(() => (location.hash = "#/plan/tasks"));
+  await visit("plan/tasks");
   await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
   await page.evaluate(() => void dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
   await page.getByRole("dialog").getByRole("button", { name: "Stay" }).press("Enter");
@@ -111,7 +111,7 @@ test("the plans of a removed agent can still be read", async () => {
     versions: [],
   };
   await open({ ...sample(10), plans: [plan] });
-  await page.evaluate(() => (location.hash = "#/plan/plans"));
+  await visit("plan/plans");
   await page.getByRole("button", { name: /^A removed agent/ }).press("Enter");
   await page.getByText("On a Sunday").waitFor();
   await page.getByRole("button", { name: "Remove", exact: true }).press("Enter");
@@ -123,7 +123,7 @@ test("the plans of a removed agent can still be read", async () => {
 test("a chat shows whom its agent asked, whose words an answer is, and what waits for a yes", async () => {
   const cards: unknown[] = [];
   await open(sample(10), { project_card_action: (args) => void cards.push(args) });
-  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await visit("chat/chat-0");
   const answer = page.getByRole("article", { name: "From Ben" });
   await answer.getByText("21 % for tins").waitFor();
   expect(await answer.getByText("Agent Ben answered").count()).toBe(0);
@@ -139,7 +139,7 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
 
 test("a calendar is connected once its events were seen, and its days stand in the plan", async () => {
   await open({ ...sample(10), settings: [] });
-  await page.evaluate(() => (location.hash = "#/plan/calendar"));
+  await visit("plan/calendar");
   await page.getByRole("button", { name: "Connect a calendar" }).press("Enter");
   await page.getByRole("textbox", { name: "Its private address" }).fill("https://calendar.example/family.ics");
   await page.keyboard.press("Enter");
@@ -155,12 +155,12 @@ test("a calendar is connected once its events were seen, and its days stand in t
 
 test("an idea is written down, rewritten, done, taken back and talked over", async () => {
   await open(sample(10));
-  await page.evaluate(() => (location.hash = "#/plan/ideas"));
+  await visit("plan/ideas");
   await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
   await page.keyboard.type("A shelf");
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await page.getByRole("textbox", { name: "What needs to be done?" }).waitFor();
-  await page.evaluate(() => (location.hash = "#/plan/ideas"));
+  await visit("plan/ideas");
   await page.getByRole("textbox", { name: "What came to your mind?" }).waitFor();
   await page.keyboard.press("End");
   await page.keyboard.type(" for tins");

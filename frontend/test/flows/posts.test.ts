@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page } from "./pages";
+import { connected, faults, open, page, visit } from "./pages";
 
-const go = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/promotion/${place}`);
+const go = (place: string) => visit(`promotion/${place}`);
 const press = (name: string | RegExp) => page.getByRole("button", { name, exact: true }).first().press("Enter");
 
 test("somebody without anything connects a channel, and an agent writes for it", async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience } from "./pages";
+import { faults, open, page, patience, visit } from "./pages";
 
 const list = () => page.getByRole("list", { name: "Chats" });
 const bar = () => page.getByRole("toolbar");
@@ -18,7 +18,7 @@ test("chats are marked by mouse however far apart they are, also out of view, an
   await open(records);
   const inShop = () => records.conversations!.filter(({ organization }) => organization?.projectId === "shop").length;
   const before = inShop();
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await row(3)
     .getByRole("button")
     .first()
@@ -67,7 +67,7 @@ test("chats are marked by keyboard and through their menu, go into the archive a
   const records = sample(40);
   await open(records);
   const archived = () => records.conversations!.filter(({ organization }) => organization?.archived).length;
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await row(1).getByRole("button", { name: /^More/ }).press("Enter");
   for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key); // "Select" is the first
   await row(1).getByRole("checkbox").press("Shift+ArrowDown");
@@ -98,7 +98,7 @@ test("chats are marked by keyboard and through their menu, go into the archive a
 
 test("a project is given earlier chats from its page", async () => {
   await open(sample(40));
-  await page.evaluate(() => (location.hash = "#/projects/shop"));
+  await visit("projects/shop");
   await page.getByRole("button", { name: "Add earlier chats" }).press("Enter");
   await page.getByRole("searchbox").fill("vienna");
   await list().getByRole("checkbox", { name: /^Trip/ }).first().press("Space");
@@ -113,19 +113,19 @@ test("a project is given earlier chats from its page", async () => {
 test("a chat that was deleted a moment ago is back with an earlier copy of the workspace", async () => {
   const records = sample(40);
   await open(records);
-  await page.evaluate(() => (location.hash = "#/settings/copies"));
+  await visit("settings/copies");
   await page.getByRole("button", { name: "Back up now" }).press("Enter");
   await page.getByRole("button", { name: "Restore…" }).waitFor();
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await row(5).getByRole("button").first().press("Control+Space");
   await bar().getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByRole("status").getByText("Chat deleted").waitFor();
-  await page.evaluate(() => (location.hash = "#/settings/copies"));
+  await visit("settings/copies");
   await page.getByRole("button", { name: "Restore…" }).press("Enter");
   const reloaded = page.waitForEvent("load");
   await page.getByRole("dialog").getByRole("button", { name: "Restore" }).press("Enter");
   await reloaded;
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await row(3).getByRole("button").first().waitFor();
   expect(records.conversations).toHaveLength(40);
   expect(faults).toEqual([]);
@@ -133,7 +133,7 @@ test("a chat that was deleted a moment ago is back with an earlier copy of the w
 
 test("a notice leaves free what can be done with marked chats", async () => {
   await open(sample(40));
-  await page.evaluate(() => (location.hash = "#/chat"));
+  await visit("chat");
   await row(3).getByRole("button").first().press("Control+Space");
   await bar().getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByRole("status").getByText("An agent still works in this chat").waitFor();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page, patience } from "./pages";
+import { faults, open, page, patience, visit } from "./pages";
 
 /** A microphone that the test turns on with `speak`: the browser of the tests has none. */
 const microphone = () => {
@@ -30,7 +30,7 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
     },
   });
   await page.evaluate(microphone);
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   const field = page.getByRole("textbox", { name: "Write to Ada" });
   await field.fill("Hello.");
   await page.getByRole("button", { name: "Speak" }).click();
@@ -75,9 +75,9 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await page.getByText("Speak now").waitFor();
   await speak(true);
   await page.getByText("Speak now").waitFor({ state: "detached" });
-  await page.evaluate(() => (location.hash = "#/plan"));
+  await visit("plan");
   await field.waitFor({ state: "detached" });
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   await expect
     .poll(() => field.inputValue(), { timeout: patience })
     .toBe("Please write to Petr that his order is on its way.");
@@ -86,7 +86,7 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
 
 test("without a microphone the text stays, and the person reads why", async () => {
   await open(sample(3), { speech_action: () => ({ ready: true, downloading: false, received: 0, total: 1 }) });
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   await page.getByRole("textbox", { name: "Write to Ada" }).fill("Hello.");
   await page.getByRole("button", { name: "Speak" }).click();
   await page.getByRole("alert").waitFor();
@@ -95,7 +95,7 @@ test("without a microphone the text stays, and the person reads why", async () =
 
 test("a recording becomes a text beside it while the person writes on", async () => {
   await open(sample(3), { choose_files: () => ["/home/me/Meeting.m4a"] });
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   await page.getByRole("button", { name: "Attach" }).click();
   await page.getByRole("menuitem", { name: "Files" }).click();
   await page.getByRole("button", { name: "Turn it into text" }).click();
@@ -118,7 +118,7 @@ test("nobody is listened to while the window is locked", async () => {
     speech_action: () => ({ ready: true, downloading: false, received: 1, total: 1 }),
   });
   await page.evaluate(microphone);
-  await page.evaluate(() => (location.hash = "#/chat/new/ada"));
+  await visit("chat/new/ada");
   await page.getByRole("button", { name: "Speak" }).click();
   await page.getByText("Speak now").waitFor();
   await page.keyboard.press("Control+k");

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { connected, faults, open, page, patience } from "./pages";
+import { connected, faults, open, page, patience, visit } from "./pages";
 
 test("the first answer is two steps away, by keyboard alone", async () => {
   await open();
@@ -221,7 +221,7 @@ test("whoever comes back because of a notification finds its chat", async () => 
 test("the dock holds the pages that the person chose; the others, former names and numbers lead there too", async () => {
   await open(connected());
   const dock = page.getByRole("navigation", { name: "Pages" });
-  await page.evaluate(() => (location.hash = "#/settings/general"));
+  await visit("settings/general");
   await page.getByRole("switch", { name: "Projects in the dock" }).press("Space");
   await dock.getByRole("link", { name: "Projects" }).waitFor({ state: "detached" });
   await page.reload();
@@ -229,7 +229,7 @@ test("the dock holds the pages that the person chose; the others, former names a
   await page.getByRole("menuitem", { name: "Projects" }).press("Enter");
   await page.getByRole("heading", { name: "No project yet" }).waitFor();
 
-  await page.evaluate(() => (location.hash = "#/accounts"));
+  await visit("accounts");
   await page.getByRole("heading", { name: "Accounts & Providers" }).waitFor();
   await page.keyboard.press("Control+1");
   await page.getByRole("textbox", { name: "Your question" }).waitFor();

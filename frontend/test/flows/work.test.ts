@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
-import { faults, open, page } from "./pages";
+import { faults, open, page, visit } from "./pages";
 
 test("among thousands of finished runs a failed one is found, looked at and put away", async () => {
   await open(sample(5000));
-  await page.evaluate(() => (location.hash = "#/work"));
+  await visit("work");
   const runs = page.getByRole("list", { name: "Finished work" });
   await runs.getByRole("button").first().press("End");
   await runs.locator('[aria-posinset="4999"]').waitFor();
@@ -29,11 +29,11 @@ test("work that only goes on is known by its chat", async () => {
   const run = { id: "further", conversationId: chat.id, agentId: "ada", status: "completed", finishedAt: now };
   records.tasks!.push({ ...run, createdAt: now, prompt: "Continue where you left off.", output: "Done" });
   await open(records);
-  await page.evaluate(() => (location.hash = "#/work"));
+  await visit("work");
   await page.getByRole("list", { name: "Finished work" }).getByText(chat.title).first().waitFor();
-  await page.evaluate(() => (location.hash = "#/work/further"));
+  await visit("work/further");
   await page.getByRole("heading", { name: chat.title }).waitFor();
-  await page.evaluate(() => (location.hash = "#/plan/journal"));
+  await visit("plan/journal");
   await page.locator(`main a[href="#/chat/${chat.id}"]`, { hasText: chat.title }).first().waitFor();
   expect(await page.getByText("Continue where you left off.").count()).toBe(0);
   expect(faults).toEqual([]);
@@ -41,7 +41,7 @@ test("work that only goes on is known by its chat", async () => {
 
 test("statistics can be read without seeing them, and a year is shown in weeks", async () => {
   await open(sample(1000));
-  await page.evaluate(() => (location.hash = "#/work/statistics"));
+  await visit("work/statistics");
   await page.getByRole("list", { name: "Agents" }).getByText("Cleo").waitFor();
   const columns = page.getByRole("list", { name: "Runs", exact: true }).getByRole("listitem");
   expect(await columns.count()).toBe(30);
@@ -54,10 +54,10 @@ test("statistics can be read without seeing them, and a year is shown in weeks",
 
 test("an account shows its limits, and one that is nearly used up is told where the person writes", async () => {
   await open(sample(10));
-  await page.evaluate(() => (location.hash = "#/connections"));
+  await visit("connections");
   const limit = page.getByRole("meter", { name: "5 hours" }).first();
   expect(await limit.getAttribute("aria-valuenow")).toBe("93");
-  await page.evaluate(() => (location.hash = "#/chat/chat-0"));
+  await visit("chat/chat-0");
   await page.getByRole("status").getByText("Claude has used 93 % of its limit").waitFor();
   expect(faults).toEqual([]);
 });
