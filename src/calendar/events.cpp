@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "calendar/any_rule.h"
 #include "calendar/duration.h"
+#include "calendar_texts.h"
 
 namespace calendar {
 
@@ -164,6 +165,33 @@ std::chrono::local_seconds written_time(Day day, string_view time) {
            std::chrono::minutes{two(3)} + std::chrono::seconds{two(5)};
 }
 
+// Exchange has names of its own, and others put theirs before the usual one: "/mozilla.org/Europe/Prague".
+std::optional<base::Zone> zone_of(const Event& event) {
+    static const auto names =
+        Json::parse(texts::zones).get<std::map<std::string, std::string, std::less<>>>();
+    if (!event.zone) return std::nullopt;
+    const auto known = names.find(*event.zone);
+    string_view name = known == names.end() ? *event.zone : known->second;
+    while (true) {
+        if (const auto zone = base::Zone::named(name)) return zone;
+        const std::size_t slash = name.find('/');
+        if (slash == name.npos) return std::nullopt;
+        name.remove_prefix(slash + 1);
+    }
+}
+
+// The day of a moment by the clocks of the event. Many programs write by Greenwich's when a series ends and
+// which of its days are left out, and there it may be another day.
+std::optional<Day> day_of(const Event& event, string_view moment) {
+    const auto day = read_day(moment);
+    const bool is_elsewhere =
+        moment.ends_with('Z') && event.zone && !event.start->ends_with('Z') && is_ical_date_value(moment);
+    const auto zone = is_elsewhere ? zone_of(event) : std::nullopt;
+    if (!day || !zone) return day;
+    const auto own = zone->local(written_time(*day, moment.substr(8)).time_since_epoch().count());
+    return Day{std::chrono::floor<std::chrono::days>(own).time_since_epoch()};
+}
+
 std::string write_day(Day day) {
     const std::chrono::year_month_day date{day};
     const int digits =
@@ -176,10 +204,9 @@ std::string write_day(Day day) {
 // By the clocks of the place where it begins.
 std::chrono::local_seconds add(const Duration& duration, const Occurrence& occurrence) {
     const auto begin = written_time(occurrence.day, occurrence.time) + duration.days;
-    const Text& name = occurrence.event->zone;
     const auto plain = begin + duration.time;
     if (duration.time.count() == 0 || occurrence.time.empty() || occurrence.time.ends_with('Z')) return plain;
-    const auto zone = name ? base::Zone::named(*name) : base::Zone{};
+    const auto zone = occurrence.event->zone ? zone_of(*occurrence.event) : base::Zone{};
     const auto instants = zone ? zone->instants(begin) : std::vector<std::int64_t>{};
     return instants.empty() ? plain : zone->local(instants.front() + duration.time.count());
 }
@@ -236,7 +263,7 @@ using Moved = std::set<std::pair<Day, string_view>>;
 Moved find_moved(string_view text, const Window& window) {
     Moved moved;
     each_event(text, [&](const Event& event) {
-        const auto day = event.uid && event.recurrence ? read_day(*event.recurrence) : std::nullopt;
+        const auto day = event.uid && event.recurrence ? day_of(event, *event.recurrence) : std::nullopt;
         if (day && *day >= window.first && *day <= window.last) moved.emplace(*day, *event.uid);
     });
     return moved;
@@ -246,11 +273,23 @@ std::set<Day> excluded_days(const Event& event, const Window& window) {
     std::set<Day> days;
     for (const string_view list : event.excluded) {
         for (const string_view item : base::split(list, ',')) {
-            const auto day = read_day(item);
+            const auto day = day_of(event, item);
             if (day && *day >= window.first && *day <= window.last) days.insert(*day);
         }
     }
     return days;
+}
+
+// Its rule, which ends by its own clocks.
+std::string rule_of(const Event& event) {
+    constexpr string_view key = "UNTIL=";
+    std::string rule{*event.rule};
+    const std::size_t place = rule.find(key);
+    if (place == rule.npos) return rule;
+    const std::size_t from = place + key.size();
+    const std::size_t length = std::min(rule.find(';', from), rule.size()) - from;
+    const auto last = day_of(event, string_view{rule}.substr(from, length));
+    return last ? rule.replace(from, length, write_day(*last)) : rule;
 }
 
 using Repeat = std::vector<Day> (*)(string_view rule, Day start, const Window& window);
@@ -274,7 +313,7 @@ std::vector<Day> days_of(const Event& event, const Window& window, const Moved& 
     const Day start = *read_day(*event.start);
     if (!event.takes_place_again())
         return start >= window.first && start <= window.last ? std::vector{start} : std::vector<Day>{};
-    std::vector<Day> days = repeat(*event.rule, start, window);
+    std::vector<Day> days = repeat(rule_of(event), start, window);
     const std::set<Day> excluded = excluded_days(event, window);
     std::erase_if(days, [&](Day day) {
         return excluded.contains(day) || moved.contains({day, event.uid.value_or("")});
@@ -323,8 +362,7 @@ void each_valid_event(string_view text, const Use& use) {
 std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zone& here) {
     const auto written = written_time(occurrence.day, occurrence.time);
     if (occurrence.time.ends_with('Z')) return here.local(written.time_since_epoch().count());
-    const Text& name = occurrence.event->zone;
-    const auto zone = name && !occurrence.time.empty() ? base::Zone::named(*name) : std::nullopt;
+    const auto zone = occurrence.time.empty() ? std::nullopt : zone_of(*occurrence.event);
     const auto instants = zone ? zone->instants(written) : std::vector<std::int64_t>{};
     return instants.empty() ? written : here.local(instants.front());
 }

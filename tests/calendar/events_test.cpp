@@ -204,6 +204,36 @@ TEST(Days, AreThePersonsOwn) {
               "2026-12-07 12:00");
 }
 
+// Google ends a series at midnight, Exchange with its last event, and both write that by Greenwich's clocks.
+TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
+    const struct {
+        const char* zone;
+        const char* time;
+        const char* rule;
+        std::vector<std::string> days;
+    } cases[] = {
+        {"America/New_York", "T190000", "UNTIL=20261209T045959Z", {"07", "08"}},
+        {"Pacific Standard Time", "T190000", "UNTIL=20261209T030000Z;INTERVAL=1", {"07", "08"}},
+        {"/mozilla.org/20071231_1/Asia/Tokyo", "T080000", "UNTIL=20261207T230000Z", {"07", "08"}},
+        {"Asia/Tokyo", "T080000", "COUNT=4\nEXDATE:20261207T230000Z,20261209T230000Z", {"07", "09"}},
+        {"Unknown", "T190000", "UNTIL=20261209T045959Z", {"07", "08", "09"}},
+    };
+    for (const auto& [zone, time, rule, days] : cases) {
+        const Here here{"UTC"};
+        const std::string begin = std::string{"DTSTART;TZID="} + zone + ":20261207" + time;
+        std::vector<std::string> found;
+        for (const std::string& start :
+             held(event(begin + "\nRRULE:FREQ=DAILY;" + rule), "20261201", "20261231"))
+            found.push_back(start.substr(8, 2));
+        EXPECT_EQ(found, days) << zone << rule;
+    }
+    const std::string moved =
+        event("UID:s\nDTSTART;TZID=Asia/Tokyo:20261207T080000\nRRULE:FREQ=DAILY;COUNT=2") +
+        event("UID:s\nRECURRENCE-ID:20261207T230000Z\nDTSTART;TZID=Asia/Tokyo:20261211T080000");
+    EXPECT_THAT(held(moved, "20261201", "20261231"),
+                ElementsAre("2026-12-07 08:00 (Asia/Tokyo) ", "2026-12-11 08:00 (Asia/Tokyo) "));
+}
+
 TEST(Days, HoldEventsThatSayHowLongTheyTake) {
     const Here here{"Europe/Prague"};  // its clocks go back on the 25th of October 2026
     const struct {

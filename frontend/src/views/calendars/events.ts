@@ -1,5 +1,5 @@
 import { today } from "../../texts/days";
-import zonesOfExchange from "./zones.json";
+import zonesOfExchange from "../../../../src/calendar/zones.json";
 
 /** An event as its calendar has it. `start` names the day and, unless it lasts all day, the time there. */
 export interface Event {
