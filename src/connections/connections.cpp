@@ -41,7 +41,7 @@ bool is_identity(const GitHub& github, const Json& connection) {
         return github.check_github_identity(base::text(connection, "executable")) ==
                base::member(connection, "githubIdentity");
     } catch (const Failure& failure) {
-        if (failure.kind == was_stopped) throw;
+        if (failure.kind == not_heard) throw;
         return false;
     }
 }

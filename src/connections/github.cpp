@@ -30,9 +30,9 @@ std::string answer_of(const platform::Outcome& outcome) {
         case platform::Outcome::too_much:
             throw Failure{"GitHub response exceeds 2 MiB limit"};
         case platform::Outcome::timed_out:
-            throw Failure{"GitHub request timed out; no credentials were copied"};
+            throw Failure{"GitHub request timed out; no credentials were copied", not_heard};
         case platform::Outcome::stopped:
-            throw Failure{"GitHub process failed", was_stopped};
+            throw Failure{"GitHub process failed", not_heard};
         case platform::Outcome::ended:
             break;
     }
@@ -65,10 +65,8 @@ Scope load_scope(store::Workspace& workspace, const Json& payload) {
 
 }  // namespace
 
-GitHub::GitHub(const std::filesystem::path& profile, std::stop_token stop)
-    : folder_(profile / "connection-runs"),
-      end_(Clock::now() + std::chrono::seconds{35}),
-      stop_(std::move(stop)) {}
+GitHub::GitHub(const std::filesystem::path& profile, std::stop_token stop, std::chrono::milliseconds time)
+    : folder_(profile / "connection-runs"), end_(Clock::now() + time), stop_(std::move(stop)) {}
 
 Json GitHub::run_github_cli_get(std::string_view program, const std::string& path) const {
     base::or_say("Cannot prepare connection client", [&] { base::make_private_folder(folder_); });

@@ -9,15 +9,15 @@
 
 namespace connections {
 
-// The kind of a failure: the app ended meanwhile, which says nothing about GitHub.
-inline constexpr const char* was_stopped = "stopped";
+// The kind of a failure: the app ended or the time was over, which says nothing about GitHub.
+inline constexpr const char* not_heard = "not-heard";
 
 // The person's GitHub through the official program that they have signed in. It keeps its sign-in to itself,
-// and is asked to read, nothing else. All that one of these objects asks has to be answered within 35
-// seconds.
+// and is asked to read, nothing else. All that one of these objects asks has to be answered within its time.
 class GitHub {
   public:
-    explicit GitHub(const std::filesystem::path& profile, std::stop_token stop = {});
+    explicit GitHub(const std::filesystem::path& profile, std::stop_token stop = {},
+                    std::chrono::milliseconds time = std::chrono::seconds{35});
 
     // What `path` of its interface says ("user"). Without a program the one on the search path is asked.
     Json run_github_cli_get(std::string_view program, const std::string& path) const;

@@ -206,6 +206,16 @@ TEST_F(Repositories, AreConnectedOnlyAsTheyWereSeen) {
     EXPECT_TRUE(store::find_records(*test.lock(), Table::settings, {.kind = "service-connection"}).empty());
 }
 
+TEST_F(Repositories, StayConnectedWhileNobodyAnswers) {
+    const std::string id = connected()["id"];
+    const GitHub slow{test.profile.folder, {}, std::chrono::milliseconds{0}};
+    EXPECT_EQ(failure_of([&] {
+                  check(*test.workspace, slow, {{"id", id}});
+              }),
+              "GitHub request timed out; no credentials were copied");
+    EXPECT_EQ(check(*test.workspace, github(), {{"id", id}})["status"], "connected");
+}
+
 TEST_F(Repositories, GiveOnlyPlainTextFiles) {
     const Json connection = connected();
     const char* const no_path =
