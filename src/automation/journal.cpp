@@ -176,11 +176,12 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
 }
 
 Json journal_days(store::Workspace& workspace) {
+    const accounts::AllRuns all = accounts::run_figures(workspace);
     std::map<std::string, int, std::greater<>> runs;
     const base::Zone zone;
     Day day{0, 0};
     int* in_day = nullptr;
-    for (const auto& run : *accounts::run_figures(workspace)) {
+    for (const auto& run : *all) {
         const auto time = time_of(*run);
         if (!time) continue;
         if (!in_day || !day.contains(*time)) {  // most follow each other on the same day

@@ -79,7 +79,9 @@ std::string safe_id(std::string_view id) {
         return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' ||
                c == '_';
     });
-    return kept.substr(0, most);
+    // At Gemini it is the name of a file, which only tells it apart from others at its end.
+    const bool is_name = id.find('.') != std::string_view::npos;
+    return kept.size() > most && is_name ? kept.substr(kept.size() - most) : kept.substr(0, most);
 }
 
 // By the signature with which the file begins; empty when it is no picture.

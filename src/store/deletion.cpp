@@ -44,7 +44,8 @@ void change_agents(Connection& db, Change&& change) {
 }
 
 void remove_agent(Connection& db, std::string_view id) {
-    for (const auto& conversation : *readable_conversations(db).conversations) {
+    const auto conversations = readable_conversations(db).conversations;
+    for (const auto& conversation : *conversations) {
         if (!base::is_text(*conversation->header, "agentId", id)) continue;
         Json header = *conversation->header;
         header["agentId"] = nullptr;
@@ -59,7 +60,8 @@ void remove_agent(Connection& db, std::string_view id) {
 }
 
 void remove_project(Connection& db, std::string_view id) {
-    for (const auto& conversation : *readable_conversations(db).conversations) {
+    const auto conversations = readable_conversations(db).conversations;
+    for (const auto& conversation : *conversations) {
         Json organization = *conversation->organization;
         if (!clear(organization, "projectId", id)) continue;
         db.run("UPDATE organization SET payload=?2 WHERE conversation_id=?1", conversation->id,

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 
 #include "archives/archives.h"
+#include "attachments/zip_file.h"
 #include "import/chat_files.h"
 #include "import/chat_record.h"
 #include "import/export_parts.h"
@@ -263,6 +264,24 @@ TEST_F(Exports, OfGeminiBringTheirPicturesToo) {
     EXPECT_EQ(imports::import_chat_files(ann.profile, files / "gemini-takeout.zip")["stored"], 1);
     const Json asked = ann.chats().at("2026-11-01 What is in this picture?")["messages"][0];
     EXPECT_EQ(asked["metadata"]["attachments"][0]["name"], "rose.png");
+}
+
+TEST_F(Exports, OfGeminiKeepFilesWithLongNamesApart) {
+    const std::string long_name = "Annual report of the allotment society Sunshine for our members-";
+    const Json activity = {{{"title", "Prompted What has changed?"},
+                            {"time", "2026-11-01T10:00:00.000Z"},
+                            {"attachedFiles", {long_name + "a1b2c3.txt", long_name + "d4e5f6.txt"}}}};
+    const std::filesystem::path takeout = ann.folder.path / "takeout.zip";
+    write_zip(takeout, {{"Gemini Apps/MyActivity.json", base::write_json(activity)},
+                        {"Gemini Apps/" + long_name + "a1b2c3.txt", "the draft"},
+                        {"Gemini Apps/" + long_name + "d4e5f6.txt", "the final one"}});
+    ann.import(takeout, "gemini");
+    EXPECT_EQ(imports::import_chat_files(ann.profile, takeout)["stored"], 2);
+    const Json chat = ann.chats().begin()->second;
+    std::vector<std::string> contents;
+    for (const Json& file : chat["messages"][0]["metadata"]["attachments"])
+        contents.push_back(base::read_file(file["path"].get<std::string>(), 100));
+    EXPECT_THAT(contents, ElementsAre("the draft", "the final one"));
 }
 
 TEST_F(Exports, TellWhoseConversationsTheyHold) {
