@@ -22,12 +22,23 @@ bool lies_in(const fs::path& file, const fs::path& folder) {
     return !resolved.empty() && !error && base::is_inside(file, resolved);
 }
 
+// Agents are asked for the full path, and some write it as it is seen from where they work. Empty when there
+// is no such file.
+fs::path find(const Json& task, const fs::path& path) {
+    for (const char* const folder : {store::task::work_copy, store::task::work_folder}) {
+        const fs::path whole = fs::path{base::text(task, folder)} / path;
+        std::error_code error;
+        const fs::path file = whole.is_absolute() ? fs::canonical(whole, error) : fs::path{};
+        if (!file.empty() && !error) return file;
+    }
+    return {};
+}
+
 }  // namespace
 
 fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_view path) {
-    std::error_code error;
-    const fs::path file = fs::path{path}.is_absolute() ? fs::canonical(path, error) : fs::path{};
-    if (file.empty() || error) throw Failure{fmt::format("File {} not found", path)};
+    const fs::path file = find(task, path);
+    if (file.empty()) throw Failure{fmt::format("File {} not found", path)};
 
     const std::string_view chat = base::text(task, "conversationId");
     for (const fs::path& root :

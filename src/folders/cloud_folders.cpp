@@ -49,6 +49,7 @@ Json cloud_folders() {
     offer("iCloud Drive", home / "iCloudDrive");
     offer("OneDrive", platform::environment("OneDrive").value_or(""));
     offer("OneDrive", platform::environment("OneDriveConsumer").value_or(""));
+    offer("OneDrive", home / "OneDrive");
     offer("OneDrive (work)", platform::environment("OneDriveCommercial").value_or(""));
     offer("Dropbox", dropbox_folder(home));
     offer("Google Drive", home / "Google Drive");

@@ -206,7 +206,8 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     const auto folder = agent_tools::request_folder(test.profile.folder, "t");
     base::make_private_folder(folder);
     Json request = ask("bob", "Look");
-    request["file"] = make(garden.path / "plan.txt");
+    make(garden.path / "plan.txt");
+    request["file"] = "plan.txt";  // as it is seen from there
     agent_tools::note_request(folder, request);
     turns["bob"] = {{"Seen"}};
     turns["ada"] = {{"Good"}};

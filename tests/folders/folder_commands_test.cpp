@@ -87,10 +87,12 @@ TEST_F(FolderCommands, FindCloudDrives) {
     EXPECT_EQ(call("cloudFolders"), Json::array());
     fs::create_directories(app.home() / ".dropbox");
     base::write_file(app.home() / ".dropbox/info.json", Json{{"business", {{"path", top.string()}}}}.dump());
-    fs::create_directory(app.home() / "Google Drive");
-    EXPECT_EQ(call("cloudFolders"), Json::parse(R"([{"name": "Dropbox", "path": ")" + top.string() +
-                                                R"("}, {"name": "Google Drive", "path": ")" +
-                                                app.home().string() + R"(/Google Drive"}])"));
+    std::vector<Json> expected = {{{"name", "Dropbox"}, {"path", top.string()}}};
+    for (const char* const name : {"Google Drive", "OneDrive"}) {
+        fs::create_directory(app.home() / name);
+        expected.push_back({{"name", name}, {"path", (app.home() / name).string()}});
+    }
+    EXPECT_THAT(call("cloudFolders"), testing::UnorderedElementsAreArray(expected));
 }
 
 }  // namespace
