@@ -395,6 +395,17 @@ TEST_F(Teams, HandInWhatIsThereWhenTheNextMemberIsGone) {
     EXPECT_THAT(messages().back(), HasSubstr("**ben**\n\nNorth and south"));
 }
 
+// A worker's failure stops no team, so it is not the reason either.
+TEST_F(Teams, SayWhyTheyStoppedAfterAWorkerFailed) {
+    answers({beds_for_ben, later + "fail"});
+    const Json run = start();
+    wait_for_stage(run, "worker");
+    store::delete_record(*test.lock(), Table::agents, "ada");
+    may_answer = true;
+    wait_for(run, "blocked");
+    EXPECT_THAT(messages().back(), StartsWith("The team stopped: The agent no longer exists"));
+}
+
 TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     const TestFolder garden;
     save(Table::projects, {{"id", "garden"}, {"name", "Garden"}, {"folder", garden.path.string()}});

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "agents/teams/record.h"
+#include "agents/teams/stages.h"
 #include "base/localize.h"
 #include "base/text.h"
 #include "runs/notification.h"
@@ -23,9 +24,9 @@ std::string unchecked_results(const std::string& language, const Json& run) {
     return base::localize_text(language, "team-unchecked") + "\n\n" + results;
 }
 
-// In the words of whoever failed; empty when nobody said anything.
+// In the words of whoever failed, if that is why it stopped; empty when nobody said anything.
 std::string failure_of(const Json& run, const Json& task) {
-    const std::string_view error = base::trim(base::text(task, "error"));
+    const std::string_view error = can_follow(task) ? "" : base::trim(base::text(task, "error"));
     return std::string{error.empty() ? base::text(run, "error") : error};
 }
 

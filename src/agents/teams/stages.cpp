@@ -166,15 +166,18 @@ Step after_review(Json run, const Json& task, const Known& known) {
 
 }  // namespace
 
+bool can_follow(const Json& task) {
+    if (base::is_text(task, "status", "completed")) return true;
+    return base::is_text(task, "teamStage", stage::worker) && base::is_text(task, "status", "failed");
+}
+
 Turn first_turn(const Json& snapshot, std::string_view plugins) {
     return {stage::planning, base::member(snapshot, "lead"), plan_brief(snapshot, plugins)};
 }
 
 Step next_step(Json run, const Json& task, const Known& known) {
     const std::string_view stage = base::text(task, "teamStage");
-    const bool is_completed = base::is_text(task, "status", "completed");
-    if (!is_completed && !(stage == stage::worker && base::is_text(task, "status", "failed")))
-        throw Failure{"A team stage did not complete"};
+    if (!can_follow(task)) throw Failure{"A team stage did not complete"};
     if (!base::member(base::member(run, "snapshot"), "workers").is_array())
         throw Failure{"Invalid team workers"};
     if (stage == stage::planning) return after_planning(std::move(run), task, known);

@@ -33,6 +33,9 @@ struct Step {
 
 Turn first_turn(const Json& snapshot, std::string_view plugins);
 
+// A worker that failed hands that in, and the others go on. Nobody else may fail.
+bool can_follow(const Json& task);
+
 // What follows from the end of the task that the team waited for. Fails with the sentence that says why the
 // team can't go on.
 Step next_step(Json run, const Json& task, const Known& known);
