@@ -37,6 +37,27 @@ test("whoever goes on while a task is still being written down stays where they 
   expect(await done.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test("the next task may be begun while one is still being written down", async () => {
+  const saved: string[] = [];
+  let written = () => {};
+  const slow = new Promise<void>((done) => (written = done));
+  const save = ({ action, payload }: { action: string; payload: { title: string } }) => {
+    if (action !== "save") return [];
+    saved.push(payload.title);
+    return slow;
+  };
+  await open(sample(10), { todo_action: save });
+  await visit("plan/tasks");
+  const field = page.getByRole("textbox", { name: "What needs to be done?" });
+  await field.fill("Water the roses");
+  await field.press("Enter");
+  await field.press("Enter");
+  await field.fill("Cut the hedge");
+  written();
+  await page.locator("form [aria-busy]").waitFor({ state: "detached" });
+  expect([saved, await field.inputValue()]).toEqual([["Water the roses"], "Cut the hedge"]);
+});
+
 test("the plans of an agent stand above its chat, with what they said before", async () => {
   await open(sample(10));
   await visit("chat/chat-0");

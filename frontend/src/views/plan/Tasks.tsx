@@ -1,5 +1,5 @@
 import { Check, Play, Plus } from "lucide-react";
-import { type FormEvent, type KeyboardEvent, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useMemo, useRef, useState } from "react";
 import { useDraft } from "../../bridge/drafts";
 import { isOver } from "../../bridge/runs";
 import { type Todo, clearDoneTodos, deleteTodo, saveTodo, useTodos } from "../../bridge/todos";
@@ -16,6 +16,7 @@ import { notify, report } from "../../parts/Toast";
 import { tell } from "../../parts/Told";
 import { VirtualList } from "../../parts/VirtualList";
 import { goOnAt } from "../../parts/focus";
+import { useAttempt } from "../../parts/useAttempt";
 import { formatDay, t, useMinute } from "../../texts";
 import { nextDays, readTask, today, typedDay, withDay } from "../../texts/days";
 import { Face } from "../chat/Face";
@@ -53,29 +54,30 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
   const [text, setText] = useDraft("tasks");
   const [chosen, setChosen] = useState<string>();
   const [owner, setOwner] = useState("user");
-  const [problem, setProblem] = useState<unknown>();
+  const { busy, problem, attempt } = useAttempt();
   const field = useRef<HTMLFormElement>(null);
   const written = readTask(text);
   const due = written.due ?? chosen ?? "";
   const none = t("No day", "Bez termínu");
 
-  const add = async (event: FormEvent) => {
-    event.preventDefault();
+  const add = async () => {
     if (!written.title) return;
-    setProblem(undefined);
-    try {
-      await saveTodo({ title: written.title, due, owner });
-      tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
-      onAdd(owner === "user" ? "mine" : "agents");
-      setText("");
-      setChosen(undefined);
-      goOnAt(field.current?.querySelector("input"), field.current);
-    } catch (failure) {
-      setProblem(failure);
-    }
+    await saveTodo({ title: written.title, due, owner });
+    tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
+    onAdd(owner === "user" ? "mine" : "agents");
+    setText((now) => (now === text ? "" : now)); // the next one may have been begun meanwhile
+    setChosen((now) => (now === chosen ? undefined : now));
+    goOnAt(field.current?.querySelector("input"), field.current);
   };
   return (
-    <form ref={field} className={css.quick} onSubmit={add}>
+    <form
+      ref={field}
+      className={css.quick}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void attempt(add);
+      }}
+    >
       <TextField
         quiet
         autoFocus
@@ -96,7 +98,7 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
         onChange={setChosen}
       />
       <Select label={t("Who will do it", "Kdo to udělá")} value={owner} options={owners} onChange={setOwner} />
-      <Button type="submit" tone="main" icon={Plus} disabled={!written.title}>
+      <Button type="submit" tone="main" icon={Plus} disabled={!written.title} busy={busy}>
         {t("Add", "Přidat")}
       </Button>
       {problem !== undefined && <Problem problem={problem} />}
