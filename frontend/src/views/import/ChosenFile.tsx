@@ -9,7 +9,7 @@ import { Select } from "../../parts/Menu";
 import { Entry, Problem } from "../../parts/Page";
 import { Progress } from "../../parts/Progress";
 import { projectOption } from "../../parts/options";
-import { formatBytes, t } from "../../texts";
+import { formatBytes, formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { EachChat } from "./EachChat";
 import css from "./import.module.css";
@@ -78,6 +78,7 @@ function SessionList({ item }: { item: Item }) {
 }
 
 function Choosing({ item }: { item: Item }) {
+  const { sessions = [], sessionTotal = 0 } = item.facts;
   const isWhole =
     item.source && (item.source !== "tavrel" || item.account) && (!isSessions(item) || item.sessions.length);
   const look = () => {
@@ -87,6 +88,16 @@ function Choosing({ item }: { item: Item }) {
   return (
     <div className={css.more}>
       {isSessions(item) && <SessionList item={item} />}
+      {sessionTotal > sessions.length && (
+        <p>
+          {t(
+            "These are the first {0} of {1} sessions. Pack the others into another ZIP.",
+            "Tady je prvních {0} z {1} relací. Ostatní zabalte do dalšího ZIPu.",
+            formatNumber(sessions.length),
+            formatNumber(sessionTotal),
+          )}
+        </p>
+      )}
       <div className={css.ways}>
         <SourceChoice item={item} />
         {item.source === "tavrel" && <AccountChoice item={item} />}

@@ -21,7 +21,9 @@ export interface Facts {
   supported: boolean;
   conversationData?: boolean;
   source?: Source | null;
+  /** The first ones of `sessionTotal`. */
   sessions?: Session[];
+  sessionTotal?: number;
   categories: string[];
   /** ZIP files inside the ZIP: one of them can be the export itself. */
   archives?: string[];

@@ -5,6 +5,7 @@ import { useFileDrop } from "../../bridge/useFileDrop";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Page, Section } from "../../parts/Page";
+import { report } from "../../parts/Toast";
 import { formatAgo, t, useMinute } from "../../texts";
 import { ChatGptProjects } from "./ChatGptProjects";
 import { ChosenFile, Losses } from "./ChosenFile";
@@ -46,7 +47,7 @@ function Files() {
   const items = useStore(importing);
   const open = useWorkspace(({ imports }) => (imports as Looked[]).filter((job) => isOpen(job, items)));
   const isEmpty = items.length + open.length === 0;
-  const over = useFileDrop((paths) => void addFiles(paths));
+  const over = useFileDrop((paths) => void addFiles(paths).catch(report));
   const choose = (
     <Button tone={isEmpty ? "main" : "normal"} icon={FolderInput} onPress={chooseFiles}>
       {t("Choose files", "Vybrat soubory")}…
