@@ -102,6 +102,20 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
         EXPECT_EQ(all[i]["status"], "draft") << all[i]["text"];
 }
 
+TEST_F(AnswerPosts, NeverLosePicturesUnseen) {
+    save(Table::settings, channel("auto", {{"mode", "auto"},
+                                           {"platform", "facebook"},
+                                           {"credentials", {{"pageId", "1"}, {"pageToken", "t"}}}}));
+    const std::string photo = file("a.png");
+    const std::string video = file("a.mp4");
+    end(task({item("auto", "photos", {{"media", {photo, photo}}}), item("auto", "film", {{"media", {video}}}),
+              item("auto", "both", {{"media", {photo, video}}})}));
+    std::vector<std::string> statuses;
+    for (const Json& post : posts())
+        statuses.push_back(post["status"]);
+    EXPECT_THAT(statuses, ElementsAre("approved", "approved", "draft"));
+}
+
 TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
     save(Table::agents, {{"id", "mia"}, {"name", "Mia"}, {"publishChannels", {"publish-channel:x"}}});
     const auto at = [](const char* day) { return Json{{"at", "2099-01-0" + std::string{day} + " 10:00"}}; };

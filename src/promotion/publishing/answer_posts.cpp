@@ -167,7 +167,9 @@ bool goes_out_unasked(const Asking& asking, const Json& channel) {
 void approve_if_taken(const Asking& asking, const Json& channel, Json& post) {
     try {
         check_words(channel, post);
-        const MediaDigest digest = digest_media(media_that_leaves(asking.profile.folder, channel, post));
+        const std::vector<MediaItem> media = media_that_leaves(asking.profile.folder, channel, post);
+        if (!shows_all(channel, media)) return;
+        const MediaDigest digest = digest_media(media);
         post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
     } catch (const Failure&) {
         // The person hears why when they approve it.

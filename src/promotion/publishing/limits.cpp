@@ -13,7 +13,8 @@
 
 namespace publishing {
 
-NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Number, least, most, leastVideos, mostVideos, refusal)
+NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Number, least, most, leastVideos, mostVideos,
+                                                videoAlone, refusal)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Photo, megabytes, megapixels, tallest, widest)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits::Together, megabytes, refusal)
 NLOHMANN_DEFINE_TYPE_NON_INTRUSIVE_WITH_DEFAULT(Limits, name, longest, longestTitle, paid, visible, hashtags,
@@ -83,6 +84,11 @@ void check_number_of_media(const Json& channel, const Json& post, const std::vec
         videos > number.mostVideos)
         throw Failure{number.refusal.empty() ? "A post can include at most four media files"
                                              : number.refusal};
+}
+
+bool shows_all(const Json& channel, const std::vector<MediaItem>& media) {
+    return media.size() < 2 || !limits_of(channel).feed.videoAlone ||
+           std::ranges::none_of(media, &MediaItem::is_video);
 }
 
 std::vector<MediaItem> media_that_leaves(const std::filesystem::path& profile, const Json& channel,

@@ -19,6 +19,7 @@ struct Limits {
         std::size_t most = 4;
         std::size_t leastVideos = 0;
         std::size_t mostVideos = 4;
+        bool videoAlone = false;  // what else the post has is not sent
         std::string refusal;
     };
     // Photos that are larger, or of another shape, are made to fit.
@@ -53,6 +54,9 @@ const Limits& limits_of(const Json& channel);  // none where its network is not 
 // Fail with the reason for which the channel's network would refuse the post as it is.
 void check_words(const Json& channel, const Json& post);
 void check_number_of_media(const Json& channel, const Json& post, const std::vector<MediaItem>& media);
+
+// Whether all of a post's pictures and videos will be seen.
+bool shows_all(const Json& channel, const std::vector<MediaItem>& media);
 
 // A post's pictures and videos exactly as they leave: without the place where they were taken, and made to
 // fit the network. This is what an approval holds for. Fails with the reason why they can't leave.

@@ -12,6 +12,7 @@ import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
 import { handOn, hasFocus } from "../../parts/focus";
+import { report } from "../../parts/Toast";
 import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -193,7 +194,7 @@ export function Card({ post, channel, refused }: Props) {
         <p className={css.trouble}>
           {trouble === obstacle ? <a href={address("promotion", "channels")}>{trouble}</a> : <Ways text={trouble} />}{" "}
           {post.mayBeOut && home && (
-            <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home))}>
+            <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home).catch(report))}>
               {t("Check whether it is there", "Podívat se, jestli tam je")}
             </a>
           )}

@@ -20,3 +20,11 @@ test.each([
   expect(doubt(279 - length)).toBeUndefined();
   expect(doubt(280 - length)).toContain("281");
 });
+
+test("Whoever posts a video with pictures hears where these won't be seen", () => {
+  const doubt = (platform: string, ...media: string[]) => doubtOf({ text: "", media } as unknown as Post, { platform });
+  expect(doubt("facebook", "a.jpg", "b.mp4")).toContain("Facebook");
+  expect(doubt("facebook", "a.jpg", "b.jpg")).toBeUndefined();
+  expect(doubt("facebook", "b.mp4")).toBeUndefined();
+  expect(doubt("discord", "a.jpg", "b.mp4")).toBeUndefined();
+});

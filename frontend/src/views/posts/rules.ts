@@ -46,7 +46,8 @@ interface Numbers {
   most?: number;
   leastVideos?: number;
   mostVideos?: number;
-  refusal: string;
+  videoAlone?: boolean;
+  refusal?: string;
 }
 const limits: Record<string, Limits | undefined> = table;
 
@@ -118,10 +119,16 @@ export function faultOf(post: Post, { platform }: Pick<Channel, "platform">): st
   );
 }
 
-/** What the network takes from some accounts only: the person knows whether theirs is one. */
+/** What won't be seen, and what the network takes from some accounts only: the person knows whether theirs is one. */
 export function doubtOf(post: Post, { platform }: Pick<Channel, "platform">): string | undefined {
-  const { longest = Infinity, paid, video } = rulesOf(platform);
+  const { longest = Infinity, paid, video, feed } = rulesOf(platform);
   const length = lengthOn(platform, post.text);
+  if (feed?.videoAlone && post.media.length > 1 && post.media.some(isVideo))
+    return t(
+      "{0} shows a video on its own. The other pictures won't be there.",
+      "{0} ukazuje video samotné. Ostatní obrázky tam nebudou.",
+      networkNames[platform]!,
+    );
   if (paid && length > longest)
     return t(
       "{0} takes up to {1} characters, and more only from those who pay. This one has {2}.",
