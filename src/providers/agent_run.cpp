@@ -61,7 +61,8 @@ fs::path reading_folder(const AgentRun& agent) {
 fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::string& point) {
     const fs::path copy{base::text(agent.task(), store::task::work_copy)};
     if (copy.empty()) throw Failure{"Missing work copy"};
-    if (!fs::exists(copy)) restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy);
+    if (!fs::exists(copy))
+        restore_points::create_run_work_copy(agent.profile_folder(), folder, point, copy, agent.run.stop());
     return canonical(copy, "Cannot open the work copy");
 }
 

@@ -197,9 +197,9 @@ std::optional<std::string> try_to_apply(const Store& store, const std::string& i
 }  // namespace
 
 void create_run_work_copy(const fs::path& profile, const fs::path& folder, const std::string& id,
-                          const fs::path& copy) {
+                          const fs::path& copy, std::stop_token stop) {
     check_restore_point_id(id);
-    const Store store{profile, folder};
+    const Store store{profile, folder, std::move(stop)};
     verify(store, id);
     fs::path unfinished = copy;
     unfinished += ".part";

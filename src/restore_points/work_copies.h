@@ -12,7 +12,8 @@ namespace restore_points {
 
 // Fills the copy whole or not at all: what stands at its place afterwards is complete.
 void create_run_work_copy(const std::filesystem::path& profile, const std::filesystem::path& folder,
-                          const std::string& id, const std::filesystem::path& copy);
+                          const std::string& id, const std::filesystem::path& copy,
+                          std::stop_token stop = {});
 
 Changes list_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,
                                const std::string& id, const std::filesystem::path& copy,

@@ -35,6 +35,13 @@ bool has_restore_point(const Json& task) {
            base::member(task, store::task::work_folder).is_string();
 }
 
+// Stopped while that was being made, for example.
+bool lacks_its_copy(const Json& task) {
+    const auto copy = base::optional_text(task, store::task::work_copy);
+    std::error_code error;
+    return copy && !fs::exists(*copy, error);
+}
+
 Json list_lost(const std::vector<restore_points::Change>& lost) {
     Json listed = Json::array();
     for (const restore_points::Change& change : lost) {
@@ -144,9 +151,10 @@ Changes list_changes(const fs::path& profile, const Json& task, std::stop_token 
 
 void note_changes(providers::Run& run, bool has_answer, const std::stop_token& app_ends) {
     Json& task = run.task();
+    const bool has_begun = base::flag(task, are_unknown);
     task.erase(are_unknown);
     task.erase("beyondUndo");
-    if (!has_restore_point(task)) return;
+    if (!has_restore_point(task) || (!has_begun && lacks_its_copy(task))) return;
     const fs::path& profile = run.profile().folder;
     // Whoever has stopped the agent still wants to see what it changed.
     const bool was_stopped = run.is_stopped() && run.stop_reason() != end_of_app;

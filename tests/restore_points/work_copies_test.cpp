@@ -165,6 +165,17 @@ TEST_F(WorkCopy, IsNeverFilledOverARunsWork) {
     EXPECT_EQ(by_path(list()), (std::map<std::string, std::string>{{"a.txt", "A"}}));
 }
 
+TEST_F(WorkCopy, IsNotBegunWhenThePersonHasStopped) {
+    write("a.txt", "old");
+    id = create();
+    std::stop_source person;
+    person.request_stop();
+    EXPECT_THROW(create_run_work_copy(profile, folder, id, copy, person.get_token()), Failure);
+    EXPECT_FALSE(fs::exists(copy));
+    create_run_work_copy(profile, folder, id, copy);
+    EXPECT_THAT(list().files, IsEmpty());
+}
+
 // Restore points hold no databases and little of what is ignored, but that can be what the run was asked for.
 TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
     write(".gitignore", "reports/\n");

@@ -512,6 +512,12 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     task = run(in_copy, {answer("Done")}, "completed");
     EXPECT_FALSE(base::text(task, "changesError").empty());
     EXPECT_TRUE(base::flag(task, "pendingMerge"));
+
+    // Who stops before there is a copy has nothing to take over, and nothing to worry about.
+    Json stopped = work("y", "full");
+    stopped.update({{"checkpoint", std::string(40, '0')}, {"sandbox", (folder / "none").string()}});
+    task = run(stopped, {failure("Run cancelled")}, "failed");
+    EXPECT_FALSE(task.contains("changesError")) << task;
     restore_points::finish_maintenance();
 }
 
