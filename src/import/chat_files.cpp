@@ -195,6 +195,7 @@ class ChatFiles {
                 {"already", already_},
                 {"missing", missing_},
                 {"tooLarge", too_large_},
+                {"unreadable", unreadable_},
                 {"bytes", bytes_}};
     }
 
@@ -231,7 +232,7 @@ class ChatFiles {
         if (!files.empty()) write_list(conversation, message_id(conversation, node), files);
     }
 
-    // Nothing when it is too large.
+    // Nothing when it is too large or damaged.
     fs::path find_or_copy(const std::string& conversation, const std::string& id, const std::string& name,
                           std::size_t member) {
         const fs::path folder = profile_.folder / "attachments" / "imported" / conversation;
@@ -249,32 +250,42 @@ class ChatFiles {
         }
         base::or_say(not_stored, [&] { base::make_private_folder(folder); });
         const fs::path part = folder / (safe_id(id) + std::string{unfinished});
-        const std::uint64_t copied = copy(member, part);
+        const std::optional<std::uint64_t> copied = copy(member, part);
         std::error_code error;
-        if (copied > largest_file) {
+        if (!copied || *copied > largest_file) {
             fs::remove(part, error);
-            ++too_large_;
+            ++(copied ? too_large_ : unreadable_);
             return {};
         }
         const fs::path whole = folder / (beginning + file_name(name, part));
         fs::rename(part, whole, error);
         if (error) throw Failure{not_stored};
         ++stored_;
-        bytes_ += copied;
+        bytes_ += *copied;
         return whole;
     }
 
-    std::uint64_t copy(std::size_t member, const fs::path& to) const {
+    // Nothing where the archive is damaged: the files beside it still come.
+    std::optional<std::uint64_t> copy(std::size_t member, const fs::path& to) const {
         const base::Descriptor file{
             ::open(to.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600)};
         if (!file) throw Failure{not_stored};
-        const Stream stream = open_member(archive_, member, largest_file + 1);
-        return base::or_say("Cannot copy a file from the ZIP", [&] {
+        std::string piece(256 * 1024, '\0');
+        Stream stream;
+        const auto read = [&]() -> std::optional<std::size_t> {
+            try {
+                if (!stream) stream = open_member(archive_, member, largest_file + 1);
+                return stream(piece.data(), piece.size());
+            } catch (const std::exception&) {
+                return std::nullopt;
+            }
+        };
+        return base::or_say("Cannot copy a file from the ZIP", [&]() -> std::optional<std::uint64_t> {
             std::uint64_t copied = 0;
-            std::string piece(256 * 1024, '\0');
-            while (const std::size_t count = stream(piece.data(), piece.size())) {
-                base::write_all(file.get(), {piece.data(), count});
-                copied += count;
+            for (auto count = read(); count != 0U; count = read()) {
+                if (!count) return std::nullopt;
+                base::write_all(file.get(), {piece.data(), *count});
+                copied += *count;
             }
             // Else an empty file could stand there for good after a power cut.
             if (::fdatasync(file.get()) != 0) throw Failure{not_stored};
@@ -310,6 +321,7 @@ class ChatFiles {
     std::uint64_t already_ = 0;
     std::uint64_t missing_ = 0;
     std::uint64_t too_large_ = 0;
+    std::uint64_t unreadable_ = 0;
     std::uint64_t bytes_ = 0;
 };
 

@@ -237,8 +237,8 @@ TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
     const auto bring_files = [&] {
         return imports::import_chat_files(ann.profile, files / "chatgpt-2026.zip");
     };
-    Json none{{"conversations", 0}, {"stored", 0},   {"already", 0},
-              {"missing", 0},       {"tooLarge", 0}, {"bytes", 0}};
+    Json none{{"conversations", 0}, {"stored", 0},     {"already", 0}, {"missing", 0},
+              {"tooLarge", 0},      {"unreadable", 0}, {"bytes", 0}};
     EXPECT_EQ(bring_files(), none);
 
     ann.import(files / "chatgpt-2026.zip", "openai");
@@ -257,6 +257,19 @@ TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
     taken = bring_files();
     EXPECT_EQ(taken["stored"], 0);
     EXPECT_EQ(taken["already"], 5);
+}
+
+TEST_F(Exports, BringTheFilesBesideADamagedOne) {
+    std::string bytes = base::read_file(files / "chatgpt-2026.zip", 64 << 20);
+    const std::size_t name = bytes.find("file_0000000011");
+    ASSERT_NE(name, std::string::npos);
+    for (std::size_t i = 0; i < 100; ++i)
+        bytes[name + 300 + i] ^= 0x55;
+    const std::filesystem::path damaged = ann.file("damaged.zip", bytes);
+    ann.import(files / "chatgpt-2026.zip", "openai");
+    const Json taken = imports::import_chat_files(ann.profile, damaged);
+    EXPECT_EQ(taken["unreadable"], 1) << taken;
+    EXPECT_EQ(taken["stored"], 4);
 }
 
 TEST_F(Exports, OfGeminiBringTheirPicturesToo) {

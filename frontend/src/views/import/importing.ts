@@ -58,6 +58,7 @@ export interface FilesReport {
   already: number;
   missing: number;
   tooLarge: number;
+  unreadable: number;
 }
 
 /** The record of an import, once its file has been looked through. */

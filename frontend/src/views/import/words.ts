@@ -68,7 +68,11 @@ export const addedText = ({ projects, documents, notes }: PartsReport) =>
     [notes, memoriesText],
   ]).join(" · ");
 
-export const storedText = ({ stored, tooLarge }: FilesReport) =>
-  [...those([[stored, filesText]]), tooLarge > 0 && t("too large: {0}", "příliš velké: {0}", filesText(tooLarge))]
+export const storedText = ({ stored, tooLarge, unreadable }: FilesReport) =>
+  [
+    ...those([[stored, filesText]]),
+    tooLarge > 0 && t("too large: {0}", "příliš velké: {0}", filesText(tooLarge)),
+    unreadable > 0 && t("Some of it couldn't be read", "Něco z toho nešlo přečíst"),
+  ]
     .filter(Boolean)
     .join(" · ");
