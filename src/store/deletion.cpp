@@ -71,6 +71,17 @@ void remove_project(Connection& db, std::string_view id) {
     delete_for_person(db, Table::projects, id);
 }
 
+// Others of the same person's were kept back because this one was connected.
+void free_duplicates(Connection& db, std::string_view id) {
+    for (const Record& record : load_records(db, Table::accounts)) {
+        if (!base::is_text(*record, "duplicateOf", id)) continue;
+        Json account = *record;
+        account["duplicateOf"] = nullptr;
+        account["diagnostics"] = "Configuration changed. Check connection.";
+        save_record(db, Table::accounts, account);
+    }
+}
+
 void remove_account(Connection& db, std::string_view id) {
     change_agents(db, [&](Json& agent) {
         const bool was_fallback = take_out(agent, "fallbackAccounts", id);
@@ -78,6 +89,7 @@ void remove_account(Connection& db, std::string_view id) {
         if (was_its_own) agent["model"] = "";
         return was_its_own || was_fallback;
     });
+    free_duplicates(db, id);
     forget_account_in_settings(db, id);
     delete_for_person(db, Table::accounts, id);
 }

@@ -90,12 +90,17 @@ TEST_F(Deletion, TakesAnAccountWithItsSignInAndKeys) {
     save_record(db, Table::agents, {{"id", "own"}, {"accountId", "gone"}, {"model", "m"}});
     save_record(db, Table::agents,
                 {{"id", "other"}, {"accountId", "x"}, {"fallbackAccounts", {"gone", "y"}}});
+    save_record(db, Table::accounts,
+                {{"id", "again"}, {"duplicateOf", "gone"}, {"diagnostics", "already connected as Gone"}});
     EXPECT_EQ(refusal("accounts", "gone"), "");
     EXPECT_FALSE(exists(sign_in));
     EXPECT_EQ(load_record(db, Table::settings, "api-key:gone"), nullptr);
     EXPECT_EQ(load_record(db, Table::settings, "s")->at("accountId"), "");
     EXPECT_EQ(agent("own"), (Json{{"id", "own"}, {"accountId", ""}, {"model", ""}}));
     EXPECT_EQ(agent("other")["fallbackAccounts"], Json{"y"});
+    const store::Record again = load_record(db, Table::accounts, "again");
+    EXPECT_TRUE(again->at("duplicateOf").is_null());
+    EXPECT_EQ(again->at("diagnostics"), "Configuration changed. Check connection.");
 }
 
 TEST_F(Deletion, TakesAChatWithWhatOtherAgentsWereToldOfIt) {
