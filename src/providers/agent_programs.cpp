@@ -127,6 +127,7 @@ std::optional<Path> find_installed(const std::string& file) {
     Candidates candidates;
     for (const Path& folder : platform::installers_folders())
         candidates.add(folder / file);
+    candidates.add(platform::data_folder() / file / "bin" / file);
     for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
         candidates.add(version, version_in(version.filename().string()));
     }

@@ -20,12 +20,7 @@ using platform::Outcome;
 using Path = std::filesystem::path;
 
 Path find_program() {
-    constexpr const char* name = "agy";
-    if (const auto found = platform::find_program(name)) return *found;
-    for (const Path& folder :
-         {platform::home_folder() / ".local/bin", platform::data_folder() / name / "bin"}) {
-        if (is_program(folder / name)) return folder / name;
-    }
+    if (const auto found = find_installed("agy")) return *found;
     throw Failure{"Antigravity CLI is not installed on this computer"};
 }
 
