@@ -46,18 +46,9 @@ struct Day {
     bool contains(std::int64_t time) const { return time >= begin && time < end; }
 };
 
-std::int64_t begin_of(const base::Zone& zone, std::chrono::local_days day) {
-    constexpr std::chrono::minutes step{15};
-    for (std::chrono::minutes after{0}; after < std::chrono::days{1}; after += step) {
-        const std::vector<std::int64_t> instants = zone.instants(day + after);
-        if (!instants.empty()) return instants.front();
-    }
-    return day.time_since_epoch().count() * 86'400LL;
-}
-
 Day day_around(const base::Zone& zone, std::int64_t time) {
     const auto day = std::chrono::floor<std::chrono::days>(zone.local(time));
-    return {begin_of(zone, day), begin_of(zone, day + std::chrono::days{1})};
+    return {zone.begin_of(day), zone.begin_of(day + std::chrono::days{1})};
 }
 
 Day read_day(const std::string& day) {

@@ -4,6 +4,8 @@
 #include <ctime>
 #include <date/tz.h>
 
+#include "base/time.h"
+
 namespace base {
 
 Zone::Zone() {
@@ -46,6 +48,19 @@ std::vector<std::int64_t> Zone::instants(std::chrono::local_seconds local) const
     }
     std::ranges::sort(found);
     return found;
+}
+
+std::int64_t Zone::begin_of(std::chrono::local_days day) const {
+    constexpr std::chrono::minutes step{15};
+    for (std::chrono::minutes after{0}; after < std::chrono::days{1}; after += step) {
+        const std::vector<std::int64_t> found = instants(day + after);
+        if (!found.empty()) return found.front();
+    }
+    return day.time_since_epoch().count() * 86'400LL;
+}
+
+std::string local_date(std::int64_t seconds) {
+    return utc_date(Zone{}.local(seconds).time_since_epoch().count());
 }
 
 }  // namespace base

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,8 +22,13 @@ class Zone {
     // it.
     std::vector<std::int64_t> instants(std::chrono::local_seconds local) const;
 
+    std::int64_t begin_of(std::chrono::local_days day) const;  // not always at midnight
+
   private:
     const void* named_ = nullptr;
 };
+
+// "2024-01-31", as a calendar on this computer shows it.
+std::string local_date(std::int64_t seconds);
 
 }  // namespace base

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "accounts/methods.h"
+#include "base/local_time.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -104,7 +105,7 @@ std::string history(const Json& request) {
                              : *scope == "*" ? "all projects"
                                              : "this project";
     return fill(texts::history, fmt::arg("scope", told),
-                fmt::arg("date", base::utc_date(base::now_seconds())));
+                fmt::arg("date", base::local_date(base::now_seconds())));
 }
 
 std::string address(const Json& agent) {

@@ -43,7 +43,7 @@ TEST(Messages, OfASummaryCarryOnlyWhatWasSaid) {
 }
 
 TEST(Messages, TellTheAgentHowItMayWork) {
-    const base::TestClock clock{1704067200};
+    const base::TestClock clock{1704067200 + 43'200};  // noon, so that it is that day here, too
     const struct {
         Json request;
         testing::Matcher<std::string> tells;

@@ -29,10 +29,13 @@ struct Message {
 class History : public testing::Test {
   protected:
     History() {
+        ::setenv("TZ", "UTC", 1);
         auto db = test.lock();
         save_record(*db, store::Table::projects, {{"id", "garden"}, {"name", "Garden"}});
         save_record(*db, store::Table::projects, {{"id", "house"}});
     }
+
+    ~History() override { ::unsetenv("TZ"); }
 
     void add(const std::string& id, const std::vector<Message>& messages, const Json& organization = nullptr,
              Json header = Json::object()) {
@@ -119,6 +122,16 @@ TEST_F(History, KeepsToTheDays) {
     EXPECT_EQ(found({{"from", "2024-01-01"}, {"to", "2024-01-02"}}), "last first");
     EXPECT_EQ(found({{"from", "2024-01-02"}}), "after last");
     EXPECT_EQ(found({{"from", "2024-13-01"}, {"to", "2023-12-31"}}), "before timeless");
+}
+
+TEST_F(History, TheDaysAreThoseOfThePersonsCalendar) {
+    ::setenv("TZ", "America/New_York", 1);
+    add("sunday", {{monday + 3600, "x"}});
+    add("monday", {{monday + day + 3600, "x"}});
+    const Json found = results({{"from", "2024-01-01"}, {"to", "2024-01-01"}});
+    ASSERT_EQ(found.size(), 1);
+    EXPECT_EQ(found[0]["id"], "monday");
+    EXPECT_EQ(found[0]["dates"], "2024-01-01 – 2024-01-01");
 }
 
 TEST_F(History, ShowsOnlyWhatTheAgentMaySee) {

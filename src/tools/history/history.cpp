@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/failure.h"
+#include "base/local_time.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "store/chats/conversations.h"
@@ -22,7 +23,7 @@ Json shown_message(const Json& message, const std::string& agent) {
     const bool may_read =
         store::may_read(base::text(base::member(message, "metadata"), store::only_for), agent);
     const std::string_view text = may_read ? base::text(message, "text") : store::private_answer;
-    return {{"date", utc_day(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
+    return {{"date", day_of(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
             {"role", base::member(message, "role")},
             {"text", base::first_characters(text, longest_text)}};
 }
@@ -131,10 +132,10 @@ double in_seconds(double time) {
     return time > 1e11 ? time / 1000 : time;
 }
 
-std::string utc_day(double seconds) {
+std::string day_of(double seconds) {
     constexpr double year_10000 = 253'402'300'800;
     if (!(std::abs(seconds) < year_10000)) return "unknown date";
-    return base::utc_date(static_cast<std::int64_t>(seconds));
+    return base::local_date(static_cast<std::int64_t>(seconds));
 }
 
 void serve(const std::filesystem::path& workspace, const Scope& scope) {

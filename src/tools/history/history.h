@@ -51,8 +51,8 @@ class Connections {
 std::string search(Connections& connections, const Scope& scope, const Json& arguments);
 std::string read_conversation(store::Connection& db, const Scope& scope, const Json& arguments);
 
-double in_seconds(double time);       // some imports wrote milliseconds
-std::string utc_day(double seconds);  // "2024-01-31"
+double in_seconds(double time);      // some imports wrote milliseconds
+std::string day_of(double seconds);  // "2024-01-31"
 
 // The tool server.
 void serve(const std::filesystem::path& workspace, const Scope& scope);

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/failure.h"
+#include "base/local_time.h"
 #include "base/parallel.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -44,16 +45,19 @@ std::vector<std::string> words_of(std::string_view text) {
     return words;
 }
 
-std::optional<double> start_of_day(const Json& arguments, const char* name) {
-    const auto time = base::read_date_time(std::string{base::text(arguments, name)} + "T00:00:00Z");
-    if (!time) return std::nullopt;
-    return static_cast<double>(*time);
+// Of the person's day: an agent that is asked for today's chats knows the date from their calendar.
+std::optional<double> start_of_day(const Json& arguments, const char* name, std::chrono::days after = {}) {
+    const auto written = base::read_date_time(std::string{base::text(arguments, name)} + "T00:00:00Z");
+    if (!written) return std::nullopt;
+    const std::chrono::local_seconds midnight{std::chrono::seconds{*written}};
+    return static_cast<double>(
+        base::Zone{}.begin_of(std::chrono::floor<std::chrono::days>(midnight) + after));
 }
 
 Question read_question(const Json& arguments) {
     Question question{.words = words_of(base::lower(base::text(arguments, "query")))};
     if (const auto from = start_of_day(arguments, "from")) question.from = *from;
-    if (const auto to = start_of_day(arguments, "to")) question.before = *to + 86'400;
+    if (const auto next = start_of_day(arguments, "to", std::chrono::days{1})) question.before = *next;
     const Json& most = base::member(arguments, "limit");
     if (most.is_number_unsigned()) question.most = std::clamp<std::size_t>(most.get<std::size_t>(), 1, 20);
     return question;
@@ -105,11 +109,11 @@ class Hit {
                     {"title", store::shown_title(conversation_.header, conversation_.organization)},
                     {"project", project_name(db)},
                     {"source", base::member(conversation_.header, "provider")},
-                    {"dates", first_ < no_time ? utc_day(first_) + " – " + utc_day(last_) : "unknown"},
+                    {"dates", first_ < no_time ? day_of(first_) + " – " + day_of(last_) : "unknown"},
                     {"messages", messages_},
                     {"snippet", snippet_}};
         if (!question_->words.empty() && latest_at_ != snippet_at_)
-            hit["latest"] = {{"date", utc_day(latest_time_)},
+            hit["latest"] = {{"date", day_of(latest_time_)},
                              {"offset", latest_at_},
                              {"snippet", snippet(latest_, question_->words)}};
         return hit;
