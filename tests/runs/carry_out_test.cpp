@@ -514,9 +514,9 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_TRUE(base::flag(task, "pendingMerge"));
 
     // Who stops before there is a copy has nothing to take over, and nothing to worry about.
-    Json stopped = work("y", "full");
-    stopped.update({{"checkpoint", std::string(40, '0')}, {"sandbox", (folder / "none").string()}});
-    task = run(stopped, {failure("Run cancelled")}, "failed");
+    Json without_copy = work("y", "full");
+    without_copy.update({{"checkpoint", std::string(40, '0')}, {"sandbox", (folder / "none").string()}});
+    task = run(without_copy, {failure("Run cancelled")}, "failed");
     EXPECT_FALSE(task.contains("changesError")) << task;
     restore_points::finish_maintenance();
 }
