@@ -69,7 +69,11 @@ void announce_report(store::Workspace& workspace, const Json& task, const Json& 
 std::string report_chat(Connection& db, const accounts::AllRuns& runs, const Json& schedule,
                         const Json& agent, const std::string& account) {
     const std::string last{base::text(schedule, "conversationId")};
-    if (can_go_on(db, runs, last, agent, account)) return last;
+    return can_go_on(db, runs, last, agent, account) ? last : new_report_chat(db, schedule, agent, account);
+}
+
+std::string new_report_chat(Connection& db, const Json& schedule, const Json& agent,
+                            const std::string& account) {
     const std::string chat =
         store::create_conversation(db, account, store::first_project(agent), base::text(agent, "id"));
     runs::title_conversation(db, chat, base::text(schedule, "name"));

@@ -13,6 +13,8 @@ namespace automation {
 // has moved to another account or project; else to a new conversation. `runs` were read before the lock.
 std::string report_chat(store::Connection& db, const accounts::AllRuns& runs, const Json& schedule,
                         const Json& agent, const std::string& account);
+std::string new_report_chat(store::Connection& db, const Json& schedule, const Json& agent,
+                            const std::string& account);
 
 // The conversations with reports in which the person has written nothing.
 std::vector<std::string> report_chats(store::Workspace& workspace);

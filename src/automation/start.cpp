@@ -20,6 +20,7 @@
 #include "runs/preparation.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
+#include "store/chats/conversations.h"
 #include "store/records.h"
 
 namespace automation {
@@ -231,13 +232,16 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
     if (!is_under_way(stored, start.schedule)) return nullptr;
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot prepare the scheduled run", [&] { savepoint.emplace(*db, "scheduled_run"); });
-    const runs::Request request = request_of(*db, start, stored, findings);
+    runs::Request request = request_of(*db, start, stored, findings);
+    if (!store::conversation_exists(*db, request.conversation))  // deleted while it gathered
+        request.conversation = new_report_chat(*db, start.schedule, *start.agent, request.account);
     Json task = runs::prepare(*db, profile.folder, request);
     if (!findings.changes.empty()) {
         news::save_copies(*db, base::text(start.schedule, "id"), findings.pages, base::text(task, "id"));
     }
     Json schedule = *stored;
     schedule.update({{"lastTaskId", task["id"]},
+                     {"conversationId", request.conversation},
                      {"dispatchId", nullptr},
                      {"dispatchPrevious", nullptr},
                      {retry_is_due, nullptr},

@@ -15,6 +15,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
+#include "store/deletion.h"
 #include "store/failure_of.h"
 #include "wait_until.h"
 
@@ -262,6 +263,15 @@ TEST_F(Schedules, MakeNoTaskWhenChangedWhileTheyGather) {
     EXPECT_EQ(carry_out_start(test.profile, *start, {}), nullptr);
     EXPECT_EQ(tick("07:01"), Json::array());
     EXPECT_EQ(runner.start_now("schedule:1")["prompt"], "Look for flats");
+}
+
+TEST_F(Schedules, ReportInANewChatWhenTheOldOneIsDeletedWhileTheyGather) {
+    save();
+    const std::optional<Start> start = begin();
+    store::delete_conversation(*test.lock(), base::text(start->schedule, "conversationId"));
+    const Json task = carry_out_start(test.profile, *start, {});
+    EXPECT_EQ(task["status"], "queued");
+    EXPECT_EQ(stored()["conversationId"], task["conversationId"]);
 }
 
 TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
