@@ -23,6 +23,29 @@ test("a schedule is written as a sentence, and one that was paused goes on once 
   expect(faults).toEqual([]);
 });
 
+test("a briefing that waits for the person says so beside the last one", async () => {
+  const run = { conversationId: "reports", agentId: "ada", scheduleId: "schedule:news", prompt: "", chatPrompt: "" };
+  const news = JSON.stringify({ summary: "The roses are in bloom.", sections: [] });
+  await open({
+    ...connected(),
+    agents: [{ id: "ada", name: "Ada", accountId: "a", permission: "read-only" }],
+    settings: [
+      {
+        ...{ id: "schedule:news", name: "Today's news", prompt: "News", agentId: "ada", time: "07:00", days: [1] },
+        ...{ enabled: true, news: true, newsFeeds: [], conversationId: "reports", lastTaskId: "today" },
+      },
+    ],
+    tasks: [
+      { ...run, id: "yesterday", createdAt: 1, status: "completed", output: `\`\`\`tavrel-news\n${news}\n\`\`\`` },
+      { ...run, id: "today", createdAt: 2, status: "waiting-approval", output: "" },
+    ],
+  });
+  await visit("catalog/news");
+  await page.getByText("The roses are in bloom.").waitFor();
+  await page.getByRole("link", { name: "Waiting for you", exact: true }).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("a workflow is put in order by keyboard, and goes on when the person says yes", async () => {
   await open(sample(3));
   await visit("catalog/workflows/workflow%3Aletter/edit");

@@ -11,7 +11,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { formatMoment, t } from "../../texts";
-import { openSchedule, runNow } from "../schedules";
+import { WhyNothing, openSchedule, runNow } from "../schedules";
 import { Look } from "../schedules/Feeds";
 import { lookAtFeeds } from "../schedules/feeds";
 import { type Schedule, isOpen, isSchedule, whenInWords } from "../schedules/schedules";
@@ -22,7 +22,10 @@ const isBriefing = (task: Task) => task.status === "completed" && task.output.in
 /** The latest briefing as a page to read, and those before it. */
 function Briefings({ schedule }: { schedule: Schedule }) {
   const [chosen, choose] = useState<string>();
-  const working = useWorkspace(({ tasks }) => isOpen(tasks[schedule.lastTaskId ?? ""]));
+  const working = useWorkspace(({ tasks }) => {
+    const task = tasks[schedule.lastTaskId ?? ""];
+    return isOpen(task) && task?.status !== "waiting-approval";
+  });
   const { conversationId, lastTaskId } = schedule;
   const runs = useAnswer(async () => {
     if (!conversationId) return [];
@@ -94,6 +97,7 @@ function Digest({ schedule }: { schedule: Schedule }) {
         </>
       }
     >
+      <WhyNothing schedule={schedule} />
       {/* A new briefing is shown, whichever earlier one was read. */}
       <Briefings key={schedule.lastTaskId} schedule={schedule} />
       <Card>

@@ -49,6 +49,27 @@ export async function runNow({ id, name }: Schedule) {
   );
 }
 
+/** A run that brings no result by itself, with the way to where it says why. */
+function Stuck({ task }: { task: Task | undefined }) {
+  const states = {
+    "waiting-approval": ["you", t("Waiting for you", "Čeká na vás")],
+    failed: ["bad", t("Failed", "Nepovedlo se")],
+    interrupted: ["warn", t("Interrupted", "Přerušeno")],
+  } as const;
+  const state = task && task.status in states && states[task.status as keyof typeof states];
+  return state ? (
+    <a href={address("chat", task.conversationId)}>
+      <Badge tone={state[0]}>{state[1]}</Badge>
+    </a>
+  ) : null;
+}
+
+/** Why nothing new has come of it, for pages that show only its results. */
+export function WhyNothing({ schedule: { lastError, lastTaskId } }: { schedule: Schedule }) {
+  const task = useWorkspace(({ tasks }) => tasks[lastTaskId ?? ""]);
+  return lastError ? <small className={css.why}>{explain(lastError)}</small> : <Stuck task={task} />;
+}
+
 /** What came of it last, and what it does now. */
 function State({ schedule }: { schedule: Schedule }) {
   const isUnread = useUnreadReports().includes(schedule.id);
@@ -60,12 +81,7 @@ function State({ schedule }: { schedule: Schedule }) {
         {t("Gathering what it needs", "Shromažďuje podklady")}
       </Badge>
     );
-  if (task?.status === "waiting-approval")
-    return (
-      <a href={address("chat", task.conversationId)}>
-        <Badge tone="you">{t("Waiting for you", "Čeká na vás")}</Badge>
-      </a>
-    );
+  if (task?.status === "waiting-approval") return <Stuck task={task} />;
   if (isOpen(task))
     return (
       <Badge tone="agent" dot>
@@ -73,8 +89,7 @@ function State({ schedule }: { schedule: Schedule }) {
       </Badge>
     );
   if (schedule.lastError) return <Badge tone="bad">{t("Didn't start", "Nespustil se")}</Badge>;
-  if (task?.status === "failed") return <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>;
-  if (task?.status === "interrupted") return <Badge tone="warn">{t("Interrupted", "Přerušeno")}</Badge>;
+  if (task?.status === "failed" || task?.status === "interrupted") return <Stuck task={task} />;
   const results: Record<string, string> = {
     reported: isUnread ? t("Read the report", "Přečíst přehled") : t("Reported", "Hotovo"),
     quiet: t("Nothing new", "Nic nového"),

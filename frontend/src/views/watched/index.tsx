@@ -11,7 +11,7 @@ import { Page, Section } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { pieceOf } from "../../parts/diff";
 import { formatAgo, t, useMinute } from "../../texts";
-import { openSchedule, runNow } from "../schedules";
+import { WhyNothing, openSchedule, runNow } from "../schedules";
 import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
 import { type PageChange, readChanges } from "./changes";
 import css from "./watched.module.css";
@@ -67,6 +67,7 @@ function Watch({ schedule }: { schedule: Schedule }) {
         </>
       }
     >
+      <WhyNothing schedule={schedule} />
       {!told && <Working small label={t("Loading…", "Načítá se…")} />}
       <ul role="list" className={css.pages}>
         {(watchUrls ?? []).map((url) => {
