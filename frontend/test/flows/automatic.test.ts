@@ -36,7 +36,14 @@ test("a briefing that waits for the person says so beside the last one", async (
       },
     ],
     tasks: [
-      { ...run, id: "yesterday", createdAt: 1, status: "completed", output: `\`\`\`tavrel-news\n${news}\n\`\`\`` },
+      {
+        ...run,
+        id: "yesterday",
+        conversationId: "earlier",
+        createdAt: 1,
+        status: "completed",
+        output: `\`\`\`tavrel-news\n${news}\n\`\`\``,
+      },
       { ...run, id: "today", createdAt: 2, status: "waiting-approval", output: "" },
     ],
   });

@@ -26,12 +26,16 @@ function Briefings({ schedule }: { schedule: Schedule }) {
     const task = tasks[schedule.lastTaskId ?? ""];
     return isOpen(task) && task?.status !== "waiting-approval";
   });
-  const { conversationId, lastTaskId } = schedule;
+  const { id, conversationId, lastTaskId } = schedule;
+  // Once the person has asked something about a briefing, the next one comes in another chat.
+  const chats = useWorkspace(({ tasks }) => {
+    const own = Object.values(tasks).filter(({ scheduleId }) => scheduleId === id);
+    return [...new Set([conversationId, ...own.map((task) => task.conversationId)])].filter(Boolean).join();
+  });
   const runs = useAnswer(async () => {
-    if (!conversationId) return [];
-    const all = await workspaceCall("runsOfConversation", { id: conversationId });
-    return latestFirst(all.filter(isBriefing));
-  }, [conversationId, lastTaskId, working]);
+    const all = chats ? chats.split(",").map((chat) => workspaceCall("runsOfConversation", { id: chat })) : [];
+    return latestFirst((await Promise.all(all)).flat().filter(isBriefing));
+  }, [chats, lastTaskId, working]);
   const shown = runs.value?.find(({ id }) => id === chosen) ?? runs.value?.[0];
   const whole = useAnswer(
     async () => (shown ? await workspaceCall("task", { id: shown.id, trimmed: true }) : undefined),
