@@ -31,6 +31,7 @@
 #include "skills/preparation_steps.h"
 #include "skills/run_workspace.h"
 #include "skills/servers.h"
+#include "tools/agents/request_log.h"
 #include "vision/requests.h"
 #include "vision/run_boards.h"
 
@@ -121,10 +122,10 @@ constexpr runs::AfterRunStep after_run[] = {
 const std::vector<agents::RequestKind> requests = {
     {{"notify"}, agents::any_number, agents::take_need_of_person},
     {{"note"}, agents::any_number, agents::keep_notes},
-    {{"todo"}, 20, agents::update_todos},
+    {{"todo"}, agent_tools::most_todo_changes, agents::update_todos},
     {{"plan"}, agents::any_number, agents::save_plans},
-    {{"skill", "card"}, 3, agents::keep_proposals},
-    {{"schedule"}, 2, automation::keep_schedule_proposals},
+    {{"skill", "card"}, agent_tools::most_proposals, agents::keep_proposals},
+    {{"schedule"}, agent_tools::most_schedules, automation::keep_schedule_proposals},
 };
 
 }  // namespace

@@ -126,6 +126,21 @@ TEST_F(AgentTools, CountOnceWhatASecondAttemptRepeats) {
     EXPECT_THAT(agent_tools::read_requests(folder.path), ElementsAre(dig, dig, sow, dig));
 }
 
+// Further ones would be passed over without a word.
+TEST_F(AgentTools, SaySoWhenThereIsNoRoomForMore) {
+    std::vector<ToolCall> calls(agent_tools::most_todo_changes + 1, {"update_todo", {{"title", "Dig"}}});
+    calls.insert(calls.begin(), {"update_todo", {{"title", "Dig"}, {"status", "soon"}}});
+    calls.push_back({"propose_card_update", {{"section", "now"}, {"text", "Digging"}}});
+    const auto answers = call(calls);
+    EXPECT_FALSE(answers[answers.size() - 3].is_error);
+    EXPECT_EQ(answers[answers.size() - 2],
+              (ToolAnswer{"Not saved: one answer has room for 20 of these. Tell the user what is missing; "
+                          "the next answer has room again.",
+                          true}));
+    EXPECT_FALSE(answers.back().is_error);
+    EXPECT_EQ(noted().size(), agent_tools::most_todo_changes + 1);
+}
+
 TEST_F(AgentTools, ProposeASchedule) {
     const Json watch{{"name", " Flats "}, {"task", "Look"}, {"kind", "watch"}, {"days", {3, 1, 3}}};
     const auto with = [&](Json more) {

@@ -9,6 +9,11 @@
 // out when the run has ended (agents/requests.h, vision/requests.h).
 namespace agent_tools {
 
+// So many of these are carried out for one run.
+inline constexpr std::size_t most_todo_changes = 20;
+inline constexpr std::size_t most_proposals = 3;  // of skills and for the project card
+inline constexpr std::size_t most_schedules = 2;
+
 void note_request(const std::filesystem::path& folder, const Json& request);
 
 // A run can begin anew in the same folder: what it then asks for again counts once.

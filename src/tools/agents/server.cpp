@@ -214,16 +214,43 @@ Json describe(std::string_view tool) {
     return {{"name", tool}};
 }
 
+// Tools of which one run may ask only so much. Nobody is told that something is saved which is passed over.
+struct Room {
+    std::vector<std::string_view> tools;
+    std::size_t most;
+    std::size_t used = 0;
+};
+
+std::string answer_within(std::vector<Room>& rooms, const Handler& handler, const Folder& folder,
+                          const Json& arguments) {
+    const auto room = std::ranges::find_if(
+        rooms, [&](const Room& one) { return std::ranges::count(one.tools, handler.tool) > 0; });
+    if (room == rooms.end()) return handler.answer(folder, arguments);
+    if (room->used >= room->most) {
+        throw Failure{fmt::format(
+            "Not saved: one answer has room for {} of these. Tell the user what is missing; the next answer "
+            "has room again.",
+            room->most)};
+    }
+    std::string answer = handler.answer(folder, arguments);
+    ++room->used;
+    return answer;
+}
+
 }  // namespace
 
 void serve(const Folder& folder) {
+    std::vector<Room> rooms = {{{"update_todo"}, most_todo_changes},
+                               {{"propose_card_update", "propose_skill"}, most_proposals},
+                               {{"propose_schedule"}, most_schedules}};
     std::vector<tools::Tool> tools;
     for (const Handler& handler : handlers) {
-        tools.push_back({.descriptor = describe(handler.tool),
-                         .run = [&](const Json& arguments) { return handler.answer(folder, arguments); },
-                         .is_long = handler.is_long,
-                         .is_listed = handler.is_listed &&
-                                      (handler.answer != propose_schedule || may_propose_schedules(folder))});
+        tools.push_back(
+            {.descriptor = describe(handler.tool),
+             .run = [&](const Json& arguments) { return answer_within(rooms, handler, folder, arguments); },
+             .is_long = handler.is_long,
+             .is_listed =
+                 handler.is_listed && (handler.answer != propose_schedule || may_propose_schedules(folder))});
     }
     tools::serve(tools::agents_server, tools);
 }
