@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/fair_mutex.h"
-#include "base/guarded.h"
 
 namespace accounts {
 
@@ -24,17 +23,6 @@ class BusyAccounts {
 
         // Somebody needs the account for good, so its holder ends what it does.
         const std::stop_token& stop() const { return stop_; }
-
-        // Others may have the account while this goes on.
-        template <class Work>
-        HANDS_LOCKS_ON void lend_during(Work&& work) {
-            const struct Back {
-                std::unique_lock<base::FairMutex>& held;
-                HANDS_LOCKS_ON ~Back() { held.lock(); }
-            } back{held_};
-            held_.unlock();
-            work();
-        }
 
       private:
         friend BusyAccounts;
@@ -52,6 +40,9 @@ class BusyAccounts {
         const auto [turn, stop] = find(account);
         return {std::unique_lock{turn, std::try_to_lock}, stop};
     }
+    // For work that others needn't wait for, and that ends with the account all the same.
+    std::stop_token stop_of(const std::string& account) { return find(account).second; }
+
     // Tells whoever holds the account, waits for it or comes meanwhile to stop, and takes it after them.
     Permit take_over(const std::string& account) {
         others_of(account).request_stop();

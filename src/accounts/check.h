@@ -28,7 +28,8 @@ struct Reporter {
     std::chrono::seconds time{35};  // at most
     bool finds_expiry = false;      // it says so when the sign-in has come to its end
 
-    // Brings what `ask` lacked when it failed with the kind `lacks_program`. That may take long.
+    // Brings what `ask` lacked when it failed with the kind `lacks_program`. That may take long, so
+    // fetch_missing_programs() does it beside everything else.
     std::function<void(const std::stop_token& stop)> fetch{};
 };
 
@@ -37,6 +38,7 @@ struct Accounts {
     std::map<std::string, Discover> ways;                // by the account's `method`
     std::map<std::string, Reporter> reporters{};         // the same; some accounts tell nothing
     std::map<std::string, std::int64_t> models_asked{};  // when, by account; for keep_accounts_up() alone
+    std::function<void()> note_missing_program = [] {};  // begins fetch_missing_programs()
 };
 
 // Checks an account and notes the outcome on its record, which it returns. An account or key that is changed

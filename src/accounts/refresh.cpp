@@ -22,6 +22,10 @@ namespace {
 
 constexpr std::int64_t hour = 3600;
 
+// An observation's `program`, when the one that could tell the figures isn't there.
+constexpr const char* program_is_coming = "coming";
+constexpr const char* program_is_missing = "missing";  // `error` says why it didn't come
+
 struct Known {
     Json account;
     std::optional<std::string> key;
@@ -54,7 +58,7 @@ struct Told {
     std::string_view kind;  // of the failure
 };
 
-Told ask_once(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
+Told ask(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
     if (!reporter) return {nullptr, "Metadata refresh currently supports Codex and Claude Code only", ""};
     std::stop_source ending;
     std::atomic<bool> is_late = false;
@@ -73,20 +77,6 @@ Told ask_once(const Reporter* reporter, const Known& known, const std::stop_toke
     }
 }
 
-// Whoever checks the account or signs in to it doesn't wait for a program to arrive.
-Told ask(const Reporter* reporter, const Known& known, BusyAccounts::Permit& permit,
-         const std::stop_token& stop) {
-    Told told = ask_once(reporter, known, stop);
-    if (told.kind != lacks_program || !reporter->fetch) return told;
-    try {
-        permit.lend_during([&] { reporter->fetch(stop); });
-    } catch (const Failure& failure) {
-        if (stop.stop_requested()) throw;
-        return {nullptr, failure.what(), failure.kind};
-    }
-    return ask_once(reporter, known, stop);
-}
-
 // Some programs answer all the same, and only the limits are missing.
 bool lacks_sign_in(const Json& answer) {
     return base::text(answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
@@ -102,6 +92,8 @@ Json observation_of(const Known& known, const Told& told, bool has_expired) {
         observation["observedAt"] = now;
     else
         observation["error"] = told.failure;
+    observation.erase("program");
+    if (told.kind == lacks_program) observation["program"] = program_is_coming;
     observation["status"] = is_told ? "reported" : "unavailable";
     observation["authStatus"] = has_expired ? "expired" : is_told ? "reported" : "unknown";
     carry_forward_usage_limits(observation, known.observation);
@@ -125,7 +117,7 @@ Json identity_in(const Json& observation, const Json& account) {
 }
 
 Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const std::string& id, bool force,
-                  BusyAccounts::Permit& permit, const std::stop_token& stop) {
+                  const std::stop_token& stop) {
     constexpr std::int64_t fresh = 60;
     constexpr std::int64_t fresh_when_forced = 5;
     const Known known = read(*workspace.lock(), id);
@@ -134,7 +126,7 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
         seconds_since(known.observation, "lastAttemptAt") < (force ? fresh_when_forced : fresh))
         return known.observation;
     const Reporter* const reporter = find_reporter(accounts, known.account);
-    const Told told = ask(reporter, known, permit, stop);
+    const Told told = ask(reporter, known, stop);
     const bool has_expired =
         reporter && reporter->finds_expiry && (told.kind == signed_out || lacks_sign_in(told.answer));
 
@@ -143,6 +135,7 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
     if (!now || *now != known.account) throw Failure{"Account configuration changed during refresh; retry"};
     Json observation = observation_of(known, told, has_expired);
     save_anew(*db, Table::settings, observation);
+    if (told.kind == lacks_program) accounts.note_missing_program();
     Json account = build_connected_account(known.account, observation);
     if (account.is_null()) return observation;
 
@@ -186,7 +179,7 @@ bool is_connected(const Json& account) {
 
 void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string& id,
              const std::stop_token& stop) {
-    BusyAccounts::Permit permit = accounts.busy.try_take(id);
+    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
     if (!permit) return;
     const base::EitherStop ending{permit.stop(), stop};
     const Known known = read(*workspace.lock(), id);
@@ -199,16 +192,60 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
     }
     if (!method.service && find_reporter(accounts, known.account) &&
         seconds_since(known.observation, "lastAttemptAt") >= hour)
-        refresh_held(workspace, accounts, id, false, permit, ending.token());
+        refresh_held(workspace, accounts, id, false, ending.token());
+}
+
+void note_program_that_did_not_come(store::Connection& db, const Json& account, const char* why) {
+    const store::Record known = load_record(db, Table::settings, observation_id(account));
+    if (!known) return;
+    Json observation = *known;
+    observation["program"] = program_is_missing;
+    observation["error"] = why;
+    save_anew(db, Table::settings, observation);
+}
+
+bool fetch_missing_program(store::Workspace& workspace, Accounts& accounts, const std::string& id,
+                           const std::stop_token& stop) {
+    const base::EitherStop ending{accounts.busy.stop_of(id), stop};
+    const Known known = read(*workspace.lock(), id);
+    const Reporter* const reporter = find_reporter(accounts, known.account);
+    if (!base::is_text(known.observation, "program", program_is_coming) || !reporter || !reporter->fetch)
+        return false;
+    try {
+        reporter->fetch(ending.token());
+    } catch (const Failure& failure) {
+        if (ending.token().stop_requested()) throw;
+        note_program_that_did_not_come(*workspace.lock(), known.account, failure.what());
+        return true;
+    }
+    ask_in_next_round(*workspace.lock(), id);  // unless it is free now
+    const BusyAccounts::Permit permit = accounts.busy.try_take(id);
+    if (permit && !ending.token().stop_requested())
+        refresh_held(workspace, accounts, id, true, ending.token());
+    return true;
+}
+
+// What fails for one account concerns no other.
+void for_each_account(store::Workspace& workspace, const std::stop_token& stop,
+                      const std::function<void(const std::string& id)>& work) {
+    const std::vector<std::string> ids = find_ids(*workspace.lock(), Table::accounts, {});
+    for (const std::string& id : ids) {
+        if (stop.stop_requested()) return;
+        try {
+            work(id);
+        } catch (const Failure&) {
+            // The next round tries again; a person who asks for a check is told.
+        }
+    }
 }
 
 }  // namespace
 
 Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std::string& id, bool force,
                      const std::stop_token& stop) {
-    BusyAccounts::Permit permit = accounts.busy.take(id);
+    const BusyAccounts::Permit permit = accounts.busy.take(id);
     const base::EitherStop ending{permit.stop(), stop};
-    return refresh_held(workspace, accounts, id, force, permit, ending.token());
+    return refresh_held(workspace, accounts, id, force, ending.token());
 }
 
 void ask_in_next_round(store::Connection& db, std::string_view id) {
@@ -220,15 +257,15 @@ void ask_in_next_round(store::Connection& db, std::string_view id) {
 }
 
 void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
-    const std::vector<std::string> ids = find_ids(*workspace.lock(), Table::accounts, {});
-    for (const std::string& id : ids) {
-        if (stop.stop_requested()) return;
-        try {
-            keep_up(workspace, accounts, id, stop);
-        } catch (const Failure&) {
-            // The next round tries again; a person who asks for a check is told.
-        }
-    }
+    for_each_account(workspace, stop, [&](const std::string& id) { keep_up(workspace, accounts, id, stop); });
+}
+
+bool fetch_missing_programs(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop) {
+    bool has_news = false;
+    for_each_account(workspace, stop, [&](const std::string& id) {
+        if (fetch_missing_program(workspace, accounts, id, stop)) has_news = true;
+    });
+    return has_news;
 }
 
 }  // namespace accounts

@@ -14,6 +14,11 @@ Json refresh_account(store::Workspace& workspace, Accounts& accounts, const std:
 // or signed in waits for the next round.
 void keep_accounts_up(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
 
+// Brings what accounts need to tell their figures, and asks them then. Until it is there, an account's
+// observation has `program` "coming", or "missing" when it didn't come, and `error` says what is going on.
+// Who removes the account ends its download. Tells whether there is news of an account.
+bool fetch_missing_programs(store::Workspace& workspace, Accounts& accounts, const std::stop_token& stop);
+
 // For a run that has met a limit: the next round asks the account for its figures.
 void ask_in_next_round(store::Connection& db, std::string_view id);
 

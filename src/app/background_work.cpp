@@ -30,6 +30,10 @@ void start_background_work(Services& services) {
     base::Background& background = services.background;
     const std::filesystem::path& folder = services.profile.folder;
 
+    services.accounts.note_missing_program = background.when_asked([&services](const std::stop_token& stop) {
+        if (accounts::fetch_missing_programs(*services.workspace, services.accounts, stop))
+            services.profile.events("quarn:task-progress", {{"status", "accounts-updated"}});
+    });
     background.every(1min, [&services, is_start = true](const std::stop_token& stop) mutable {
         if (std::exchange(is_start, false)) return;  // that has enough to do, and the last figures are there
         providers::acp::tell_efforts_apart(*services.workspace);

@@ -66,6 +66,8 @@ TEST(AccountFlow, AnOldClaudeCodeHasItsReleaseFetched) {
     const Json account{{"id", "a"}, {"alias", "A"}, {"method", "claude-code"}, {"provider", "anthropic"}};
     program.call("workspace_call",
                  {{"action", "save"}, {"payload", {{"kind", "accounts"}, {"value", account}}}});
+    EXPECT_EQ(program.call("refresh_account_metadata", {{"id", "a"}})["program"], "coming");
+    EXPECT_EQ(program.event("quarn:task-progress")["status"], "accounts-updated");
     EXPECT_EQ(program.call("refresh_account_metadata", {{"id", "a"}})["error"],
               "The official Claude renewal download was unavailable");
     EXPECT_TRUE(service.requests()[0].path.starts_with("/claude-code-releases/2.1.318/linux-"));

@@ -111,19 +111,40 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
     EXPECT_TRUE(refresh()["plan"].is_null());  // those figures were of another sign-in
 }
 
-TEST_F(Refresh, FetchesAMissingProgramWhileTheAccountIsFree) {
+// On a slow line that takes half an hour, and nobody waits for it.
+TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     bool is_there = false;
     answer = [&](const auto&, const auto&) {
-        if (!is_there) throw Failure{"missing", lacks_program};
+        if (!is_there) throw Failure{"it is coming", lacks_program};
         return told();
     };
+    int noted = 0;
+    accounts.note_missing_program = [&] { ++noted; };
+    const auto fetch = [&] { return fetch_missing_programs(*test.workspace, accounts, {}); };
+    const auto known = [&] { return stored(Table::settings, "account-observation:one"); };
     Reporter& reporter = accounts.reporters["claude-code"];
     reporter.fetch = [](const auto&) { throw Failure{"retry when online"}; };
-    EXPECT_EQ(refresh()["error"], "retry when online");
+    EXPECT_FALSE(fetch());
+    EXPECT_EQ(refresh()["error"], "it is coming");
+    EXPECT_EQ(known()["program"], "coming");
+    EXPECT_EQ(noted, 1);
+    EXPECT_TRUE(fetch());
+    EXPECT_EQ(known()["program"], "missing");
+    EXPECT_EQ(known()["error"], "retry when online");
+    EXPECT_FALSE(fetch());
 
-    reporter.fetch = [&](const auto&) { is_there = bool{accounts.busy.try_take("one")}; };
     clock.advance(3600);
-    EXPECT_EQ(refresh()["plan"], "max");
+    refresh();
+    reporter.fetch = [&](const std::stop_token& stop) {
+        accounts.busy.take_over("one");  // the person removes the account
+        EXPECT_TRUE(stop.stop_requested());
+        throw Failure{"stopped"};
+    };
+    EXPECT_FALSE(fetch());
+    reporter.fetch = [&](const auto&) { is_there = bool{accounts.busy.try_take("one")}; };
+    EXPECT_TRUE(fetch());
+    EXPECT_EQ(known()["plan"], "max");
+    EXPECT_FALSE(known().contains("program"));
 }
 
 TEST_F(Refresh, OfAnAccountThatIsChangedMeanwhileChangesNothing) {

@@ -16,6 +16,8 @@ interface Observation extends Setting {
   status?: "reported" | "unavailable";
   authStatus?: "expired" | "reported" | "unknown";
   error?: string;
+  /** What could tell more is being downloaded, or didn't come; `error` has the words for it. */
+  program?: "coming" | "missing";
   plan?: string | null;
   limits?: Limit[] | null;
   limitsObservedAt?: number | null;

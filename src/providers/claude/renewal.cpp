@@ -43,8 +43,7 @@ Json with_recent_claude(const Path& profile_folder, Json account, const std::sto
     if (!selected.empty() && selected != installed && version_of(selected, stop) >= oldest) return account;
     const auto release = find_claude_release(profile_folder, installed, claude_release_digest);
     if (!release)
-        throw Failure{"Cannot download the official Claude renewal tool; retry when online",
-                      accounts::lacks_program};
+        throw Failure{"The official Claude renewal tool is being downloaded", accounts::lacks_program};
     account["executable"] = release->string();
     return account;
 }

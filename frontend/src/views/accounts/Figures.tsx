@@ -2,6 +2,7 @@ import { useFreshFigures, useGauges, useObservation } from "../../bridge/limits"
 import type { Account } from "../../bridge/records";
 import { Gauge } from "../../parts/Charts";
 import { formatAgo, formatComing, t, useMinute } from "../../texts";
+import { explain } from "../../texts/problems";
 import css from "./accounts.module.css";
 
 const week = 7 * 86_400;
@@ -19,7 +20,8 @@ export function Figures({ account }: { account: Account }) {
     end && t("Signed in until {0}", "Přihlášení platí do: {0}", formatComing(new Date(end * 1000))),
     gauges.length > 0 && at && t("As of {0}", "Stav: {0}", formatAgo(at)),
   ].filter(Boolean);
-  if (gauges.length === 0 && notes.length === 0) return null;
+  const aboutProgram = observed.program && explain(observed.error);
+  if (gauges.length === 0 && notes.length === 0 && !aboutProgram) return null;
   return (
     <div className={css.figures}>
       {gauges.map(({ label, percent, resetsAt }, index) => (
@@ -33,6 +35,7 @@ export function Figures({ account }: { account: Account }) {
       {notes.length > 0 && (
         <p data-warn={(end && end - Date.now() / 1000 < week / 2) || undefined}>{notes.join(" · ")}</p>
       )}
+      {aboutProgram && <p>{aboutProgram}</p>}
     </div>
   );
 }

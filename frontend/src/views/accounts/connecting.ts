@@ -127,10 +127,7 @@ export async function check(id: string): Promise<Account> {
   return account;
 }
 
-/**
- * Only its figures tell that a sign-in has come to its end. What they don't tell in time, a check finds out: a program
- * that is new enough to tell them may have to be downloaded first.
- */
+/** Only its figures tell that a sign-in has come to its end. What they don't tell in time, a check finds out. */
 export async function isSignedOut(account: Account): Promise<boolean> {
   const patience = 30_000;
   const told = tellsMore(account)
