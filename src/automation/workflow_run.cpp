@@ -40,6 +40,7 @@ constexpr std::size_t most_input = 8000;
 constexpr std::size_t most_files = 20;
 constexpr std::size_t kept_runs = 19;  // beside the new one
 constexpr const char* invalid_run = "Invalid workflow run";
+constexpr const char* start_failure = "lastError";  // of a workflow: why it last didn't start by itself
 
 runs::Approval approval_of(const Json& run) {
     return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started", place_of(run) + 1,
@@ -176,6 +177,11 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
                 {"scheduled", is_scheduled},
                 {"input", given}};
     save_step(db, profile, run);
+    if (workflow->contains(start_failure)) {
+        Json started = *workflow;
+        started.erase(start_failure);
+        store::save_record(db, Table::settings, started);
+    }
     try {
         drop_old_runs(db, id);
     } catch (const Failure&) {
@@ -380,7 +386,8 @@ Json start_due_workflow(Connection& db, const fs::path& profile, const std::stri
         Json run = new_run(db, profile, id, nullptr, true);
         savepoint.release();
         return run;
-    } catch (const std::exception&) {
+    } catch (const std::exception& failure) {
+        workflow[start_failure] = failure.what();
         store::save_record(db, Table::settings, workflow);
         throw;
     }

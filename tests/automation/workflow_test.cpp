@@ -263,6 +263,20 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     EXPECT_EQ(report_chats(*test.workspace).size(), 2) << "what the person starts is theirs";
 }
 
+TEST_F(Workflows, SayWhyTheyDidNotStartByThemselves) {
+    const std::string id =
+        save({{"schedule", {{"enabled", true}, {"time", "08:00"}, {"days", {1}}}}}, true)["id"];
+    remove(Table::accounts, "claude");
+    const Moment moment{.now = 1, .date = "2026-03-09", .minute = 500, .weekday = 1};
+    const std::string why =
+        failure_of([&] { start_due_workflow(*test.lock(), test.folder.path, id, moment); });
+    EXPECT_EQ(why, "Step 1: the agent ada has no connected account");
+    EXPECT_EQ(record(Table::settings, id)["lastError"], why);
+    save_record(Table::accounts, {{"id", "claude"}, {"method", "claude-code"}, {"status", "connected"}});
+    start_workflow(test.profile, queue, id, nullptr);
+    EXPECT_FALSE(record(Table::settings, id).contains("lastError"));
+}
+
 TEST_F(Workflows, KeepWhatWasAcceptedWithAStartThatIsUnderWay) {
     change_agent({{"permission", "full"}});
     const Json two{agent_step("ben", "Write"), agent_step("ada", "Send")};

@@ -17,7 +17,17 @@ import { Queued } from "../work/Queued";
 import { formatMoment, t } from "../../texts";
 import { Approval, Result } from "./Approval";
 import { Start } from "./Start";
-import { type Step, type Workflow, type WorkflowRun, act, isAtWork, startInWords, stateOf, useRuns } from "./workflows";
+import {
+  type Step,
+  type Workflow,
+  type WorkflowRun,
+  act,
+  isAtWork,
+  startInWords,
+  stateOf,
+  useRuns,
+  whyNotStarted,
+} from "./workflows";
 import css from "./workflows.module.css";
 
 /** What the agent does now, and what it wants to know. */
@@ -103,7 +113,7 @@ export function RunPage({ workflow }: { workflow: Workflow }) {
   return (
     <Page
       title={workflow.name}
-      lead={startInWords(workflow)}
+      lead={[startInWords(workflow), whyNotStarted(workflow)].filter(Boolean).join(" · ")}
       actions={
         <>
           <Button icon={Pencil} onPress={() => go("catalog", "workflows", workflow.id, "edit")}>

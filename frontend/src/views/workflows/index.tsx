@@ -18,7 +18,17 @@ import { Editor } from "./Editor";
 import { RunPage } from "./Run";
 import { Start } from "./Start";
 import { Track } from "./Track";
-import { type Step, type Workflow, act, isAtWork, isWorkflow, startInWords, stateOf, useRuns } from "./workflows";
+import {
+  type Step,
+  type Workflow,
+  act,
+  isAtWork,
+  isWorkflow,
+  startInWords,
+  stateOf,
+  useRuns,
+  whyNotStarted,
+} from "./workflows";
 import css from "./workflows.module.css";
 
 const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
@@ -68,6 +78,7 @@ function Tile({ workflow, onStart, onRemove }: TileProps) {
         </header>
         <Track steps={workflow.steps} run={isAtWork(last) ? last : undefined} />
         <small>{startInWords(workflow)}</small>
+        {workflow.lastError && <small>{whyNotStarted(workflow)}</small>}
       </a>
       <footer>
         <Button size="small" icon={Play} disabled={isAtWork(last)} onPress={onStart}>

@@ -2,6 +2,7 @@ import { call } from "../../bridge/call";
 import { type Setting, latestFirst } from "../../bridge/records";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { formatList, t } from "../../texts";
+import { explain } from "../../texts/problems";
 import { daysInWords } from "../schedules/schedules";
 
 declare module "../../bridge/commands" {
@@ -24,6 +25,8 @@ export interface Workflow {
   /** The day of the last start that it made by itself. */
   lastDate?: string | null;
   lastSlot?: string | null;
+  /** Why it didn't start by itself; gone once it has started. */
+  lastError?: string;
 }
 
 export interface WorkflowRun {
@@ -69,6 +72,9 @@ export function startInWords({ schedule }: Workflow): string {
   if (!schedule.enabled) return t("You start it", "Spouštíte ho vy");
   return t("{0} at {1}", "{0} v {1}", daysInWords(schedule.days), formatList([schedule.time]));
 }
+
+export const whyNotStarted = ({ lastError }: Workflow) =>
+  lastError && t("It didn't start: {0}", "Nespustil se: {0}", explain(lastError));
 
 export const stateOf = (
   run: WorkflowRun,
