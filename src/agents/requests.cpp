@@ -106,13 +106,19 @@ void keep_requests(Asking& asking, const std::vector<Json>& requests, Json& prog
         const auto db = asking.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_requests"};
         EndedRun run{*db, asking.task, asking.language, asking.name};
+        std::size_t left_out = 0;
         for (const RequestKind& kind : kinds) {
             std::vector<Json> own;
             for (const Json& request : requests) {
-                if (own.size() < kind.most && is_of(kind, request)) own.push_back(request);
+                if (!is_of(kind, request)) continue;
+                if (own.size() < kind.most)
+                    own.push_back(request);
+                else
+                    ++left_out;
             }
             if (!own.empty()) kind.carry_out(run, own);
         }
+        if (left_out > 0) run.tell("left-out", {std::to_string(left_out)});
         asking.task.update(run.changes);
         // Whoever looks for changed tasks finds them in the list of tasks.
         const bool is_told = run.changes.size() > run.changes.count("todosUpdated");

@@ -146,6 +146,7 @@ TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
                                  {{"kind", "notify"}, {"message", "Sign in, please"}}});
     const auto skills = kept(Table::settings, "skill-proposal:");
     ASSERT_EQ(skills.size(), 1u);  // three proposals of one run count
+    EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("some of it is missing (1)")));
     EXPECT_EQ(skills[0]["status"], "pending");
     EXPECT_EQ(skills[0]["runId"], "t");
     EXPECT_EQ(skills[0]["name"].get<std::string>().size(), 80u);
