@@ -17,10 +17,15 @@ test("the first answer is two steps away, by keyboard alone", async () => {
 
 test("a sign-in asks again for a code that was not whole", async () => {
   let signIn = { status: "waiting", method: "claude-code", url: "https://claude.ai/oauth/authorize", error: "" };
+  let isBusy = true; // with its figures
   await open(
     {},
     {
       login_action: ({ action, code }) => {
+        if (isBusy) {
+          isBusy = false;
+          throw new Error("This account is busy; wait for its current check or sign-in to finish");
+        }
         if (action === "code")
           signIn = { ...signIn, ...(code === "whole" ? { status: "done" } : { error: "That is half of it" }) };
         return signIn;

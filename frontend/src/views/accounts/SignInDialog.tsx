@@ -1,6 +1,6 @@
 import { ExternalLink } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { call } from "../../bridge/call";
+import { Refusal, call } from "../../bridge/call";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { Button } from "../../parts/Button";
@@ -14,6 +14,12 @@ import css from "./SignInDialog.module.css";
 import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
 
 const pause = 800;
+
+/** Its figures are asked for whenever its page opens, and somebody who comes to sign in is as quick. */
+const isBusy = (failure: unknown) =>
+  failure instanceof Refusal &&
+  failure.message === "This account is busy; wait for its current check or sign-in to finish";
+const longestBusy = 30_000;
 
 // Calls run side by side, and a cancel that overtook its start would end nothing.
 const giveUp = async (id: string, started?: Promise<SignIn>) => {
@@ -53,6 +59,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
     let gone = false;
+    const since = Date.now();
     const follow = async (action: "start" | "status") => {
       try {
         const answer = call("login_action", { action, id });
@@ -71,7 +78,9 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           setProblem(next.error ? orOffline(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
         else timer = setTimeout(() => void follow("status"), pause);
       } catch (failure) {
-        if (!gone) setProblem(orOffline(failure));
+        if (gone) return;
+        if (isBusy(failure) && Date.now() - since < longestBusy) timer = setTimeout(() => void follow(action), pause);
+        else setProblem(orOffline(failure));
       }
     };
     const begin = async () => {
