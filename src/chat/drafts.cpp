@@ -5,6 +5,7 @@
 
 #include "accounts/limits.h"
 #include "base/failure.h"
+#include "base/redact.h"
 #include "base/text.h"
 #include "chat_texts.h"
 #include "platform/child.h"
@@ -13,6 +14,7 @@
 #include "providers/persons_sign_in.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
+#include "runs/why_failed.h"
 #include "store/records.h"
 #include "store/rights.h"
 
@@ -63,11 +65,20 @@ std::string ask(const store::Profile& profile, const Json& account, const std::s
     return kind.answer_in(base::valid_utf8(outcome.output));
 }
 
+// Programs say in place of an answer, too, why the account gives none: then no other try helps.
+[[noreturn]] void refuse(std::string_view answer) {
+    constexpr std::size_t longest_notice = 400;
+    const runs::WhyFailed why = runs::why_failed(answer.size() < longest_notice ? answer : "");
+    if (why.is_limit) throw Failure{"The account hit its usage limit: " + base::redacted_summary(answer)};
+    if (why.is_signed_out) throw Failure{"Sign-in expired: renew the sign-in, then check the connection."};
+    throw Failure{"The model gave no usable answer; try again"};
+}
+
 Json object_in(std::string_view answer) {
     const std::size_t start = answer.find('{'), end = answer.rfind('}');
     std::optional<Json> object;
     if (start < end && end != answer.npos) object = base::read_json(answer.substr(start, end - start + 1));
-    if (!object || !object->is_object()) throw Failure{"The model gave no usable answer; try again"};
+    if (!object || !object->is_object()) refuse(answer);
     return *object;
 }
 

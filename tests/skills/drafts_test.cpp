@@ -69,6 +69,10 @@ TEST_F(Drafts, SayWhatIsMissing) {
     EXPECT_EQ(refusal("poem", "", " a "), "Write a few words first");
     EXPECT_EQ(refusal("poem", ""), "Unknown draft");
     EXPECT_EQ(refusal("agent", "} no {"), "The model gave no usable answer; try again");
+    EXPECT_EQ(refusal("agent", "You've hit your 5-hour limit · resets 8:50pm (UTC)"),
+              "The account hit its usage limit: You've hit your 5-hour limit · resets 8:50pm (UTC)");
+    EXPECT_EQ(refusal("agent", "Invalid API key · Please run /login"),
+              "Sign-in expired: renew the sign-in, then check the connection.");
     EXPECT_EQ(refusal("agent", R"({"name":"Max"})"),
               "The model gave no usable agent; try a longer description");
     store::delete_record(*test.lock(), store::Table::accounts, "c");

@@ -29,12 +29,15 @@ std::vector<std::string> codex_question(const std::string& model) {
 
 std::string codex_answer(std::string_view output) {
     std::string answer;
+    std::string complaint;  // why there is no answer
     for (const std::string_view line : base::lines(output)) {
         const auto event = base::read_json(line);
         const Json& item = event ? base::member(*event, "item") : Json();
         if (base::is_text(item, "type", "agent_message")) answer = base::text(item, "text", answer);
+        if (event && base::is_text(*event, "type", "error"))
+            complaint = base::text(*event, "message", complaint);
     }
-    return answer;
+    return answer.empty() ? complaint : answer;
 }
 
 }  // namespace providers
