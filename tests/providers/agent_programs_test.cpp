@@ -2,6 +2,7 @@
 
 #include "base/failure.h"
 #include "home.h"
+#include "providers/acp/acp.h"
 
 using providers::find_agent_program;
 using providers::find_installed;
@@ -50,6 +51,16 @@ TEST_F(AgentPrograms, AreFoundAsInstallersLeaveThem) {
     EXPECT_EQ(find_installed(codex), beside);
     const auto below = put(codex_package / "node_modules/@openai" / native);
     EXPECT_EQ(find_installed(codex), below);
+}
+
+TEST_F(AgentPrograms, AreFoundWhereThePersonSaysTheyAre) {
+    const Json own = {{"command", "~/tools/agent"}}, antigravity = {{"acpAgent", "antigravity"}};
+    EXPECT_FALSE(providers::find_acp_program(own));
+    EXPECT_FALSE(providers::find_acp_program(antigravity));
+    put("tools/agent");
+    put(".local/share/agy/bin/agy");
+    EXPECT_EQ(providers::find_acp_program(own), home_ / "tools/agent");
+    EXPECT_EQ(providers::find_acp_program(antigravity), home_ / ".local/share/agy/bin/agy");
 }
 
 TEST_F(AgentPrograms, ASelectedFileMustBeTheOfficialProgram) {

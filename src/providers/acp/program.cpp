@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/redact.h"
 #include "base/text.h"
+#include "folders/folder_checks.h"
 #include "platform/folders.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
@@ -117,7 +118,7 @@ AgentProgram acp_program() {
 }
 
 std::optional<fs::path> find_acp_program(const Json& account) {
-    const fs::path program = accounts::agent_command(account).program;
+    const fs::path program = folders::whole_path(accounts::agent_command(account).program);
     if (!program.is_absolute()) return find_installed(program.string());
     if (!is_program(program)) return std::nullopt;
     return program;
