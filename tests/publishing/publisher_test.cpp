@@ -352,12 +352,25 @@ TEST_F(Publishing, IsSeenAtAGlanceOnThePhone) {
     post("sent", {{"status", "sent"}, {"at", 1}, {"sentAt", 500}});
     post("no", {{"status", "rejected"}, {"at", 600}});
     post("broken", {{"status", "failed"}, {"at", 400}, {"error", std::string(500, 'e')}});
+    Json forum = channel("forum", {{"platform", "reddit"}, {"signedOut", true}});
+    forum["credentials"] = {{"subreddit", "roses"}};
+    save(Table::settings, forum);
     post("draft", {{"status", "draft"}, {"channelId", "publish-channel:gone"}});
     for (int i = 45; i > 0; --i)
         post("planned " + std::to_string(i), {{"at", i}});
     const Json overview = overview_of_posts(*test.lock());
-    EXPECT_EQ(overview["channels"][0]["platform"], "discord");
-    EXPECT_FALSE(overview["channels"][0].contains("credentials"));
+    const Json& channels = overview["channels"];
+    EXPECT_EQ(channels[0]["signedOut"], false);
+    EXPECT_EQ(channels[0]["byHand"], false);
+    EXPECT_EQ(channels[1], Json({{"id", "publish-channel:forum"},
+                                 {"name", "forum"},
+                                 {"platform", "reddit"},
+                                 {"enabled", true},
+                                 {"mode", "approve"},
+                                 {"sendTime", nullptr},
+                                 {"dailyLimit", 3},
+                                 {"signedOut", true},
+                                 {"byHand", true}}));
     ASSERT_EQ(overview["scheduled"].size(), 30u);
     EXPECT_EQ(overview["scheduled"][0]["id"], "post-planned 1");
     EXPECT_EQ(overview["scheduled"][0]["channel"], "x");

@@ -13,7 +13,7 @@ import { t } from "../texts";
 import { Face, Photo } from "./Pictures";
 import css from "./asking.module.css";
 import { open } from "./place";
-import { type Agent, type Home, type RunApproval, type WaitingPost, decideRun, useHome } from "./talk/home";
+import { type Agent, type Home, type RunApproval, type WaitingPost, channelOf, decideRun, useHome } from "./talk/home";
 
 interface CardProps {
   agent?: Agent;
@@ -111,8 +111,9 @@ export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
 
 /** Where a post goes: the network, and whose account there. */
 export function whereOf(home: Home | undefined, { channel, approval }: WaitingPost) {
-  const { platform = "" } = home?.promotion.channels.find(({ id }) => id === approval.channelId) ?? {};
-  return { network: networkNames[platform] ?? channel ?? "", account: channel ?? "" };
+  const { platform = "" } = channelOf(home, approval.channelId) ?? {};
+  const network = networkNames[platform] || channel || t("a removed channel", "zrušený kanál");
+  return { network, account: channel ?? "" };
 }
 
 /** A post is long and has pictures: it is decided on a page of its own. */

@@ -6,24 +6,26 @@ import { Empty } from "../parts/Empty";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { showInLine, showUnseen } from "../parts/unseen";
-import { formatDate, t } from "../texts";
+import { formatDate, t, useMinute } from "../texts";
 import { whereOf } from "./Asking";
 import { Head } from "./Head";
 import { Face, Photo } from "./Pictures";
 import css from "./phone.module.css";
 import { goBack, open } from "./place";
-import { type WaitingPost, agentOf, decidePost, useHome } from "./talk/home";
+import { type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./talk/home";
+import { obstacleOf, timeOf } from "./today";
 
-const whenOf = (at: number) =>
-  formatDate(new Date(at * 1000), {
-    weekday: "long",
-    day: "numeric",
-    month: "long",
-    hour: "numeric",
-    minute: "2-digit",
-  });
+/** When it goes out, or why it doesn't. */
+function whenOf(home: Home, approval: WaitingPost["approval"] & { id: string }): string {
+  const post = { ...approval, at: approval.at ?? 0 };
+  const obstacle = obstacleOf(home, post);
+  if (obstacle) return obstacle;
+  const time = timeOf(home, post);
+  if (time.getTime() <= Date.now()) return t("As soon as you approve", "Hned po schválení");
+  return formatDate(time, { weekday: "long", day: "numeric", month: "long", hour: "numeric", minute: "2-digit" });
+}
 
-function Decision({ post }: { post: WaitingPost }) {
+function Decision({ post, canApprove }: { post: WaitingPost; canApprove: boolean }) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
@@ -40,9 +42,11 @@ function Decision({ post }: { post: WaitingPost }) {
     <>
       {(problem ?? post.error) && <Problem problem={problem ?? post.error} />}
       <div ref={footer} className={css.decision} {...settled}>
-        <Button tone="agent" size="large" onPress={() => decide(true)}>
-          {t("Approve", "Schválit")}
-        </Button>
+        {canApprove && (
+          <Button tone="agent" size="large" onPress={() => decide(true)}>
+            {t("Approve", "Schválit")}
+          </Button>
+        )}
         <Button size="large" onPress={() => decide(false)}>
           {t("No", "Ne")}
         </Button>
@@ -54,8 +58,9 @@ function Decision({ post }: { post: WaitingPost }) {
 /** A post as it goes out: what is approved here is what stands here. */
 export function PostPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
+  useMinute();
   const post = home?.posts.find((post) => post.id === id);
-  if (!post)
+  if (!home || !post)
     return (
       <>
         <Head title={t("Post", "Příspěvek")} />
@@ -64,11 +69,13 @@ export function PostPage({ id }: { id: string }) {
     );
   const agent = agentOf(home, post.agentId);
   const { network, account } = whereOf(home, post);
-  const { text, title, subject, to, at, media, shown } = post.approval;
+  const { text, title, subject, to, placement, media, shown, channelId } = post.approval;
+  const channel = channelOf(home, channelId);
   const facts = [
-    [t("Channel", "Kanál"), [...new Set([network, account])].filter(Boolean).join(", ")],
+    [t("Channel", "Kanál"), channel && [...new Set([network, account])].filter(Boolean).join(", ")],
     [t("Recipient", "Příjemce"), to],
-    [t("When", "Kdy"), at && whenOf(at)],
+    [t("Story", "Příběh"), placement === "story" ? t("A story shows no text.", "Příběh text neukazuje.") : undefined],
+    [t("When", "Kdy"), whenOf(home, { ...post.approval, id })],
   ].filter(([, fact]) => fact);
   return (
     <>
@@ -102,7 +109,7 @@ export function PostPage({ id }: { id: string }) {
           </dl>
         </article>
       </div>
-      <Decision key={shown} post={post} />
+      <Decision key={shown} post={post} canApprove={channel !== undefined && !channel.byHand} />
     </>
   );
 }

@@ -17,7 +17,17 @@ const home = {
     ],
   },
   promotion: {
-    scheduled: [{ id: "roses", text: "Roses", channel: "Shop", at: at(12) }],
+    channels: [
+      { id: "shop", enabled: true, dailyLimit: 10, sendTime: "18:30" },
+      { id: "resting", enabled: false, dailyLimit: 10 },
+      { id: "forum", enabled: true, dailyLimit: 10, byHand: true },
+    ],
+    scheduled: [
+      { id: "roses", text: "Roses", channel: "Shop", channelId: "shop", at: at(12), exact: true },
+      { id: "seeds", text: "Seeds", channel: "Shop", channelId: "shop", at: at(9, 7) },
+      { id: "grass", text: "Grass", channel: "Resting", channelId: "resting", at: at(12) },
+      { id: "trees", text: "Trees", channel: "Forum", channelId: "forum", at: at(12) },
+    ],
     done: [
       { id: "a", status: "failed", text: "Tulips", channel: "Shop", at: at(9), error: "Sold out" },
       { id: "b", status: "failed", text: "Old", channel: "Shop", at: at(9, 7), error: null },
@@ -33,6 +43,7 @@ test("the phone tells what starts today, what looks again and again, and which p
     [7, "News", "Ann"],
     [12, "Roses", "Shop"],
     [15, "News", "Ann"],
+    [18, "Seeds", "Shop"],
   ]);
   expect(failedToday(home).map(({ title, detail }) => [title, detail])).toEqual([["Tulips", "Shop · Sold out"]]);
 });

@@ -1,7 +1,8 @@
+import { obstacleIn, timeAmong } from "../parts/sending";
 import { t } from "../texts";
 import { intervalInWords } from "../texts/intervals";
 import { explain } from "../texts/problems";
-import { type Home, type Schedule, agentOf } from "./talk/home";
+import { type Home, type PlannedPost, type Schedule, agentOf, channelOf } from "./talk/home";
 
 export interface Happening {
   id: string;
@@ -16,7 +17,7 @@ function momentOf(time: string): Date | undefined {
   return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
 }
 
-const isToday = (at: number) => new Date(at * 1000).toDateString() === new Date().toDateString();
+const isToday = (time: Date) => time.toDateString() === new Date().toDateString();
 
 /** "Every 30 minutes until 23:00" */
 function often({ everyMinutes, until }: Schedule): string {
@@ -32,20 +33,35 @@ function startsOf(schedule: Schedule, agent: string | undefined): Happening[] {
   return [{ id, title: name, detail: [often(schedule), agent].filter(Boolean).join(" · ") }];
 }
 
+type Leaving = Pick<PlannedPost, "id" | "at" | "exact"> & { channelId: string | null };
+
+/** When a post goes out if the person says yes now. */
+export const timeOf = (home: Home, post: Leaving) =>
+  timeAmong([...home.promotion.scheduled, ...home.promotion.done], post, channelOf(home, post.channelId));
+
+/** Why it doesn't then. */
+export function obstacleOf(home: Home, { channelId }: Pick<Leaving, "channelId">): string | undefined {
+  const channel = channelOf(home, channelId);
+  return channel?.byHand
+    ? t("You send this one yourself, at the computer.", "Tenhle odešlete sami na počítači.")
+    : obstacleIn(channel);
+}
+
 /** What starts or goes out today without anybody pressing anything. */
 export function comingToday(home: Home): Happening[] {
   const starts = home.today.schedules
     .filter(({ paused }) => !paused)
     .flatMap((schedule) => startsOf(schedule, agentOf(home, schedule.agentId)?.name));
   const posts = home.promotion.scheduled
-    .filter(({ at }) => isToday(at))
-    .map(({ id, at, text, channel }) => ({ id, at: new Date(at * 1000), title: text, detail: channel ?? undefined }));
+    .filter((post) => !obstacleOf(home, post))
+    .map((post) => ({ id: post.id, at: timeOf(home, post), title: post.text, detail: post.channel ?? undefined }))
+    .filter(({ at }) => isToday(at));
   return [...starts, ...posts].sort((left, right) => Number(left.at ?? 0) - Number(right.at ?? 0));
 }
 
 export const failedToday = (home: Home): Happening[] =>
   home.promotion.done
-    .filter(({ status, sentAt, at }) => status === "failed" && isToday(sentAt ?? at))
+    .filter(({ status, sentAt, at }) => status === "failed" && isToday(new Date((sentAt ?? at) * 1000)))
     .map(({ id, at, text, channel, error }) => ({
       id,
       at: new Date(at * 1000),

@@ -47,7 +47,8 @@ Json run_to_approve(const Json& task) {
 }
 
 Json post_to_approve(const Json& post) {
-    Json approval = base::members(post, {"text", "title", "subject", "to", "at", "exact", "channelId"});
+    Json approval =
+        base::members(post, {"text", "title", "subject", "to", "placement", "at", "exact", "channelId"});
     approval["media"] = Json::array();
     for (const std::string& path : base::texts(post, "media"))
         approval["media"].push_back(shown_file(path));

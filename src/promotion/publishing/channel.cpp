@@ -65,6 +65,11 @@ bool can_post_to_reddit(const Json& credentials) {
         [&](const char* key) { return !base::trim(base::text(credentials, key)).empty(); });
 }
 
+bool is_sent_by_hand(const Json& channel) {
+    return base::is_text(channel, "platform", "reddit") &&
+           !can_post_to_reddit(base::member(channel, "credentials"));
+}
+
 std::string_view subreddit(const Json& credentials) {
     std::string_view name = base::text(credentials, "subreddit");
     while (name.starts_with("r/"))

@@ -33,6 +33,7 @@ std::optional<int> send_time(const Json& channel);  // minutes after midnight be
 
 // Reddit takes posts from the app only with a login of its API; else the person submits them.
 bool can_post_to_reddit(const Json& credentials);
+bool is_sent_by_hand(const Json& channel);
 std::string_view subreddit(const Json& credentials LIFETIME_BOUND);  // without "r/"
 std::string reddit_user_agent(const Json& credentials);
 

@@ -47,9 +47,7 @@ std::int64_t minute_of_day(Connection& db, std::int64_t now) {
 }
 
 bool takes_posts(Connection& db, const Json& channel) {
-    return base::flag(channel, "enabled") && !is_signed_out(db, channel) &&
-           (!base::is_text(channel, "platform", "reddit") ||
-            can_post_to_reddit(base::member(channel, "credentials")));
+    return base::flag(channel, "enabled") && !is_signed_out(db, channel) && !is_sent_by_hand(channel);
 }
 
 // How many more the channel takes now.

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "promotion/publishing/channel.h"
 #include "promotion/publishing/posts.h"
+#include "promotion/publishing/sign_in.h"
 
 namespace publishing {
 
@@ -40,7 +41,8 @@ Json summaries(const std::vector<Record>& channels, const std::vector<Record>& p
     Json list = Json::array();
     for (const Record& post : posts) {
         if (list.size() == most_shown) break;
-        Json summary = base::members(*post, {"id", "agentId", "status", "at", "sentAt", "media", "url"});
+        Json summary = base::members(
+            *post, {"id", "agentId", "channelId", "status", "at", "exact", "sentAt", "media", "url"});
         summary.update({{"text", ""}, {"error", nullptr}});
         const Json& channel = channel_of(channels, *post);
         summary["channel"] = base::member(channel, "name");
@@ -63,8 +65,12 @@ Json overview_of_posts(Connection& db) {
     std::vector<Record> done = find_posts(db, {"rejected", "failed", "sent"});
     std::ranges::stable_sort(done, std::ranges::greater{}, ended);
     Json shown = Json::array();
-    for (const Record& channel : channels)
-        shown.push_back(base::members(*channel, {"id", "name", "platform", "enabled", "mode"}));
+    for (const Record& channel : channels) {
+        shown.push_back(
+            base::members(*channel, {"id", "name", "platform", "enabled", "mode", "sendTime", "dailyLimit"}));
+        shown.back()["signedOut"] = is_signed_out(db, *channel);
+        shown.back()["byHand"] = is_sent_by_hand(*channel);
+    }
     return {{"channels", shown},
             {"scheduled", summaries(channels, scheduled)},
             {"done", summaries(channels, done)}};

@@ -233,7 +233,7 @@ std::string Publisher::deliver(const Posting& posting) const {
     if (is_story && !platform_of(posting.channel).hasStories)
         throw Failure{"Stories exist only on Instagram and Facebook"};
     const Network& network = network_of(posting.channel);
-    if (network.platform == "reddit" && !can_post_to_reddit(posting.credentials()))
+    if (is_sent_by_hand(posting.channel))
         throw Failure{"Reddit posts are submitted by you; open the draft on Reddit"};
     return is_story ? network.post_story(posting) : network.post(posting);
 }

@@ -53,7 +53,9 @@ export interface WaitingPost {
     title: string | null;
     subject: string | null;
     to: string | null;
+    placement: "feed" | "story" | null;
     at: number | null;
+    exact: boolean | null;
     channelId: string | null;
     media: { name: string; image: string | null }[];
     shown: string;
@@ -124,12 +126,29 @@ export interface Schedule {
   until: string | null;
 }
 
-interface PlannedPost {
+/** Where posts go, with what holds them up there. */
+interface Channel {
+  id: string;
+  name: string;
+  platform: string;
+  enabled: boolean;
+  signedOut: boolean;
+  /** Its posts are sent by the person, at the computer. */
+  byHand: boolean;
+  sendTime: string | null;
+  dailyLimit: number;
+}
+
+export interface PlannedPost {
   id: string;
   agentId: string | null;
+  channelId: string;
   channel: string | null;
+  status: "approved" | "sending" | "sent" | "failed" | "rejected";
   text: string;
   at: number;
+  exact: boolean | null;
+  sentAt: number | null;
 }
 
 export interface Home {
@@ -150,9 +169,9 @@ export interface Home {
   todos: Todo[];
   today: { schedules: Schedule[] };
   promotion: {
-    channels: { id: string; name: string; platform: string }[];
+    channels: Channel[];
     scheduled: PlannedPost[];
-    done: (PlannedPost & { status: "sent" | "failed" | "rejected"; sentAt: number | null; error: string | null })[];
+    done: (PlannedPost & { error: string | null })[];
   };
 }
 
@@ -169,6 +188,9 @@ export const homeNow = () => state.get().home;
 export const agentOf = (home: Home | undefined, id: string | null) => home?.agents.find((agent) => agent.id === id);
 
 const nameOfComputer = ownName("tavrel-computer");
+
+export const channelOf = (home: Home | undefined, id: string | null) =>
+  home?.promotion.channels.find((channel) => channel.id === id);
 
 /** Known also while it sleeps. */
 export const computerName = () => read(nameOfComputer) ?? t("The computer", "Počítač");

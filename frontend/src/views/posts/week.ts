@@ -1,36 +1,8 @@
 import type { Channel } from "../../bridge/channels";
 import { type Post, knownPosts } from "../../bridge/posts";
+import { timeAmong } from "../../parts/sending";
 
-const day = 86_400_000;
-
-/** Some channels send nothing before a certain time of day. */
-function openingTime(at: number, exact: boolean | undefined, { sendTime }: Channel): number {
-  const [hours, minutes] = sendTime?.split(":").map(Number) ?? [];
-  if (exact || hours === undefined || minutes === undefined) return at;
-  return Math.max(at, new Date(at).setHours(hours, minutes, 0, 0));
-}
-
-const inOrder = (left: Post, right: Post) => left.at - right.at || left.id.localeCompare(right.id);
-
-/**
- * When a post goes out if the person says yes now. Its channel takes only so many in 24 hours: what went out and what
- * was approved for earlier comes first.
- */
-export function timeOf(post: Post, channel?: Channel, now = new Date(), all = knownPosts()): Date {
-  const earliest = Math.max(post.at * 1000, now.getTime());
-  if (!channel) return new Date(earliest);
-  const others = all.filter(({ id, channelId }) => id !== post.id && channelId === channel.id);
-  const out = others
-    .flatMap(({ status, sentAt = 0 }) => (status === "sent" ? [sentAt * 1000] : []))
-    .sort((left, right) => left - right);
-  const before = others.filter((one) => one.status === "approved" && inOrder(one, post) < 0).sort(inOrder);
-  for (const { at, exact } of [...before, post]) {
-    const time = Math.max(at * 1000, now.getTime());
-    const full = out.at(-channel.dailyLimit);
-    out.push(openingTime(full === undefined ? time : Math.max(time, full + day), exact, channel));
-  }
-  return new Date(out.at(-1)!);
-}
+export const timeOf = (post: Post, channel?: Channel) => timeAmong(knownPosts(), post, channel);
 
 /** From today's midnight on. */
 export const nextDays = (now = new Date()) =>
