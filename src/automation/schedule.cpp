@@ -60,7 +60,7 @@ void check_end(const Json& schedule) {
     const Json& end = base::member(schedule, "endAt");
     if (end.is_null()) return;
     const bool is_off = !base::flag(schedule, "enabled", true);
-    require(end.is_number_integer() && end >= 0 && (is_off || end > base::now_seconds()),
+    require(end.is_number_integer() && end > 0 && (is_off || end > base::now_seconds()),
             "The end has already passed; choose a later end or none");
 }
 

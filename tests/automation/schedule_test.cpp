@@ -87,6 +87,7 @@ TEST_F(Schedules, AreCheckedBeforeTheyAreSaved) {
          "Take news from the last 1 to 72 hours"},
         {{{"endAt", 1'773'040'000}}, "The end has already passed; choose a later end or none"},
         {{{"endAt", "soon"}, {"enabled", false}}, "The end has already passed; choose a later end or none"},
+        {{{"endAt", 0}, {"enabled", false}}, "The end has already passed; choose a later end or none"},
         {{{"watch", true}, {"everyMinutes", 14}}, "Check every 15 to 1440 minutes"},
         {{{"watch", true}, {"everyMinutes", 15}}, "Use an end time like 22:00"},
         {{{"watch", true}, {"everyMinutes", 15}, {"until", "07:00"}},

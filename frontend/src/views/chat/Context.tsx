@@ -83,8 +83,10 @@ function Status({ id, run }: Props) {
       </p>
       {value.summaryAt !== null && (
         <p>
-          {t("A summary of everything before", "Souhrn toho, co bylo předtím")}
-          {` · ${tokens(value.summaryTokens)} · ${formatAgo(value.summaryAt)}`}
+          {value.summaryTokens > 0
+            ? `${t("A summary of everything before", "Souhrn toho, co bylo předtím")} · ${tokens(value.summaryTokens)}`
+            : t("A summary is ready for when the chat grows longer", "Souhrn je připravený, až bude chat delší")}
+          {` · ${formatAgo(value.summaryAt)}`}
         </p>
       )}
       {value.noteTokens > heading && (

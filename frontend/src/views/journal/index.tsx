@@ -144,11 +144,16 @@ function Shares({ names }: { names: { name: string; runs: number }[] }) {
   return <p>{names.map(({ name, runs }) => `${name} ${formatNumber(runs)}`).join(" · ")}</p>;
 }
 
+/** Once more whenever a run has ended. */
+function useReloaded(reload: () => Promise<void>) {
+  const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
+  useEffect(() => void reload(), [ended]);
+}
+
 function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
   const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
   const names = useNames();
-  const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
-  useEffect(() => void reload(), [ended]);
+  useReloaded(reload);
   if (problem !== undefined && !value) return <Problem problem={problem} />;
   if (value?.day !== day) return <Working label={t("Loading…", "Načítá se…")} />;
   const { done, failed, agents, projects, plans, items, note } = value;
@@ -189,6 +194,7 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
 export default function Journal({ rest: [day] }: ViewProps) {
   const chosen = day && /^\d{4}-\d\d-\d\d$/.test(day) ? day : dayOf(new Date());
   const days = useAnswer(loadDays, []);
+  useReloaded(days.reload);
   return (
     <Page title={t("Journal", "Deník")} lead={t("What got done, day by day.", "Co se udělalo, den po dni.")}>
       <div className={css.journal}>
