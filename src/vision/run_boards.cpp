@@ -39,7 +39,7 @@ std::string words_of_person(const Json& task) {
     std::string words = runs::original_request(task);
     for (const Json& message : base::array(task, store::task::earlier_messages))
         if (base::is_text(message, "role", "user")) words.append("\n").append(base::text(message, "content"));
-    return base::lower(words);
+    return base::lower(base::collapse(words));
 }
 
 // Whether its agent gets the tools for boards.
@@ -81,7 +81,7 @@ std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) 
     const std::vector<std::string> already_named = base::texts(task, named_boards);
     const auto is_named = [&](const Json& board) {
         if (std::ranges::count(already_named, base::text(board, "id")) > 0) return true;
-        const std::string name = base::lower(base::trim(base::text(board, "name")));
+        const std::string name = base::lower(base::collapse(base::text(board, "name")));
         return base::count_characters(name) >= shortest_name && words.find(name) != std::string::npos;
     };
     std::vector<Record> boards = read_board_rows(db);
@@ -91,11 +91,11 @@ std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) 
 }
 
 bool is_called(const Json& board, std::string_view named) {
-    const std::string wanted = base::lower(base::trim(named));
+    const std::string wanted = base::lower(base::collapse(named));
     const auto id = base::optional_text(board, "id");
     const auto name = base::optional_text(board, "name");
     return (id && without_beginning(*id) == without_beginning(wanted)) ||
-           (name && base::lower(base::trim(*name)) == wanted);
+           (name && base::lower(base::collapse(*name)) == wanted);
 }
 
 fs::path agent_requests_folder(const fs::path& profile, std::string_view task) {

@@ -65,6 +65,12 @@ Json item(const char* channel, const char* text, const Json& more = Json::object
     return item;
 }
 
+TEST_F(AnswerPosts, NameTheirChannelAsTheAgentWasTold) {
+    save(Table::settings, channel("x", {{"name", "Rosie's  shop "}}));
+    end(task({item("Rosie's shop", "one"), item("Rosie's  shop ", "two"), item("Rosie's", "none")}));
+    EXPECT_THAT(texts(), ElementsAre("one", "two"));
+}
+
 TEST_F(AnswerPosts, ForAChannelThatIsSwitchedOffSayWhyThereAreNone) {
     save(Table::accounts, {{"id", "account"}, {"provider", "anthropic"}});
     const std::string chat = create_conversation(*test.lock(), "account", "", "mia");

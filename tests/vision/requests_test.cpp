@@ -239,6 +239,14 @@ TEST_F(AgentOfBoards, FindsThemWhenThePersonRenamesThemMeanwhile) {
     EXPECT_THAT(titles(garden), ElementsAre("Rose"));
 }
 
+TEST_F(AgentOfBoards, FindsThemByTheNamesThatItWasTold) {
+    save_board(*test.lock(), {{"id", trip}, {"name", "Summer\nat  sea"}});
+    show({trip});
+    call("add_card", word("Summer at sea", "Tent"));
+    end_run();
+    EXPECT_THAT(titles(trip), ElementsAre("Tent"));
+}
+
 TEST_F(AgentOfBoards, IsHeldToItsLimitsAndThePersonIsTold) {
     for (const char* const name : {"One", "Two", "Three", "Four"})
         call("create_board", {{"name", name}});

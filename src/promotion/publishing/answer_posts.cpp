@@ -107,9 +107,11 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
     return asking;
 }
 
-Record find_channel(const std::vector<Record>& channels, std::string_view name) {
+// By its name as agents are told it, or by its id.
+Record find_channel(const std::vector<Record>& channels, std::string_view wanted) {
+    const std::string name = base::collapse(wanted);
     const auto channel = std::ranges::find_if(channels, [&](const Record& each) {
-        return base::is_text(*each, "name", name) || base::is_text(*each, "id", name);
+        return base::collapse(base::text(*each, "name")) == name || base::is_text(*each, "id", name);
     });
     return channel == channels.end() ? nullptr : *channel;
 }
