@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "store/task_members.h"
+#include "tools/source/forbidden.h"
 #include "tools/source/sensitive.h"
 
 namespace agents {
@@ -34,6 +35,15 @@ fs::path find(const Json& task, const fs::path& path) {
     return {};
 }
 
+// By the person's settings. What they attached themselves is meant for agents.
+bool is_withheld(const Json& task, const fs::path& file) {
+    const fs::path folder = base::text(task, store::task::work_folder);
+    for (const fs::path& root : {fs::path{base::text(task, store::task::work_copy)}, folder})
+        if (lies_in(file, root))
+            return source::Forbidden{{root, folder}}.has(file.lexically_relative(fs::canonical(root)));
+    return false;
+}
+
 }  // namespace
 
 fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_view path) {
@@ -46,7 +56,7 @@ fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_
           fs::path{base::text(task, store::task::work_folder)},
           chat.empty() ? fs::path{} : attachments::conversation_folder(profile, chat)}) {
         if (!lies_in(file, root)) continue;
-        if (source::is_sensitive(file.lexically_relative(fs::canonical(root))))
+        if (source::is_sensitive(file.lexically_relative(fs::canonical(root))) || is_withheld(task, file))
             throw Failure{"Credentials cannot be sent between agents"};
         struct stat status {};
         // The other name of a file that has several may lie anywhere.

@@ -55,7 +55,7 @@ constexpr auto modes = std::to_array<Mode>({
          source::serve_projects({own[0], own[1], own[2]});
      }},
     {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
-     [](const Arguments& own) { source::serve_work_folder(own[0]); }},
+     [](const Arguments& own) { source::serve_work_folder(own[0], own.size() > 1 ? own[1] : ""); }},
     {"--tavrel-skills-mcp", 0, "", [](const Arguments&) { skills::serve_library(); }},
     {"--work-programs-mcp", 1, "Missing sandbox policy",
      [](const Arguments& own) { programs::serve(own[0]); }},

@@ -28,9 +28,10 @@ std::string database_of(const AgentRun& agent) {
     return agent.run.profile().workspace.file().string();
 }
 
-ToolServer folder_server(std::string folder) {
-    return own_server("tavrel_folder", {"list_files", "read_file", "search_files"},
-                      {"--work-folder-mcp", std::move(folder)});
+ToolServer folder_server(std::string folder, std::string_view original) {
+    std::vector<std::string> arguments{"--work-folder-mcp", std::move(folder)};
+    if (original != arguments.back() && !original.empty()) arguments.emplace_back(original);
+    return own_server("tavrel_folder", {"list_files", "read_file", "search_files"}, std::move(arguments));
 }
 
 std::string server_name(std::string_view chosen) {
@@ -115,11 +116,11 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
 std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
     if (may_change_files(agent.rights)) {
         if (may_leave_its_folder(agent.rights) || !agent.program.needs_file_tools) return std::nullopt;
-        return folder_server(agent.folder.string());
+        return folder_server(agent.folder.string(), base::text(agent.task(), store::task::work_folder));
     }
     const auto folder = base::optional_text(agent.task(), "teamFolder");
     if (!folder) return std::nullopt;
-    return folder_server(*folder);
+    return folder_server(*folder, "");
 }
 
 std::optional<ToolServer> offer_projects(const AgentRun& agent) {

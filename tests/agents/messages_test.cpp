@@ -177,7 +177,11 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     make(elsewhere.path / "secret.txt");
     std::filesystem::create_symlink(elsewhere.path / "secret.txt", garden.path / "link.txt");
     std::filesystem::create_hard_link(elsewhere.path / "secret.txt", garden.path / "hard.txt");
+    std::filesystem::create_directories(garden.path / ".claude");
+    std::ofstream{garden.path / ".claude/settings.json"}
+        << Json{{"permissions", {{"deny", {"Read(./diary.txt)"}}}}};
     const std::pair<std::string, std::string> cases[] = {
+        {make(garden.path / "diary.txt"), "Credentials cannot be sent between agents"},
         {garden.path / "none.txt", " not found"},
         {"plan.txt", " not found"},
         {make(garden.path / "my.PEM"), "Credentials cannot be sent between agents"},

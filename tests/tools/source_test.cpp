@@ -186,6 +186,52 @@ TEST_F(Sources, ListsAndOverviewShowWhatMayBeRead) {
     EXPECT_TRUE(list("many").ends_with("\n… more than 400 files; list a subfolder"));
 }
 
+// The official program reads its rules in the same way: it was asked for each of these files.
+TEST_F(Sources, WhatThePersonForbidsClaudeCodeIsWithheld) {
+    const std::string home = ::getenv("HOME") ? ::getenv("HOME") : "";
+    ::setenv("HOME", folder.path.c_str(), 1);
+    const auto deny = [](const fs::path& settings, const Json& rules) {
+        write(settings, Json{{"permissions", {{"deny", rules}}}}.dump());
+    };
+    deny(folder.path / ".claude/settings.json",
+         {"Read(~/projects/app/inhome/**)", "Bash(cat *)", "Read(top)"});
+    deny(app / ".claude/settings.json", {"Read(./one.txt)", "Read(/two.txt)", "Read(SECRETS/**)",
+                                         "Read(*.md)", "Read(deep/in/**)", "Read(!src)", "Edit(src/**)"});
+    const std::string whole = "Read(/" + (app / "three.txt").string() + ")";
+    deny(app / ".claude/settings.local.json", {whole, "Read(a/**/z.txt)"});
+    const std::pair<const char*, bool> files[] = {
+        {"src/main.txt", true},      {"one.txt", false},      {"src/one.txt", false},
+        {"two.txt", false},          {"src/two.txt", true},   {"secrets/a.txt", false},
+        {"src/secrets/a", false},    {"README.md", false},    {"deep/in/a.txt", false},
+        {"src/deep/in/a.txt", true}, {"inhome/a.txt", false}, {"src/inhome/a.txt", true},
+        {"three.txt", false},        {"src/three.txt", true}, {"src/top/a.txt", false},
+        {"a/z.txt", false},          {"a/b/c/z.txt", false},  {"a/b/y.txt", true},
+    };
+    const OpenedFolders copied{folder.path / "copies", "app"};
+    for (const auto& [file, is_open] : files) {
+        write(app / file, "needle");
+        write(copied.base / "app" / file, "needle");
+    }
+    for (OpenedFolders one : {opened, copied}) {
+        if (one.base != base) one.original = app;
+        const std::string listed = list_files(one, {{"project", "app"}});
+        const std::string found = search_files(one, {{"project", "app"}, {"query", "needle"}});
+        for (const auto& [file, is_open] : files) {
+            const std::string text = answer_of([&] {
+                return read_file(one, {{"project", "app"}, {"path", file}});
+            });
+            EXPECT_EQ(text == "needle", is_open) << one.base << file << ": " << text;
+            EXPECT_EQ(("\n" + listed).find(std::string{"\n"} + file + " ") != listed.npos, is_open) << file;
+            EXPECT_EQ(("\n" + found).find(std::string{"\n"} + file + ":") != found.npos, is_open) << file;
+        }
+        EXPECT_EQ(list_files(one, {{"project", "app"}, {"path", "src"}}).find("one.txt"), listed.npos);
+    }
+    deny(app / ".claude/settings.json", {"Read"});
+    EXPECT_EQ(list_files(opened, {{"project", "app"}}),
+              "No files (dependency and build folders are not listed).");
+    ::setenv("HOME", home.c_str(), 1);
+}
+
 TEST_F(Sources, SearchFindsNamesAndLines) {
     write(app / "latin1.txt", "m\xE4nnlich mass");
     write(app / "large.txt", std::string((2 << 20) + 1, 'x') + "needle");

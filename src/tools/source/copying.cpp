@@ -147,7 +147,7 @@ void copy_content(const Opening& source, int target, const std::string& path) {
 class Copy {
   public:
     Copy(const Project& project, const Target& target)
-        : files_(collect_files(project.folder(), most_files)),
+        : files_(collect_files(project, project.open(""), most_files)),
           reader_(project.folder()),
           top_(target.folder.get()) {}
 

@@ -23,7 +23,7 @@ std::string count_and_newest(const Project& project) {
     std::string newest;
     std::int64_t changed = 0;
     bool is_whole = true;
-    walk(project.folder(), [&](const std::string& path, const struct stat& status) {
+    walk(project, project.open(""), [&](const std::string& path, const struct stat& status) {
         if (count == most_counted || steady_clock::now() > end) return is_whole = false;
         if (count++ == 0 || status.st_mtim.tv_sec > changed) {
             newest = path;

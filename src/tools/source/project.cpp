@@ -17,6 +17,8 @@ namespace fs = std::filesystem;
 constexpr const char* foreign = "Use a path inside the project";
 constexpr const char* outside = "This path leads outside the project";
 constexpr const char* credentials = "Credential files are not available through source tools";
+constexpr const char* withheld =
+    "The user's settings keep this from agents (permissions.deny of Claude Code). Work without it";
 constexpr const char* unavailable = "Source path is unavailable";
 
 // Agents write paths in the manner of any system.
@@ -105,6 +107,7 @@ Project::Project(const OpenedFolders& opened, std::string_view name) {
     const base::Descriptor top{::open("/", O_PATH | O_CLOEXEC)};
     folder_ = base::open_folder(top.get(), path_.relative_path());
     if (!folder_) throw Failure{"Project folder is unavailable"};
+    forbidden_ = Forbidden{{path_, opened.base / name, opened.original}};
 }
 
 Opening Project::open(std::string_view written) const {
@@ -113,9 +116,12 @@ Opening Project::open(std::string_view written) const {
     const fs::path resolved = base::or_say(unavailable, [&] { return fs::canonical(path_ / inner); });
     const fs::path real = path_inside(path_, resolved);
     if (is_sensitive(real)) throw Failure{credentials};
+    if (withholds(inner) || withholds(real)) throw Failure{withheld};
     const base::Descriptor parent = base::open_folder(folder_.get(), real.parent_path());
     if (!parent) throw Failure{unavailable};
-    return open_entry(parent.get(), real.empty() ? "." : real.filename().c_str());
+    Opening opening = open_entry(parent.get(), real.empty() ? "." : real.filename().c_str());
+    opening.path = real;
+    return opening;
 }
 
 }  // namespace source

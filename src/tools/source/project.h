@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "tools/source/forbidden.h"
 #include "tools/source/sensitive.h"
 
 // What agents may read of the folders that the user opened to them. Every refusal is a sentence for the
@@ -21,12 +22,14 @@ struct OpenedFolders {
     std::filesystem::path base;
     std::vector<std::string> names;
     std::filesystem::path copy_target;
+    std::filesystem::path original = {};  // of a folder that is a copy for one run
 };
 
 // A file or folder that may be read, held open.
 struct Opening {
     base::Descriptor file;
     struct stat status {};
+    std::filesystem::path path = {};  // below its project, without links
 };
 Opening open_entry(int folder, const char* name);  // follows no link
 
@@ -40,12 +43,16 @@ class Project {
     // Links are followed as long as they stay inside; then the place is reached again without any.
     Opening open(std::string_view path) const;
 
+    // Files that the person withholds from agents; `path` is below the project.
+    bool withholds(const std::filesystem::path& path) const { return forbidden_.has(path); }
+
     const std::filesystem::path& path() const { return path_; }
     int folder() const { return folder_.get(); }
 
   private:
     std::filesystem::path path_;
     base::Descriptor folder_;
+    Forbidden forbidden_;
 };
 
 }  // namespace source

@@ -39,7 +39,7 @@ std::string local_time(std::int64_t seconds) {
 std::string list_files(const OpenedFolders& opened, const Json& arguments) {
     const Project project = asked_project(opened, arguments);
     const Opening start = project.open(base::text(arguments, "path"));
-    std::vector<File> files = collect_files(start.file.get(), most_listed + 1);
+    std::vector<File> files = collect_files(project, start, most_listed + 1);
     if (files.empty()) return "No files (dependency and build folders are not listed).";
 
     // Folder by folder: a slash comes before every other sign.

@@ -20,7 +20,9 @@ constexpr std::size_t files_at_once = 64;
 class Search {
   public:
     Search(const Project& project, std::string_view query)
-        : words_(base::lower(query)), top_(project.folder()), files_(collect_files(top_, most_files)) {}
+        : words_(base::lower(query)),
+          top_(project.folder()),
+          files_(collect_files(project, project.open(""), most_files)) {}
 
     // The first hits in the order of the files.
     std::vector<std::string> run() {

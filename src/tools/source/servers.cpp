@@ -67,13 +67,14 @@ void serve_projects(const OpenedFolders& opened) {
     tools::serve(tools::projects_server, tools);
 }
 
-void serve_work_folder(const std::filesystem::path& folder) {
+void serve_work_folder(const std::filesystem::path& folder, const std::filesystem::path& original) {
     const auto resolve = [&] { return std::filesystem::canonical(folder); };
     const std::filesystem::path resolved = base::or_say(unavailable, resolve);
     const std::string name = resolved.filename().string();
     if (name.empty() || !base::is_utf8(name) || name.find('|') != std::string::npos)
         throw Failure{unavailable};
-    const OpenedFolders opened{resolved.parent_path(), name};
+    OpenedFolders opened{resolved.parent_path(), name};
+    opened.original = original;
 
     const auto with = [&](auto tool) {
         return [&opened, &name, tool](const Json& arguments) {

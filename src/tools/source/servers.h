@@ -9,7 +9,8 @@ namespace source {
 // The tool server for the folders that the user opened to agents.
 void serve_projects(const OpenedFolders& opened);
 
-// The tool server for the one folder that a team works in.
-void serve_work_folder(const std::filesystem::path& folder);
+// The tool server for the one folder that a run or a team works in; `original` is the person's, where that is
+// a copy.
+void serve_work_folder(const std::filesystem::path& folder, const std::filesystem::path& original);
 
 }  // namespace source

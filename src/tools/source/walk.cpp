@@ -15,7 +15,8 @@ namespace {
 using Visit = std::function<bool(const std::string& path, const struct stat& status)>;
 
 // False when the visitor wants no more.
-bool walk_folder(int parent, const char* name, const std::string& prefix, const Visit& visit) {
+bool walk_folder(int parent, const char* name, const std::string& prefix, const Visit& visit,
+                 const std::function<bool(const std::string& path)>& is_withheld) {
     const int opened = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     const std::unique_ptr<DIR, int (*)(DIR*)> folder{opened < 0 ? nullptr : ::fdopendir(opened), ::closedir};
     if (!folder) return true;
@@ -25,7 +26,9 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
         struct stat status {};
         if (::fstatat(opened, entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const std::string path = prefix + entry->d_name;
-        if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit)) return false;
+        if (is_withheld(path)) continue;
+        if (S_ISDIR(status.st_mode) && !walk_folder(opened, entry->d_name, path + '/', visit, is_withheld))
+            return false;
         const bool is_readable_file =
             S_ISREG(status.st_mode) && ::faccessat(opened, entry->d_name, R_OK, 0) == 0;
         if (is_readable_file && !visit(path, status)) return false;
@@ -35,13 +38,14 @@ bool walk_folder(int parent, const char* name, const std::string& prefix, const 
 
 }  // namespace
 
-void walk(int folder, const Visit& visit) {
-    walk_folder(folder, ".", "", visit);
+void walk(const Project& project, const Opening& start, const Visit& visit) {
+    walk_folder(start.file.get(), ".", "", visit,
+                [&](const std::string& path) { return project.withholds(start.path / path); });
 }
 
-std::vector<File> collect_files(int folder, std::size_t most) {
+std::vector<File> collect_files(const Project& project, const Opening& start, std::size_t most) {
     std::vector<File> files;
-    walk(folder, [&](const std::string& path, const struct stat& status) {
+    walk(project, start, [&](const std::string& path, const struct stat& status) {
         if (status.st_nlink == 1)
             files.push_back({path, static_cast<std::uint64_t>(status.st_size), status.st_mtim.tv_sec});
         return files.size() < most;
