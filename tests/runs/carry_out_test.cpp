@@ -406,6 +406,15 @@ TEST_F(CarriedOut, AnUnfinishedAnswerGoesOnAndTheAdvisorLooksAtIt) {
     EXPECT_EQ((*tasks[2])["attachments"], attachments);
 }
 
+TEST_F(CarriedOut, TheAdvisorWaitsForTheWorkWhereTheFirstAnswerOnlyAsksForTools) {
+    store::save_record(*test.lock(), Table::agents, {{"id", "ben"}, {"accountId", "a"}});
+    save_agent({{"advisorId", "ben"}, {"autoApprove", true}});
+    run({{"id", "t"}, {"quick", true}},
+        {answer("I switch my tools on.\n[[tavrel:tools]]"), answer("Booked"), answer("Fine")}, "completed");
+    wait_until([&] { return answers().size() == 3; }, "the review");
+    EXPECT_THAT(answers(), ElementsAre("I switch my tools on.", "Booked", "Fine"));
+}
+
 TEST_F(CarriedOut, EachPartOfALongAnswerIsStoredOnce) {
     save_agent({{"autoApprove", true}});
     const auto part = [&](const char* said) { return answer(std::string{said} + "\n[[tavrel:continue]]"); };
