@@ -2,12 +2,12 @@
 
 #include <charconv>
 #include <fmt/format.h>
-#include <mutex>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/json_file.h"
+#include "base/lock_unless.h"
 #include "base/text.h"
 #include "net/hosts.h"
 #include "platform/child.h"
@@ -179,16 +179,35 @@ void install(const fs::path& node, const fs::path& folder, const fs::path& targe
     if (error) throw Failure{"Cannot finish installing browser tools"};
 }
 
+// Where the registry can't be reached, each try may take as long as people wait for an answer.
+struct LastTry {
+    std::string failure;
+    std::chrono::steady_clock::time_point at{};
+
+    bool was_lately() const {
+        return !failure.empty() && std::chrono::steady_clock::now() - at < std::chrono::minutes{10};
+    }
+};
+
 }  // namespace
 
-Tool ensure_browser_tool(const fs::path& folder, const std::stop_token& stop) {
+Tool ensure_browser_tool(const fs::path& folder, const std::stop_token& stop, bool is_needed) {
     const fs::path node = find_node_executable();
-    static std::mutex installing;
-    const std::lock_guard alone{installing};
+    static std::timed_mutex installing;
+    static LastTry last;
+    const auto alone = base::lock_unless(installing, stop);
+    if (!alone) throw Failure{"Run cancelled"};
     const fs::path target = folder / fmt::format("{}-{}", package, version);
-    if (!is_browser_tool_installed(target)) {
-        base::or_say("Cannot prepare browser tools", [&] { base::make_private_folder(folder); });
+    if (is_browser_tool_installed(target)) return {node, target / script};
+
+    if (!is_needed && last.was_lately()) throw Failure{last.failure};
+    last = {};
+    base::or_say("Cannot prepare browser tools", [&] { base::make_private_folder(folder); });
+    try {
         install(node, folder, target, stop);
+    } catch (const Failure& failure) {
+        if (!stop.stop_requested()) last = {failure.what(), std::chrono::steady_clock::now()};
+        throw;
     }
     return {node, target / script};
 }

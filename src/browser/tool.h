@@ -15,8 +15,9 @@ struct Tool {
 };
 
 // Finds it in the folder, or fetches it. Whoever else wants it meanwhile waits for the outcome. Fails with
-// what the person can do.
-Tool ensure_browser_tool(const std::filesystem::path& folder, const std::stop_token& stop = {});
+// what the person can do; soon after a failure only who needs it tries again.
+Tool ensure_browser_tool(const std::filesystem::path& folder, const std::stop_token& stop = {},
+                         bool is_needed = true);
 
 // How an agent's program starts it for the browser behind that port. It may read and write files in the
 // temporary folder and in those that are given.

@@ -44,17 +44,20 @@ void keep_from_writing(Json& entry, const Tool& tool) {
 
 Json prepare(const providers::AgentRun& agent, Pane& pane) {
     if (!find_browser_executable()) throw Failure{no_chromium};
-    const Tool tool = ensure_browser_tool(agent.profile_folder() / "tools", agent.run.stop());
+    const Tool tool = ensure_browser_tool(agent.profile_folder() / "tools", agent.run.stop(),
+                                          runs::needs_browser(agent.task()));
     const std::string downloads = runs::downloads_folder(*agent.run.profile().workspace.lock());
     Json entry = browser_tool_entry(tool, pane.port(), {agent.folder, downloads});
     if (agent.rights != store::Rights::everything) keep_from_writing(entry, tool);
     return entry;
 }
 
+// The person reads it where it was needed, not below each answer. The agent always knows, and tells them.
 void go_without(const providers::AgentRun& agent, const std::string& why) {
     agent.run.task()[store::task::browser] = false;
     agent.run.task()[missing] = why;
-    agent.run.add_notice("Browser tools unavailable: " + why);
+    const std::string line = "Browser tools unavailable: " + why;
+    runs::needs_browser(agent.task()) ? agent.run.add_notice(line) : agent.run.add_log(line);
 }
 
 std::string_view reason(std::string_view why) {

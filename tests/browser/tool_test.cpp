@@ -91,6 +91,17 @@ TEST_F(Installation, AcceptsNoOtherRelease) {
     EXPECT_TRUE(std::filesystem::is_empty(tools));
 }
 
+TEST_F(Installation, ThatFailedIsSoonTriedAgainOnlyByWhoeverNeedsIt) {
+    put_node("new", "v22.1.0", "1.13.0");
+    const auto refusal = [&](bool is_needed) {
+        return failure_of([&] { browser::ensure_browser_tool(tools, {}, is_needed); });
+    };
+    EXPECT_EQ(refusal(true), refusal(false));
+    EXPECT_EQ(installations().size(), 1u);
+    refusal(true);
+    EXPECT_EQ(installations().size(), 2u);
+}
+
 TEST(BrowserTool, ReachesTheBrowserAndTheFoldersOfItsRun) {
     const TestFolder folder;
     base::write_file(folder.path / "file", "");

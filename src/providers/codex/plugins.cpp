@@ -1,10 +1,9 @@
 #include <algorithm>
-#include <mutex>
 #include <set>
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "base/guarded.h"
+#include "base/lock_unless.h"
 #include "base/text.h"
 #include "providers/agent_process.h"
 #include "providers/codex/codex.h"
@@ -50,13 +49,12 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
 
 // One at a time, for Codex keeps one list of them. What could not be installed is not tried again before the
 // next start of the app: a run must not wait for it every time.
-HANDS_LOCKS_ON void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
-                                    const Names& plugins, const Names& settings) {
+void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
+                     const Names& plugins, const Names& settings) {
     static std::timed_mutex mutex;
     static std::set<std::string> failed;
-    std::unique_lock held{mutex, std::defer_lock};
-    while (!held.try_lock_for(std::chrono::milliseconds{100}))
-        if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
+    const auto held = base::lock_unless(mutex, agent.run.stop());
+    if (!held) throw Failure{"Run cancelled"};
     for (const std::string& plugin : plugins) {
         const std::string key = home.string() + "|" + plugin;
         if (is_installed(home, plugin) || failed.contains(key)) continue;

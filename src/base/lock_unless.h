@@ -1,0 +1,20 @@
+#pragma once
+
+#include <chrono>
+#include <mutex>
+#include <stop_token>
+
+#include "base/guarded.h"
+
+namespace base {
+
+// For a lock that others may hold for minutes. Holds nothing when the stop comes first.
+HANDS_LOCKS_ON inline std::unique_lock<std::timed_mutex> lock_unless(std::timed_mutex& mutex,
+                                                                     const std::stop_token& stop) {
+    std::unique_lock held{mutex, std::defer_lock};
+    while (!stop.stop_requested() && !held.try_lock_for(std::chrono::milliseconds{100})) {
+    }
+    return held;
+}
+
+}  // namespace base
