@@ -11,6 +11,10 @@ namespace {
 
 constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
 
+bool is_filled(const std::string& cell) {
+    return !base::trim(cell).empty();
+}
+
 // The rows of a table in which quoted cells may hold separators and line breaks. Rows without any word are
 // passed over.
 class Rows {
@@ -20,8 +24,7 @@ class Rows {
     bool next(std::vector<std::string>& cells) {
         while (!rest_.empty()) {
             read(cells);
-            if (std::ranges::any_of(cells, [](const std::string& cell) { return !base::trim(cell).empty(); }))
-                return true;
+            if (std::ranges::any_of(cells, is_filled)) return true;
         }
         return false;
     }
@@ -183,6 +186,23 @@ std::vector<Target> targets_of(const std::vector<std::string>& titles) {
     return targets;
 }
 
+bool holds_address(const std::vector<std::string>& cells) {
+    return std::ranges::any_of(cells, [](const std::string& cell) { return cell.find('@') != cell.npos; });
+}
+
+// LinkedIn writes notes above the titles, Excel "sep=;": lines of a single cell.
+void pass_over_notes(Rows& rows, std::vector<std::string>& first) {
+    constexpr int most_notes = 10;
+    Rows ahead = rows;
+    std::vector<std::string> cells = first;
+    for (int i = 0; i < most_notes && std::ranges::count_if(cells, is_filled) == 1; ++i)
+        if (!ahead.next(cells)) return;
+    const std::vector<Target> targets = targets_of(cells);
+    if (holds_address(cells) || targets.size() - std::ranges::count(targets, nullptr) < 2) return;
+    rows = ahead;
+    first = std::move(cells);
+}
+
 void take_cell(Row& row, Target target, std::string_view cell) {
     // Google puts several addresses and numbers into one cell.
     if (target == &Row::email || target == &Row::phone) cell = cell.substr(0, cell.find(" ::: "));
@@ -217,10 +237,10 @@ std::vector<Contact> read_csv_contacts(std::string_view text) {
     Rows rows{text, separator_of(text)};
     std::vector<std::string> cells;
     if (!rows.next(cells)) return {};
+    pass_over_notes(rows, cells);
     std::vector<Target> targets = targets_of(cells);
-    const bool has_titles =
-        std::ranges::any_of(targets, [](Target target) { return target != nullptr; }) &&
-        std::ranges::none_of(cells, [](const std::string& cell) { return cell.find('@') != cell.npos; });
+    const bool has_titles = std::ranges::any_of(targets, [](Target target) { return target != nullptr; }) &&
+                            !holds_address(cells);
     if (!has_titles) targets = {&Row::name, &Row::email, &Row::phone, &Row::company};
 
     std::vector<Contact> found;

@@ -169,6 +169,14 @@ TEST(AddressBooks, AreReadWithWhateverTheyLack) {
         {"quotes", "Name,Note\n\"Ann \"\"A\"\"\",\"x\r\ny\nz", "Ann \"A\" /  /  /  /  /  /  / x\r\ny\nz"},
         {"a table of one's own", "Nom et prénom;Tél;Courriel\nLuc Girard;1;luc@example.fr\n",
          "Luc Girard /  /  / luc@example.fr / 1"},
+        {"notes above the titles",
+         "Notes:\n\"Some of the addresses are missing, \"\"why\"\" is in the help.\"\n\n"
+         "First Name,Last Name,URL,Email Address,Company,Position,Connected On\n"
+         "Ann,Lee,https://www.linkedin.com/in/ann,,Bakery,Cook,04 Nov 2026\n",
+         "Ann Lee / Bakery / Cook"},
+        {"the separator above the titles", "sep=;\nName;E-mail\nAnn;a@b\n", "Ann /  /  / a@b"},
+        {"a name alone above others", "Ann\nBen,ben@mail.example,1,Phone Company\n",
+         "Ann\nBen / Phone Company /  / ben@mail.example / 1"},
         {"nobody", "Name,Role,Note\n,Cook,Good\n", ""},
         {"nothing", "", ""},
     };
