@@ -1,81 +1,26 @@
 import { Play } from "lucide-react";
 import { createContext, useContext } from "react";
 import { openLink } from "../bridge/links";
-import { formatMoment, t } from "../texts";
+import { t } from "../texts";
 import css from "./AnswerBlocks.module.css";
 import { Button } from "./Button";
 import { PlainText } from "./PlainText";
 import { Working } from "./Progress";
 import { report } from "./Toast";
-import { decode } from "./entities";
+import {
+  type News,
+  type Story,
+  type Suggestion,
+  list,
+  momentOf,
+  readJson,
+  readNews,
+  readSuggestions,
+  text,
+  toWatch,
+} from "./answerData";
 
 /** What agents answer as data, because it is shown as more than text. */
-
-interface Story {
-  title: string;
-  url?: string;
-  source?: string;
-  /** In UTC, "2026-03-09 07:05". */
-  time?: string;
-  why?: string;
-}
-
-interface News {
-  summary: string;
-  sections: { title: string; items: Story[] }[];
-  watch: string[];
-}
-
-export interface Suggestion {
-  title: string;
-  why?: string;
-  prompt: string;
-}
-
-const text = (value: unknown) => (typeof value === "string" ? decode(value) : "");
-const list = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter((one) => typeof one === "object" && one !== null) : [];
-
-function readJson(written: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(written);
-    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-export function readNews(written: string): News | undefined {
-  const news = readJson(written);
-  if (!news || !text(news.summary)) return undefined;
-  return {
-    summary: text(news.summary),
-    sections: list(news.sections).map(({ title, items }) => ({
-      title: text(title),
-      items: list(items).map((item) => ({
-        title: text(item.title),
-        url: typeof item.url === "string" && /^https?:/.test(item.url) ? item.url : undefined,
-        source: text(item.source),
-        time: text(item.time),
-        why: text(item.why),
-      })),
-    })),
-    watch: Array.isArray(news.watch) ? news.watch.map(text).filter(Boolean) : [],
-  };
-}
-
-export function readSuggestions(written: string): Suggestion[] | undefined {
-  const found = readJson(written);
-  if (!Array.isArray(found?.suggestions)) return undefined;
-  return list(found.suggestions)
-    .map(({ title, why, prompt }) => ({ title: text(title), why: text(why), prompt: text(prompt) }))
-    .filter(({ title, prompt }) => title && prompt);
-}
-
-function momentOf(time: string | undefined, zone = "Z") {
-  const at = Date.parse(`${time?.trim().replace(" ", "T")}${zone}`);
-  return Number.isNaN(at) ? time : formatMoment(at / 1000);
-}
 
 function Headline({ title, url }: Story) {
   if (!url) return <strong>{title}</strong>;
@@ -114,7 +59,7 @@ export function Briefing({ news }: { news: News }) {
       ))}
       {news.watch.length > 0 && (
         <aside>
-          <h3>{t("What to watch next", "Co sledovat dál")}</h3>
+          <h3>{toWatch()}</h3>
           <ul>
             {news.watch.map((one) => (
               <li key={one}>{one}</li>

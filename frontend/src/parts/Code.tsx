@@ -4,6 +4,7 @@ import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Code.module.css";
 import { tell } from "./Told";
+import { inWords } from "./answerData";
 import { showUnseen } from "./unseen";
 
 let colours: typeof import("./highlight") | undefined;
@@ -62,7 +63,8 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
 });
 
 /** Into letters and documents it comes with its headings, lists and tables. */
-async function copyFormatted(text: string) {
+async function copyFormatted(answer: string) {
+  const text = inWords(answer);
   const html = import("./formatted").then(({ toHtml }) => new Blob([toHtml(text)], { type: "text/html" }));
   const item = new ClipboardItem({ "text/plain": new Blob([text], { type: "text/plain" }), "text/html": html });
   await navigator.clipboard.write([item]);

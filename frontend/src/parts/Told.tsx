@@ -1,5 +1,6 @@
 import { speak } from "../bridge/call";
 import { createStore, useStore } from "../bridge/store";
+import { inWords } from "./answerData";
 import { showInLine } from "./unseen";
 
 /** What is longer is begun only, or left to be read at the person's own pace. */
@@ -18,9 +19,10 @@ export const shortly = (text: string) => showInLine(text.trim()).slice(0, longes
 
 /** A short answer as it is read aloud: without the signs that format it. Nothing of a long one. */
 export async function readAloud(answer: string): Promise<string> {
-  if (answer.length > longest) return "";
+  const words = inWords(answer);
+  if (words.length > longest) return "";
   const { toHtml } = await import("./formatted");
-  return new DOMParser().parseFromString(toHtml(answer), "text/html").body.textContent.trim();
+  return new DOMParser().parseFromString(toHtml(words), "text/html").body.textContent.trim();
 }
 
 export function Told() {

@@ -1,8 +1,8 @@
 import type { Token, Tokens } from "marked";
 import { Fragment, type ReactNode, createContext, createElement, memo, useContext, useMemo } from "react";
-import { type Suggestion, readNews, readSuggestions } from "../parts/AnswerBlocks";
 import { Button } from "../parts/Button";
 import markdown from "../parts/Markdown.module.css";
+import { type Suggestion, readNews, readSuggestions } from "../parts/answerData";
 import { readBlocks } from "../parts/blocks";
 import { decode } from "../parts/entities";
 import { t } from "../texts";
