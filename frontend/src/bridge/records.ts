@@ -255,6 +255,8 @@ export interface Task {
   postsTaken?: boolean;
   /** All of them are queued or out already, from an earlier answer. */
   postsKnown?: boolean;
+  /** Those that no channel takes. */
+  postsLost?: { channel: string; text: string }[];
   todosUpdated?: string[];
   cardProposals?: string[];
   scheduleProposals?: string[];

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <fmt/format.h>
 
 #include "base/failure.h"
 #include "base/ids.h"
@@ -178,6 +179,13 @@ void approve_if_taken(const Asking& asking, const Json& channel, Json& post) {
     }
 }
 
+// As the agent wrote it.
+std::string planned_time(const Json& item) {
+    const Json& at = base::member(item, "at");
+    return at.is_string() || at.is_null() ? text_of(item, "at", 40)
+                                          : std::string{base::first_characters(base::write_json(at), 40)};
+}
+
 // Null when something is missing that the channel needs.
 Json make_post(const Asking& asking, const Json& item) {
     const Record channel = find_channel(asking.channels, base::text(item, "channel"));
@@ -211,28 +219,46 @@ Json make_post(const Asking& asking, const Json& item) {
     // Nobody would notice that one goes out at another time than the agent meant, or without its picture.
     // Some agents mistake the year, and then a whole week would go out at once.
     constexpr std::int64_t hour = 3600;
-    const bool is_unclear = (!at && !base::member(item, "at").is_null()) || post["at"] < now - hour ||
-                            media.size() < std::min(base::texts(item, "media").size(), most_media);
-    if (!is_unclear && goes_out_unasked(asking, *channel)) approve_if_taken(asking, *channel, post);
+    const std::string planned = planned_time(item);
+    if (media.size() < std::min(base::texts(item, "media").size(), most_media))
+        post["error"] = "A picture or video for this post was not found";
+    else if (!planned.empty() && (!at || *at < now - hour))
+        post["error"] =
+            fmt::format("This post was planned for {} and goes out as soon as you approve it", planned);
+    else if (goes_out_unasked(asking, *channel))
+        approve_if_taken(asking, *channel, post);
     return post;
 }
 
-std::vector<Json> make_posts(const Asking& asking, const Json& items) {
-    std::vector<Json> posts;
-    for (std::size_t i = 0; i < std::min(items.size(), most_posts); ++i)
-        if (Json post = make_post(asking, items[i]); !post.is_null()) posts.push_back(std::move(post));
+struct Posts {
+    std::vector<Json> made;
+    Json lost = Json::array();  // no channel takes them: the person sees at least what was written
+};
+
+Posts make_posts(const Asking& asking, const Json& items) {
+    Posts posts;
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        Json post = i < most_posts ? make_post(asking, items[i]) : Json();
+        const std::string text = text_of(items[i], "text", 5000);
+        if (!post.is_null())
+            posts.made.push_back(std::move(post));
+        else if (!text.empty() && posts.lost.size() < most_posts)
+            posts.lost.push_back({{"channel", text_of(items[i], "channel", 200)}, {"text", text}});
+    }
     return posts;
 }
 
 // With the mark that they are, so that nobody stores them again.
-void save_posts(Connection& db, const Json& task, std::vector<Json> posts) {
+void save_posts(Connection& db, const Json& task, Posts asked) {
     store::Savepoint savepoint{db, "posts_of_answer"};
     const Record stored = load_record(db, Table::tasks, base::text(task, "id"));
     if (!stored || base::flag(*stored, done)) return;
+    std::vector<Json>& posts = asked.made;
     const bool had_posts = !posts.empty();
     settle_earlier_posts(db, task, posts);
     Json changed = *stored;
     changed[done] = true;
+    if (!asked.lost.empty()) changed["postsLost"] = std::move(asked.lost);
     if (had_posts && posts.empty()) changed["postsKnown"] = true;  // all of them are there already
     save_record(db, Table::tasks, changed);
     try {
@@ -266,9 +292,8 @@ void queue_posts(store::Profile& profile, const Json& task) {
     const Json items = read_block(base::text(task, "output"));
     if (items.is_null()) return;
     const Asking asking = read_asking(profile, task);
-    std::vector<Json> posts;
-    if (!asking.channels.empty()) posts = make_posts(asking, items);
-    save_posts(*profile.workspace.lock(), task, std::move(posts));
+    Posts asked = make_posts(asking, items);
+    save_posts(*profile.workspace.lock(), task, std::move(asked));
     tell_of_closed_channels(profile, asking, items);
     tell_of_posts(profile);
 }

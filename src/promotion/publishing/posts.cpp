@@ -85,7 +85,10 @@ void change_texts(Json& post, const Json& changes) {
 
 void change_time(Json& post, const Json& changes) {
     const Json& at = base::member(changes, "at");
-    if (at.is_number_integer() && at >= 0) post["at"] = at;
+    if (at.is_number_integer() && at >= 0 && at != base::member(post, "at")) {
+        post["at"] = at;
+        if (base::text(post, "error").starts_with("This post was planned for")) post["error"] = nullptr;
+    }
     const Json& exact = base::member(changes, "exact");
     if (exact.is_boolean()) post["exact"] = exact;
 }

@@ -1,11 +1,12 @@
 import { Check } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { isChannel, isSentByHand, useChannels, writesFor } from "../../bridge/channels";
 import { type Post, isWaiting, mostPosts, usePosts } from "../../bridge/posts";
 import type { Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { beginMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
+import { Posts } from "../../parts/AnswerBlocks";
 import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { counted, formatComing, t } from "../../texts";
@@ -36,6 +37,7 @@ export function useWaiting(posts: readonly Post[]) {
       post.status === "draft" &&
       !post.mayBeOut &&
       !post.rewritten &&
+      !post.error &&
       channel &&
       !isSentByHand(channel) &&
       !faultOf(post, channel) &&
@@ -75,8 +77,21 @@ export function useWaiting(posts: readonly Post[]) {
 const none: Post[] = [];
 const pause = 1500;
 
+/** What no channel takes can still be read, and copied. */
+function Lost({ posts = [], children }: { posts?: Task["postsLost"]; children?: ReactNode }) {
+  return (
+    <section className={css.written}>
+      <header>
+        <strong>{t("These posts didn't reach any channel.", "Tyto příspěvky se k žádnému kanálu nedostaly.")}</strong>
+        {children}
+      </header>
+      {posts.length > 0 && <Posts posts={posts} />}
+    </section>
+  );
+}
+
 /** An answer asked for posts and there are none, such as when its chat belongs to another project than the channel. */
-function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
+function Nowhere({ run: { agentId, prompt, chatPrompt, postsLost } }: { run: Task }) {
   const [isSure, setSure] = useState(false); // they may be on their way to this page
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
   const projectId = useWorkspace(
@@ -90,14 +105,11 @@ function Nowhere({ run: { agentId, prompt, chatPrompt } }: { run: Task }) {
   }, []);
   if (!isSure || !agent) return null;
   return (
-    <section className={css.written}>
-      <header>
-        <strong>{t("These posts didn't reach any channel.", "Tyto příspěvky se k žádnému kanálu nedostaly.")}</strong>
-        <Button size="small" onPress={() => beginMessage(chatPrompt ?? prompt, agentId, projectId)}>
-          {t("Ask in a new chat", "Požádat v novém chatu")}
-        </Button>
-      </header>
-    </section>
+    <Lost posts={postsLost}>
+      <Button size="small" onPress={() => beginMessage(chatPrompt ?? prompt, agentId, projectId)}>
+        {t("Ask in a new chat", "Požádat v novém chatu")}
+      </Button>
+    </Lost>
   );
 }
 
@@ -106,25 +118,32 @@ export function WrittenPosts({ run }: { run: Task }) {
   const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
   const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);
   const { count, words, next, forAll, cards } = useWaiting(posts ?? none);
+  const lost = run.postsLost && <Lost posts={run.postsLost} />;
   if (posts?.length === 0 && run.postsKnown)
     return (
-      <section className={css.written}>
-        <header>
-          <span>{t("You have these posts already.", "Tyto příspěvky už máte.")}</span>
-          <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
-        </header>
-      </section>
+      <>
+        <section className={css.written}>
+          <header>
+            <span>{t("You have these posts already.", "Tyto příspěvky už máte.")}</span>
+            <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
+          </header>
+        </section>
+        {lost}
+      </>
     );
   if (posts?.length === 0 && run.postsTaken && isWhole) return <Nowhere run={run} />;
   if (!posts?.length) return null;
   return (
-    <section className={css.written}>
-      <header>
-        {count > 0 ? <strong>{words}</strong> : next && <span>{next}</span>}
-        <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
-        {forAll}
-      </header>
-      {cards}
-    </section>
+    <>
+      <section className={css.written}>
+        <header>
+          {count > 0 ? <strong>{words}</strong> : next && <span>{next}</span>}
+          <a href={address("promotion", "posts")}>{t("See all posts", "Všechny příspěvky")}</a>
+          {forAll}
+        </header>
+        {cards}
+      </section>
+      {lost}
+    </>
   );
 }
