@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "chat/record_checks.h"
+#include "skills/settings_rows.h"
 #include "store/records.h"
 
 namespace skills {
@@ -17,8 +18,6 @@ namespace {
 using store::Connection;
 using store::Record;
 using store::Table;
-
-constexpr std::size_t most_skills = 8;
 
 // Hyphenated or not, in braces or as a URN.
 bool is_uuid(std::string text) {
@@ -75,8 +74,7 @@ void add_agent(Connection& db, const Json& agent, std::string_view id) {
 std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_view agent,
                              const std::string& agent_name) {
     std::set<std::string, std::less<>> names, ids;
-    const std::vector<Record> known = store::find_records(
-        db, Table::settings, {.id_prefix = "skill-proposal:", .statuses = {"approved"}, .agent = agent});
+    const std::vector<Record> known = learned_by(db, agent);
     for (const Record& skill : known)
         names.emplace(base::text(*skill, "name"));
     std::vector<Json> added;
@@ -95,7 +93,7 @@ std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_vie
             row[name] = skill[name];
         added.push_back(std::move(row));
     }
-    if (!added.empty() && known.size() + added.size() > most_skills) {
+    if (!added.empty() && known.size() + added.size() > most_learned) {
         throw Failure{
             "The agent has no room for the whole pack. Remove some skills in Settings and try again."};
     }
@@ -115,7 +113,7 @@ Json apply_role_pack(Connection& db, const Json& request) {
     if (agent_id.empty() || agent_id.size() > 199) throw Failure{"Choose an agent"};
     const Json& skills = base::member(request, "skills");
     if (!skills.is_array()) throw Failure{"Missing pack skills"};
-    if (skills.size() > most_skills) throw Failure{"The pack has too many skills"};
+    if (skills.size() > most_learned) throw Failure{"The pack has too many skills"};
 
     std::optional<store::Savepoint> all;
     base::or_say("Cannot start the pack save", [&] { all.emplace(db, "role_pack"); });

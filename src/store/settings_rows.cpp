@@ -109,7 +109,7 @@ Json checked_setting(Connection& db, Json row) {
     }
     for (const SettingsRow& entry : all) {
         if (entry.checked && fits(entry, row))
-            entry.checked(row, load_needed(db, Table::settings, base::text(row, "id")));
+            entry.checked(db, row, load_needed(db, Table::settings, base::text(row, "id")));
     }
     return row;
 }

@@ -15,7 +15,7 @@ using View = Record (*)(const Record& row);
 Record nothing(const Record& row);
 
 // Completes what the page writes, or fails with the sentence that says what is wrong with it.
-using Check = void (*)(Json& row, const Record& stored);
+using Check = void (*)(Connection& db, Json& row, const Record& stored);
 
 template <void (*rewrite)(Json& row)>
 Record rewritten(const Record& row) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "chat/record_checks.h"
 #include "store/failure_of.h"
 #include "store/records.h"
 #include "store/test_workspace.h"
@@ -64,6 +65,24 @@ TEST_F(RolePacks, AreLearnedWholeOrNotAtAll) {
               "The agent has no room for the whole pack. Remove some skills in Settings and try again.");
     EXPECT_EQ(refusal({{"operationId", "abc"}}), "Invalid pack operation");
     EXPECT_EQ(learned(), 9);
+}
+
+// It would be told of no more, whatever the person has said yes to.
+TEST_F(RolePacks, LeaveRoomForWhatAnAgentProposes) {
+    apply(pack(0, 7));
+    Json proposals = pack(7, 2)["skills"];
+    const auto decide = [&](std::size_t which, const char* status) {
+        proposals[which]["status"] = status;
+        return failure_of([&] {
+            chat::save_checked_record(*test.lock(), {{"kind", "settings"}, {"value", proposals[which]}});
+        });
+    };
+    EXPECT_EQ(decide(0, "approved"), "");
+    EXPECT_EQ(decide(1, "pending"), "");
+    EXPECT_EQ(decide(1, "approved"), "The agent has no room for another skill");
+    EXPECT_EQ(decide(0, "approved"), "") << "it has learned this already";
+    EXPECT_EQ(decide(0, "rejected"), "");
+    EXPECT_EQ(decide(1, "approved"), "");
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 namespace feeds {
 
 // Switched off, it leaves neither address nor token behind.
-inline void check_trading_row(Json& row, const store::Record& stored) {
+inline void check_trading_row(store::Connection&, Json& row, const store::Record& stored) {
     if (!base::flag(row, "enabled", true)) {
         row["url"] = row["token"] = "";
         return;

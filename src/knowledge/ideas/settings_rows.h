@@ -6,7 +6,7 @@
 
 namespace ideas {
 
-inline void check_link_row(Json& row, const store::Record& stored) {
+inline void check_link_row(store::Connection&, Json& row, const store::Record& stored) {
     store::keep_token(row, stored);
     check_link(row);
 }
