@@ -40,9 +40,10 @@ const std::vector<Kind> kinds = {
 
 // What a run does about a failure hangs on narrower phrases: a wrong guess would cost a wait or an account.
 const Phrases overloaded = {"overloaded", " 529", "(529)"};
-const Phrases signed_out = {"failed to authenticate", "oauth session expired",   "could not be refreshed",
-                            "401 unauthorized",       "authentication required", "please run /login",
-                            "invalid credentials",    "api key not valid"};
+const Phrases signed_out = {"failed to authenticate",   "oauth session expired",   "could not be refreshed",
+                            "401 unauthorized",         "authentication required", "please run /login",
+                            "invalid credentials",      "api key not valid",       "run `codex login`",
+                            "please set an auth method"};
 const Phrases limits = {"usage limit",
                         "limit reached",
                         "hit your limit",

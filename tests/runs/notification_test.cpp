@@ -31,6 +31,15 @@ TEST(FailureTexts, TellTheKindOfFailure) {
     EXPECT_EQ(told_outside("de", "The agent is gone"), failure_text("de", "other"));
 }
 
+TEST(FailureTexts, KnowASignInThatIsGone) {
+    for (const char* const said :
+         {"CLI said: Error: Not logged in. Run `codex login` or set CODEX_API_KEY.",
+          "Not logged in · Please run /login",
+          "Please set an Auth method in your /home/eva/.gemini/settings.json or specify one of"})
+        EXPECT_TRUE(why_failed(said).is_signed_out) << said;
+    EXPECT_FALSE(why_failed("gh: you are not logged in to any hosts").is_signed_out);
+}
+
 TEST(Titles, AreTheFirstLineThatSaysSomething) {
     const std::string sixty(60, 'a');
     const std::pair<std::string, std::string> cases[] = {
