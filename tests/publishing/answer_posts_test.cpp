@@ -108,11 +108,9 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
         EXPECT_EQ(all[i]["status"], "draft") << all[i]["text"];
 
     // The person sees what is unclear, and what no channel takes.
-    EXPECT_EQ(all[2]["error"],
-              "This post was planned for next Tuesday and goes out as soon as you approve it");
+    EXPECT_EQ(all[2]["error"], "This post was planned for next Tuesday; check its time");
     EXPECT_EQ(all[3]["error"], "A picture or video for this post was not found");
-    EXPECT_EQ(all[5]["error"],
-              "This post was planned for 2026-01-05 10:00 and goes out as soon as you approve it");
+    EXPECT_EQ(all[5]["error"], "This post was planned for 2026-01-05 10:00; check its time");
     EXPECT_TRUE(update_post(test.profile, {{"id", all[5]["id"]}, {"at", 4'102'444'800}})["error"].is_null());
     std::vector<std::string> lost;
     const Json ended = load(Table::tasks, "t");

@@ -223,8 +223,7 @@ Json make_post(const Asking& asking, const Json& item) {
     if (media.size() < std::min(base::texts(item, "media").size(), most_media))
         post["error"] = "A picture or video for this post was not found";
     else if (!planned.empty() && (!at || *at < now - hour))
-        post["error"] =
-            fmt::format("This post was planned for {} and goes out as soon as you approve it", planned);
+        post["error"] = fmt::format("This post was planned for {}; check its time", planned);
     else if (goes_out_unasked(asking, *channel))
         approve_if_taken(asking, *channel, post);
     return post;
