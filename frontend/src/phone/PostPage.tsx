@@ -7,12 +7,13 @@ import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
 import { showInLine, showUnseen } from "../parts/unseen";
 import { formatDate, t, useMinute } from "../texts";
+import { doubtOf, faultOf } from "../views/posts/rules";
 import { whereOf } from "./Asking";
 import { Head } from "./Head";
 import { Face, Photo } from "./Pictures";
 import css from "./phone.module.css";
 import { goBack, open } from "./place";
-import { type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./talk/home";
+import { type Channel, type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./talk/home";
 import { obstacleOf, timeOf } from "./today";
 
 /** When it goes out, or why it doesn't. */
@@ -25,10 +26,23 @@ function whenOf(home: Home, approval: WaitingPost["approval"] & { id: string }):
   return formatDate(time, { weekday: "long", day: "numeric", month: "long", hour: "numeric", minute: "2-digit" });
 }
 
-function Decision({ post, canApprove }: { post: WaitingPost; canApprove: boolean }) {
+/** What its network would refuse, or not show. */
+function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefined {
+  const { text, title, placement, media } = approval;
+  const post = {
+    text: text ?? "",
+    title: title ?? "",
+    placement: placement ?? "feed",
+    media: media.map(({ name }) => name),
+  };
+  return faultOf(post, channel) ?? doubtOf(post, channel);
+}
+
+function Decision({ post, channel }: { post: WaitingPost; channel?: Channel }) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
+  const trouble = problem ?? post.error ?? (channel && troubleOf(post, channel));
   const decide = async (approve: boolean) => {
     setProblem(undefined);
     try {
@@ -40,9 +54,9 @@ function Decision({ post, canApprove }: { post: WaitingPost; canApprove: boolean
   };
   return (
     <>
-      {(problem ?? post.error) && <Problem problem={problem ?? post.error} />}
+      {trouble && <Problem problem={trouble} />}
       <div ref={footer} className={css.decision} {...settled}>
-        {canApprove && (
+        {channel && !channel.byHand && (
           <Button tone="agent" size="large" onPress={() => decide(true)}>
             {t("Approve", "Schválit")}
           </Button>
@@ -109,7 +123,7 @@ export function PostPage({ id }: { id: string }) {
           </dl>
         </article>
       </div>
-      <Decision key={shown} post={post} canApprove={channel !== undefined && !channel.byHand} />
+      <Decision key={shown} post={post} channel={channel} />
     </>
   );
 }

@@ -127,7 +127,7 @@ export interface Schedule {
 }
 
 /** Where posts go, with what holds them up there. */
-interface Channel {
+export interface Channel {
   id: string;
   name: string;
   platform: string;

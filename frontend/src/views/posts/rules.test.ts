@@ -24,6 +24,7 @@ test.each([
 test("Whoever posts a video with pictures hears where these won't be seen", () => {
   const doubt = (platform: string, ...media: string[]) => doubtOf({ text: "", media } as unknown as Post, { platform });
   expect(doubt("facebook", "a.jpg", "b.mp4")).toContain("Facebook");
+  expect(doubt("tiktok", "a.jpg", "b.mp4")).toContain("TikTok");
   expect(doubt("facebook", "a.jpg", "b.jpg")).toBeUndefined();
   expect(doubt("facebook", "b.mp4")).toBeUndefined();
   expect(doubt("discord", "a.jpg", "b.mp4")).toBeUndefined();

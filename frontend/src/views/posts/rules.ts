@@ -5,6 +5,8 @@ import type { Post } from "../../bridge/posts";
 import { formatNumber, t } from "../../texts";
 import { explain } from "../../texts/problems";
 
+type Written = Pick<Post, "text" | "title" | "placement" | "media" | "mediaBytes">;
+
 /** How a network shows a post. */
 interface Look {
   /** Its picture comes first, the text below. */
@@ -70,7 +72,7 @@ export const isVideo = (path: string) => /\.(mp4|mov|webm)$/i.test(path);
 const isHeavy = (path: string) => isVideo(path) || /\.gif$/i.test(path);
 
 /** What is wrong with its pictures and videos, in the sentence with which the back end would refuse it. */
-function faultOfMedia({ media, placement }: Post, { feed, story }: Limits): string | undefined {
+function faultOfMedia({ media, placement }: Written, { feed, story }: Limits): string | undefined {
   const takes = placement === "story" ? story : feed;
   if (!takes) return undefined;
   const { least = 0, most = media.length, leastVideos = 0, mostVideos = media.length, refusal } = takes;
@@ -95,7 +97,7 @@ function lengthOn(platform: string, text: string): number {
 }
 
 /** Why the network would not take the post as it is. */
-export function faultOf(post: Post, { platform }: Pick<Channel, "platform">): string | undefined {
+export function faultOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
   const takes = rulesOf(platform);
   const fault = faultOfMedia(post, takes);
   if (fault) return fault;
@@ -120,7 +122,7 @@ export function faultOf(post: Post, { platform }: Pick<Channel, "platform">): st
 }
 
 /** What won't be seen, and what the network takes from some accounts only: the person knows whether theirs is one. */
-export function doubtOf(post: Post, { platform }: Pick<Channel, "platform">): string | undefined {
+export function doubtOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
   const { longest = Infinity, paid, video, feed } = rulesOf(platform);
   const length = lengthOn(platform, post.text);
   if (feed?.videoAlone && post.media.length > 1 && post.media.some(isVideo))
