@@ -47,8 +47,7 @@ std::vector<std::string_view> words(std::string_view text);  // separated by whi
 std::string join(const std::vector<std::string>& items, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
-// The same of a text that somebody owns: compilers tell when it is gone before the view
-// (scripts/check-views).
+// The same of a text that somebody owns: the compiler tells when it is gone before the view.
 template <std::same_as<std::string> Text>
 std::string_view trim(const Text& text LIFETIME_BOUND) {
     return trim(std::string_view{text});

@@ -1,7 +1,8 @@
-import { type Browser, type Page, chromium } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { type Plugin, type PreviewServer, preview } from "vite";
 import { afterAll, afterEach, beforeAll, inject } from "vitest";
 import { standIn } from "../../dev/standIn";
+import { launchBrowser, smallWindow } from "./chromium";
 import { pressOnlyWhatIsFree } from "./keys";
 
 // The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
@@ -25,7 +26,7 @@ export let page: Page;
 export let faults: string[];
 
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
+  browser = await launchBrowser();
   const first = await browser.newPage();
   pressOnlyWhatIsFree(first, patience);
   await first.close();
@@ -49,7 +50,7 @@ export async function open(records = {}, special: Parameters<typeof standIn>[1] 
     preview: { host: "127.0.0.1", port: 0 },
     plugins: [underPolicy, standIn(records, special)],
   });
-  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
+  page = await browser.newPage(smallWindow);
   page.setDefaultTimeout(patience);
   faults = [];
   page.on("pageerror", (fault) => faults.push(fault.message));

@@ -3,8 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { createInterface } from "node:readline";
-import { type Browser, type Page, chromium } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, test } from "vitest";
+import { launchBrowser, smallWindow } from "./chromium";
 import { pressOnlyWhatIsFree } from "./keys";
 
 // The pages with the real program behind them, and an agent program that plays what Claude Code said.
@@ -66,8 +67,8 @@ beforeAll(async () => {
       if (said.desktop) desktop.push(said);
     }),
   );
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-  page = await browser.newPage({ viewport: { width: 800, height: 600 }, locale: "en-GB" });
+  browser = await launchBrowser();
+  page = await browser.newPage(smallWindow);
   page.setDefaultTimeout(patience);
   pressOnlyWhatIsFree(page, patience);
   await page.goto(address);

@@ -1,0 +1,42 @@
+# The standard library doesn't tell the compiler which of its functions take a lock and which give it back. So copies
+# of two of its headers, which do, come before its own. Whoever touches what is guarded (base/guarded.h) without the
+# lock isn't compiled then.
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -x c++ -M -include mutex /dev/null
+                OUTPUT_VARIABLE used COMMAND_ERROR_IS_FATAL ANY)
+set(takes "__attribute__((acquire_capability(__m)))")
+set(takes_itself "__attribute__((acquire_capability()))")
+set(gives "__attribute__((release_capability()))")
+
+# tell_of_locks(NAME PATTERN REPLACEMENT…): writes the copy of a header with these changes.
+function(tell_of_locks name)
+    string(REGEX MATCH "/[^ ]*/${name}" original "${used}")
+    file(READ "${original}" text)
+    while(ARGN)
+        list(POP_FRONT ARGN pattern told)
+        string(REGEX REPLACE "${pattern}" "${told}" changed "${text}")
+        if(changed STREQUAL text)
+            message(FATAL_ERROR "${original} has another form here: ${pattern}")
+        endif()
+        set(text "${changed}")
+    endwhile()
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/locks/${name} CONTENT "@text@" @ONLY)
+endfunction()
+
+set(own_functions
+    "(\n +lock\\(\\))" "\\1 ${takes_itself}"
+    "(\n +unlock\\(\\))" "\\1 ${gives}")
+tell_of_locks(bits/std_mutex.h
+    "class mutex " "class __attribute__((capability(\"mutex\"))) mutex "
+    "class lock_guard" "class __attribute__((scoped_lockable)) lock_guard"
+    "(explicit lock_guard\\(mutex_type& __m\\))" "\\1 ${takes}"
+    "(~lock_guard\\(\\))" "\\1 ${gives}"
+    "(try_lock\\(\\) noexcept)" "\\1 __attribute__((try_acquire_capability(true)))"
+    ${own_functions})
+# Whoever only tries to take a lock asks whether it has it before going on.
+tell_of_locks(bits/unique_lock.h
+    "class unique_lock" "class __attribute__((scoped_lockable)) unique_lock"
+    "(unique_lock\\(mutex_type& __m(, try_to_lock_t)?\\))" "\\1 ${takes}"
+    "(unique_lock\\(mutex_type& __m,[ \t\n]+const chrono::[a-z_]+<[A-Za-z_]+, [A-Za-z_]+>& [a-z_]+\\))" "\\1 ${takes}"
+    "(~unique_lock\\(\\))" "\\1 ${gives}"
+    ${own_functions})
+add_compile_options("SHELL:-isystem ${CMAKE_BINARY_DIR}/locks" -Wthread-safety)
