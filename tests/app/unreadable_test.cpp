@@ -88,7 +88,8 @@ std::set<std::string> outcome(const fs::path& file) {
                          Json{base::member(*record, "status"), base::member(*record, "dispatchId")}.dump());
         }
     }
-    for (const auto& chat : *readable_conversations(*db).conversations)
+    const auto conversations = readable_conversations(*db).conversations;
+    for (const auto& chat : *conversations)
         found.insert("chat " + chat->id + ' ' + std::string{base::text(*chat->header, "title")});
     return found;
 }

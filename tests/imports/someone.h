@@ -53,7 +53,8 @@ struct Someone : TestProfile {
     std::map<std::string, Json> chats() {
         const auto db = lock();
         std::map<std::string, Json> found;
-        for (const auto& chat : *readable_conversations(*db).conversations) {
+        const auto conversations = readable_conversations(*db).conversations;
+        for (const auto& chat : *conversations) {
             Json loaded = load_messages(*db, chat->id);
             found[std::string{store::shown_title(*chat->header, *chat->organization)}] = std::move(loaded);
         }
