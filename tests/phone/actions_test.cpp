@@ -82,6 +82,30 @@ TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
     EXPECT_EQ(send()["model"], "");
 }
 
+// Of an answer in parts only the one that broke off; the request stands in the chat already.
+TEST_F(PhoneActions, ARequestIsTriedAgainAsAtTheComputer) {
+    Json failed =
+        post("/api/send", {{"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}}).json();
+    const auto again = [&](const char* agent) {
+        return post(
+            "/api/send",
+            {{"agentId", agent}, {"conversationId", failed["conversationId"]}, {"again", failed["id"]}});
+    };
+    failed.update({{"status", "failed"}, {"startedAt", 1}});
+    save(Table::tasks, failed);
+    Json tried = again("ann").json();
+    EXPECT_EQ(tried["prompt"], "Buy tea");
+    EXPECT_EQ(tried["attachments"][0]["name"], "tea.txt");
+    EXPECT_TRUE(std::filesystem::exists(base::text(failed["attachments"][0], "path")));
+
+    failed.update({{"continued", true}, {"prompt", "[Continuation 1] Go on"}, {"chatPrompt", "Buy tea"}});
+    save(Table::tasks, failed);
+    tried = again("ann").json();
+    EXPECT_EQ(tried["continued"], true);
+    EXPECT_EQ(tried["prompt"], failed["prompt"]);
+    EXPECT_EQ(again("ben").error(), "Task not found");
+}
+
 TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     const std::string name = "0b5f0c1e-2f6a-4d0e-9a57-3c1f5d7e9b02";
     const Json message{

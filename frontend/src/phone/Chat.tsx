@@ -162,15 +162,12 @@ function NextInLine({ id, text }: { id: string; text: string }) {
 interface EndingProps {
   agent: Agent;
   chat: ChatState;
-  onAgain: (text: string) => Promise<unknown>;
+  /** Sends once more what this run was asked. */
+  onAgain: (run: string) => Promise<unknown>;
 }
 
 /** What became of a request that has no answer. */
-function Ending({ agent, chat: { messages, failed, ended }, onAgain }: EndingProps) {
-  const asked = ended?.request ?? messages.at(-1);
-  // Files went along once.
-  const canAskAgain = asked?.role === "user" && asked.docs.length === 0 && asked.images.length === 0;
-  const again = canAskAgain ? () => onAgain(asked.text) : undefined;
+function Ending({ agent, chat: { failed, ended }, onAgain }: EndingProps) {
   return (
     <>
       {ended?.request && <Said message={ended.request} name={agent.name} />}
@@ -179,7 +176,7 @@ function Ending({ agent, chat: { messages, failed, ended }, onAgain }: EndingPro
       ))}
       <Attempts attempts={ended?.attempts} />
       {ended?.said && <Formatted text={ended.said} />}
-      <Ended status={ended?.status} failed={failed} onAgain={again} />
+      <Ended status={ended?.status} failed={failed} onAgain={ended ? () => onAgain(ended.id) : undefined} />
     </>
   );
 }
@@ -262,16 +259,17 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       </>
     );
 
-  const send = async (text: string, files: string[] = [], request?: string) => {
+  const say = async (what: { text: string; files: string[] } | { again: string }, request?: string) => {
     setBefore(chat);
     try {
-      await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", text, files }, request);
+      await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", ...what }, request);
     } catch (problem) {
       setBefore(undefined);
       throw problem;
     }
     setSent((count) => count + 1);
   };
+  const send = (text: string, files: string[] = [], request?: string) => say({ text, files }, request);
   const { run, waiting, queue, ended } = chat ?? {};
   const lastWords = [
     chat?.messages.findLast(({ role }) => role === "user")?.text,
@@ -292,7 +290,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       <Suggested value={({ prompt }) => send(prompt)}>
         <End answered={answered} sent={sent}>
           {chat ? (
-            <Talk agent={agent} chat={chat} onAgain={send} />
+            <Talk agent={agent} chat={chat} onAgain={(run) => say({ again: run })} />
           ) : problem !== undefined && !(problem instanceof Away) ? (
             <Problem problem={problem} />
           ) : (

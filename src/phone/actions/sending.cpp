@@ -8,6 +8,7 @@
 #include "phone/views/chat.h"
 #include "phone/views/choices.h"
 #include "runs/new_run.h"
+#include "runs/request_text.h"
 #include "runs/routing.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
@@ -47,6 +48,23 @@ std::string text_of(const Json& wish, bool has_files) {
     if (text.empty() && has_files) return "Podívej se na přiložené soubory a řekni mi, co v nich je.";
     if (text.empty() || text.size() > longest_text) throw Failure{"Napiš 1 až 16 000 znaků."};
     return std::string{text};
+}
+
+// What a run was asked, with its files as they are stored. Null where the phone asks for something new.
+Record tried_again(Connection& db, const Json& wish) {
+    const std::string_view id = base::text(wish, "again");
+    if (id.empty()) return nullptr;
+    Record earlier = store::load_needed(db, Table::tasks, id);
+    if (!earlier || base::member(*earlier, "agentId") != base::member(wish, "agentId"))
+        throw Failure{"Task not found"};
+    return earlier;
+}
+
+std::vector<std::string> files_of(const Json& task) {
+    std::vector<std::string> files;
+    for (const Json& file : base::array(task, "attachments"))
+        files.emplace_back(base::text(file, "path"));
+    return files.empty() ? base::texts(task, store::task::chosen_files) : files;
 }
 
 Record find_agent(Connection& db, const Json& wish) {
@@ -91,12 +109,14 @@ Json send(Computer& computer, const Request& request) {
     const Record sent = store::load_needed(*profile.workspace.lock(), Table::tasks, message);
     if (sent && !has_failed_before_it_began(*sent)) return shown_task(*sent);
     const std::string id{base::text(request.body, "agentId")};
+    const Record earlier = tried_again(*profile.workspace.lock(), request.body);
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);
-    runs::Request wish{.agent = id,
-                       .prompt = text_of(request.body, !files.empty()),
-                       .include_context = true,
-                       .files = files,
-                       .id = message};
+    runs::Request wish{
+        .agent = id,
+        .prompt = earlier ? runs::original_request(*earlier) : text_of(request.body, !files.empty()),
+        .include_context = true,
+        .files = earlier ? files_of(*earlier) : files,
+        .id = message};
     const Record agent = find_agent(*profile.workspace.lock(), request.body);
     wish.conversation =
         find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
@@ -108,7 +128,8 @@ Json send(Computer& computer, const Request& request) {
         wish.model = base::text(choice.is_null() ? *agent : choice, "model");
         wish.effort = base::text(choice, "effort");
     }
-    Json task = runs::create_run(profile, computer.queue, {.request = wish});
+    Json task = runs::create_run(profile, computer.queue,
+                                 {.request = wish, .again = std::string{base::text(request.body, "again")}});
     for (const fs::path file : files) {
         std::error_code ignored;
         fs::remove_all(file.parent_path(), ignored);

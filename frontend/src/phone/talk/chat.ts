@@ -31,6 +31,7 @@ export interface ChatState {
   failed?: string | null;
   /** How the last request ended when no answer came, with what stands in no message. */
   ended?: {
+    id: string;
     status: TaskStatus;
     request: Message | null;
     said: string;

@@ -282,6 +282,6 @@ export const newChat = (agentId: string, projectId = "") =>
   change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });
 
 export const sendMessage = (
-  message: { agentId: string; conversationId: string; text: string; files: string[] },
+  message: { agentId: string; conversationId: string } & ({ text: string; files: string[] } | { again: string }),
   request?: string,
 ) => change<{ conversationId: string }>("/api/send", message, request);
