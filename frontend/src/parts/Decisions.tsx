@@ -13,10 +13,10 @@ import { tell } from "./Told";
 /** What has become of a run's changes, once somebody has decided that. */
 export function stateOf({ pendingMerge, merged, discarded, reverted, revertedFiles }: Task): string | undefined {
   if (pendingMerge)
-    return t(
-      "These changes are in a copy, waiting for your review.",
-      "Tyto změny jsou v kopii a čekají na vaše posouzení.",
-    );
+    return [
+      t("These changes are in a copy, waiting for your review.", "Tyto změny jsou v kopii a čekají na vaše posouzení."),
+      t("Until you apply them, new work begins without them.", "Dokud je nepřevezmete, nová práce začíná bez nich."),
+    ].join(" ");
   if (reverted && revertedFiles)
     return counted(
       revertedFiles,
