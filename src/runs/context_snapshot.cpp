@@ -1,7 +1,8 @@
 #include "runs/context_snapshot.h"
 
 #include <algorithm>
-#include <ranges>
+#include <map>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -42,48 +43,75 @@ const Json& task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
-// What had come of a later part of the last answer: no message is its own. Empty when there is none.
-std::string unfinished_part(store::Connection& db, std::string_view conversation, const Json& messages) {
-    const auto asked = std::find_if(messages.rbegin(), messages.rend(), [](const Json& message) {
-        return base::is_text(message, "role", "user") && task_of(message).is_string();
-    });
-    if (asked == messages.rend()) return {};
-    const std::vector<std::string> tasks =
-        store::find_ids(db, store::Table::tasks, {.conversation = conversation});
-    for (const std::string& id : tasks | std::views::reverse) {
-        if (std::ranges::any_of(messages, [&](const Json& one) { return task_of(one) == id; })) break;
-        const store::Record run = store::load_record(db, store::Table::tasks, id);
+// The app's own words about a run are no answer of it.
+bool is_note(const Json& message) {
+    return base::flag(base::member(message, "metadata"), "tavrelNote");
+}
+
+// What the person had asked for when the message came.
+std::string_view question_at(const Json& messages, std::size_t place) {
+    while (!base::is_text(messages[place], "role", "user") || !task_of(messages[place]).is_string())
+        if (place-- == 0) return {};
+    return base::text(messages[place], "text");
+}
+
+// What had come of later parts of answers: no message is their own. By the message that each follows.
+std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::string_view conversation,
+                                                    const Json& messages) {
+    std::map<std::string, std::size_t> last_messages;
+    std::set<std::string> questions;
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+        if (!task_of(messages[i]).is_string() || is_note(messages[i])) continue;
+        const std::string run = task_of(messages[i]);
+        last_messages[run] = i;
+        if (base::is_text(messages[i], "role", "user")) questions.insert(run);
+    }
+    std::map<std::size_t, std::string> parts;
+    std::optional<std::size_t> place;
+    for (const std::string& id : store::find_ids(db, store::Table::tasks, {.conversation = conversation})) {
+        if (const auto found = last_messages.find(id); found != last_messages.end()) {
+            if (place && !questions.contains(id)) parts.erase(*place);  // this is the same part, once more
+            place = found->second;
+            continue;
+        }
+        const store::Record run = place ? store::load_record(db, store::Table::tasks, id) : nullptr;
         const bool is_part =
             run && (base::flag(*run, store::task::continued) || base::flag(*run, store::task::for_task));
         if (!is_part || base::flag(*run, "hidden")) continue;
         // Where the person has gone back since, it belongs to a message that they have taken back.
         std::string text = unfinished_answer(*run);
-        if (!text.empty() && base::is_text(*asked, "text", original_request(*run))) return text;
+        if (!text.empty() && question_at(messages, *place) == original_request(*run))
+            parts[*place] = std::move(text);
     }
-    return {};
+    return parts;
+}
+
+// Empty when the message is no question, or has its answer.
+std::string unfinished_answer_to(store::Connection& db, const Json& messages, std::size_t place) {
+    const Json& task = task_of(messages[place]);
+    if (!base::is_text(messages[place], "role", "user") || !task.is_string()) return {};
+    const bool has_answer = std::ranges::any_of(messages, [&](const Json& other) {
+        return base::is_text(other, "role", "assistant") && task_of(other) == task && !is_note(other);
+    });
+    const store::Record run =
+        has_answer ? nullptr : store::load_record(db, store::Table::tasks, task.get<std::string>());
+    return run && !base::flag(*run, "hidden") ? unfinished_answer(*run) : "";
 }
 
 // The person has read them, and speaks of them.
 Json with_unfinished_answers(store::Connection& db, Json conversation) {
     Json all = Json::array();
     const Json& messages = base::array(conversation, "messages");
-    for (const Json& message : messages) {
-        all.push_back(message);
-        const Json& task = task_of(message);
-        if (!base::is_text(message, "role", "user") || !task.is_string()) continue;
-        const bool has_answer = std::ranges::any_of(messages, [&](const Json& other) {
-            return base::is_text(other, "role", "assistant") && task_of(other) == task &&
-                   !base::flag(base::member(other, "metadata"), "tavrelNote");
-        });
-        const store::Record run =
-            has_answer ? nullptr : store::load_record(db, store::Table::tasks, task.get<std::string>());
-        const bool is_shown = run && !base::flag(*run, "hidden");
-        if (std::string text = is_shown ? unfinished_answer(*run) : ""; !text.empty())
-            all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
-    }
+    const auto add = [&](std::string text) {
+        if (!text.empty()) all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
+    };
     const std::string_view id = base::text(base::member(conversation, "header"), "id");
-    if (std::string text = unfinished_part(db, id, messages); !text.empty())
-        all.push_back({{"role", "assistant"}, {"text", std::move(text)}});
+    auto parts = unfinished_parts(db, id, messages);
+    for (std::size_t i = 0; i < messages.size(); ++i) {
+        all.push_back(messages[i]);
+        add(unfinished_answer_to(db, messages, i));
+        if (const auto part = parts.find(i); part != parts.end()) add(std::move(part->second));
+    }
     conversation["messages"] = std::move(all);
     return conversation;
 }

@@ -76,6 +76,14 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     add_run("second, once more", {{"status", "completed"}, {"continued", true}});
     store::append_message(*db, chat, "assistant", "The fence.", {{"taskId", "second, once more"}});
     EXPECT_EQ(said(), "Paint the houseThe walls.The fence.");
+
+    add_run("third", part);
+    add_run("last message", {{"status", "completed"}});
+    store::append_message(*db, chat, "assistant", "Stopped.", {{"taskId", "third"}, {"tavrelNote", true}});
+    store::append_message(*db, chat, "user", "Which colour?", {{"taskId", "last message"}});
+    store::append_message(*db, chat, "assistant", "White.", {{"taskId", "last message"}});
+    EXPECT_EQ(said(),
+              "Paint the houseThe walls.The fence." + broke_off + "The doorStopped.Which colour?White.");
 }
 
 }  // namespace
