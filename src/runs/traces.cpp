@@ -82,6 +82,14 @@ void try_to(const Work& work) {
 
 }  // namespace
 
+void remember(store::Connection& db, const Json& task, std::string_view answer) {
+    try_to([&] {
+        const std::string request =
+            is_told_in_private(db, task) ? std::string{store::private_answer} : original_request(task);
+        memory::remember_run(db, task, request, answer);
+    });
+}
+
 void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
     if (!has_answer) return;
     const bool has_session =
@@ -92,9 +100,9 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         const auto db = profile.workspace.lock();
         if (base::is_text(task, "status", "completed")) try_to([&] { note_skills(*db, task); });
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
-        const std::string request =
-            is_told_in_private(*db, task) ? std::string{store::private_answer} : original_request(task);
-        memory::remember_run(*db, task, request, base::text(task, "output"));
+        // What the lead of a team says is meant for the program, until the team has its answer.
+        const std::string_view stage = base::text(task, "teamStage", "worker");
+        if (stage == "worker") remember(*db, task, base::text(task, "output"));
     });
     if (has_session)
         try_to([&] { tidy_sessions(profile, base::member(task, store::task::account), replaced); });

@@ -164,8 +164,13 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
     // What is remembered and told of it is what the person wanted.
     wait_until([&] { return test.desktop.notifications().size() == 3; }, "the notifications");
     EXPECT_EQ(test.desktop.notifications()[0], "ada finished the task: Plan the beds");
-    EXPECT_THAT(base::text(load(Table::memory, "auto-" + planning["id"].get<std::string>()), "text"),
-                HasSubstr("asked: Plan the beds"));
+    const auto remembered = [&](std::size_t task) {
+        return std::string{
+            base::text(load(Table::memory, "auto-" + run["taskIds"][task].get<std::string>()), "text")};
+    };
+    EXPECT_EQ(remembered(0), "") << "the lead's plan is for the program";
+    EXPECT_THAT(remembered(1), HasSubstr("asked: Plan the beds | answered: North and south"));
+    EXPECT_THAT(remembered(2), HasSubstr("asked: Plan the beds | answered: Two beds"));
 }
 
 // Such a program can't be held to answering without tools, but to changing nothing.
@@ -326,6 +331,11 @@ TEST_F(Teams, LeaveTheChatToThePerson) {
     answers({beds_for_ben, later + "North and south", "They are at it", "Two beds"});
     const Json run = start();
     wait_for_stage(run, "worker");
+    const auto is_at_work = [&] {
+        const std::lock_guard held{mutex};
+        return next.size() == 2;
+    };
+    wait_until(is_at_work, "the worker's turn");
     runs::NewRun message{.request = {.conversation = chat,
                                      .account = "own",
                                      .agent = "ada",

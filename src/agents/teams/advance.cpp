@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "providers/claude/plugins.h"
+#include "runs/traces.h"
 #include "store/records.h"
 #include "store/settings.h"
 
@@ -43,6 +44,7 @@ void take_step(Connection& db, const std::filesystem::path& profile, Step step, 
     } else {
         store::save_record(db, Table::settings, step.run);
         post_outcome(db, step.run, task);
+        runs::remember(db, task, base::text(step.run, "finalOutput"));
     }
     base::or_say("Cannot save team stage", [&] { savepoint->release(); });
 }
