@@ -143,6 +143,13 @@ TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
     EXPECT_FALSE(continues({{"taskId", "other"}}, "one"));
     EXPECT_FALSE(continues({{"taskId", "one"}, {"tavrelNote", "stopped"}}, "one"));
     EXPECT_FALSE(continues_session(db, "nowhere", {{"id", "two"}}, "one"));
+
+    const std::string going_on = chat();
+    save_record(db, Table::tasks, {{"id", "one"}, {"conversationId", going_on}});
+    save_record(db, Table::tasks, {{"id", "one, part 2"}, {"conversationId", going_on}, {"continued", true}});
+    append_message(db, going_on, "assistant", "answer", {{"taskId", "one"}});
+    append_message(db, going_on, "user", "second", {{"taskId", "two"}});
+    EXPECT_FALSE(continues_session(db, going_on, {{"id", "two"}}, "one")) << "it has not heard of part 2";
     db.run("UPDATE messages SET payload=?1", Blob{"not sealed"});
     EXPECT_FALSE(
         continues_session(db, readable_conversations(db).conversations->front()->id, {{"id", "two"}}, "one"));

@@ -8,6 +8,8 @@
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
+#include "store/records.h"
+#include "store/task_members.h"
 #include "store/unreadable.h"
 
 namespace store {
@@ -45,6 +47,16 @@ Json load_messages_from(Connection& db, std::string_view conversation, std::int6
         }
     }
     return loaded;
+}
+
+// A later part of the answer that broke off stands in no message.
+bool broke_off_later(Connection& db, std::string_view conversation, std::string_view last_task) {
+    const std::vector<std::string> tasks = find_ids(db, Table::tasks, {.conversation = conversation});
+    const auto last = std::ranges::find(tasks, last_task);
+    return last != tasks.end() && std::any_of(std::next(last), tasks.end(), [&](const std::string& id) {
+               const Record run = load_record(db, Table::tasks, id);
+               return run && (base::flag(*run, task::continued) || base::flag(*run, task::for_task));
+           });
 }
 
 }  // namespace
@@ -162,7 +174,8 @@ bool continues_session(Connection& db, std::string_view conversation, const Json
 
     const Json& before = *std::next(prompt);
     return base::is_text(before, "role", "assistant") && task_of(before) == last_task &&
-           base::member(base::member(before, "metadata"), "tavrelNote").is_null();
+           base::member(base::member(before, "metadata"), "tavrelNote").is_null() &&
+           !broke_off_later(db, conversation, last_task);
 }
 
 }  // namespace store
