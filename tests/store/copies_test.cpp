@@ -5,6 +5,8 @@
 
 #include "base/failure.h"
 #include "base/time.h"
+#include "store/health/backup_reader.h"
+#include "store/health/profile_files.h"
 #include "store/health/restore.h"
 #include "store/health/space.h"
 #include "store/records.h"
@@ -91,6 +93,16 @@ TEST(Copies, OfAVeryLargeWorkspaceAreOneOfEachKind) {
     auto db = test.lock();
     health::restore_backup(*db, nullptr, previews, copy, base::text(preview, "token"));
     EXPECT_TRUE(load_record(*db, Table::agents, "ada"));
+}
+
+TEST(Copies, OfAVeryLargeWorkspaceAreNamedSoWhateverMadeThem) {
+    const TestFolder folder;
+    const fs::path copy = folder.path / "copy";
+    write(copy, 1);
+    EXPECT_EQ(health::beginning_by_size(copy, "workspace-manual-"), "workspace-manual-");
+    fs::resize_file(copy, health::largest_backup + 1);
+    EXPECT_EQ(health::beginning_by_size(copy, "workspace-manual-"), "large-workspace-manual-");
+    EXPECT_EQ(health::beginning_by_size(copy, "large-workspace-auto-"), "large-workspace-auto-");
 }
 
 TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {

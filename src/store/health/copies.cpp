@@ -31,16 +31,16 @@ void check_copy(const fs::path& copy, const std::stop_token& stop) {
     });
 }
 
-// One is kept that was made by itself, and one that was made before something else.
+// One of each kind is kept: made by itself, at the person's wish, or before something else.
 void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>& needed) {
-    const auto is_automatic = [](const fs::path& copy) {
-        return copy.filename().native().starts_with(std::string{large_copy} + "auto-");
+    const auto kind_of = [](const fs::path& copy) {
+        const std::string name = copy.filename();
+        return name.substr(0, name.find_first_of("0123456789"));
     };
     for (const FoundFile& other : large_copies(made.parent_path())) {
         const auto is_same = [&](const fs::path& copy) { return copy.filename() == other.path.filename(); };
         std::error_code ignored;
-        if (is_automatic(other.path) == is_automatic(made) && !is_same(made) &&
-            std::ranges::none_of(needed, is_same))
+        if (kind_of(other.path) == kind_of(made) && !is_same(made) && std::ranges::none_of(needed, is_same))
             fs::remove(other.path, ignored);
     }
 }
@@ -68,8 +68,7 @@ fs::path make_copy(const fs::path& workspace, std::string beginning, const std::
         });
         check_copy(unfinished->path(), stop);
     });
-    const bool is_large = fs::file_size(unfinished->path()) > largest_backup;
-    if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
+    beginning = beginning_by_size(unfinished->path(), std::move(beginning));
     fs::path copy = folder / new_name(beginning, ".sqlite3", time_of_next_copy(folder));
     base::or_say(no_folder, [&] { unfinished->publish(copy); });
     if (beginning.starts_with(large_copy)) remove_other_large_copies(copy, needed);

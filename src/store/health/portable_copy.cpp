@@ -82,14 +82,12 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
     const auto members = base::or_say(not_ours, [&] { return zip.list(archive.get()); });
     const auto database = std::ranges::find(members, workspace_file, &archives::Listed::name);
     if (database == members.end()) throw Failure{not_ours};
-    constexpr const char* too_large = "Backup exceeds the supported 2 GiB limit";
-    if (database->size > largest_backup) throw Failure{too_large};
     need_room(unpacked.path().parent_path(), 2 * database->size);  // it is written anew under the user's key
     const std::uint64_t size = base::or_say("Cannot unpack the backup", [&] {
         return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
-                          unpacked.file(), largest_backup, {});
+                          unpacked.file(), database->size, {});
     });
-    if (size > largest_backup) throw Failure{too_large};
+    if (size != database->size) throw Failure{is_damaged};
 }
 
 Json read_meta(Connection& db) {
@@ -179,11 +177,11 @@ std::string import_copy(const fs::path& profile, const std::string& password, co
         const BackupReader reader{unpacked->path()};
         verify_backup(*reader);
     }
-    const std::string name = new_name("workspace-manual-", ".sqlite3");
+    const std::string name = new_name(beginning_by_size(unpacked->path(), "workspace-manual-"), ".sqlite3");
     base::or_say("Cannot store the backup", [&] {
         const timespec times[] = {{.tv_sec = made, .tv_nsec = 0}, {.tv_sec = made, .tv_nsec = 0}};
         if (::futimens(unpacked->file(), times) != 0 || ::fsync(unpacked->file()) != 0) throw Failure{""};
-        unpacked->publish(folder_of_copies(profile) / name);
+        unpacked->publish(place_for_copies(folder_of_copies(profile)) / name);
     });
     return name;
 }

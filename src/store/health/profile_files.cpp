@@ -7,8 +7,8 @@
 #include "base/ids.h"
 #include "base/numbers.h"
 #include "restore_points/work_copies.h"
+#include "store/health/backup_reader.h"
 #include "store/health/database_files.h"
-#include "store/health/temporary_file.h"
 
 namespace health {
 
@@ -92,6 +92,12 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups) {
 
 std::string new_name(std::string_view beginning, std::string_view ending, std::int64_t time) {
     return std::string{beginning} + std::to_string(time) + '-' + base::new_uuid() + std::string{ending};
+}
+
+std::string beginning_by_size(const std::filesystem::path& copy, std::string beginning) {
+    const bool is_large = std::filesystem::file_size(copy) > largest_backup;
+    if (is_large && !beginning.starts_with(large_copy)) beginning.insert(0, "large-");
+    return beginning;
 }
 
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile) {

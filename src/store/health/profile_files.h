@@ -35,6 +35,9 @@ std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
 std::string new_name(std::string_view beginning, std::string_view ending = {},
                      std::int64_t time = base::now_seconds());
 
+// How that name begins when the copy is as large as this one: see `large_copy`.
+std::string beginning_by_size(const std::filesystem::path& copy, std::string beginning);
+
 // For databases that make room for better ones.
 std::filesystem::path new_set_aside_folder(const std::filesystem::path& profile);
 std::vector<FoundFile> set_aside_databases(const std::filesystem::path& backups);  // newest first

@@ -99,7 +99,7 @@ Json mend_backup(const fs::path& profile, const std::string& filename) {
         report =
             rebuild_into(mended->path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
     }
-    const std::string name = new_name("workspace-manual-", ".sqlite3");
+    const std::string name = new_name(beginning_by_size(mended->path(), "workspace-manual-"), ".sqlite3");
     fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // it is as old as what is in it
     mended->publish(folder / name);
     report["filename"] = name;
