@@ -14,6 +14,7 @@ import css from "./Frame.module.css";
 import { Guard } from "./Guard";
 import { Leaving } from "./Leaving";
 import { LeftOut } from "./LeftOut";
+import { NoBackups } from "./NoBackups";
 import { Palette } from "./Palette";
 import { Parts, namedPlaces } from "./Parts";
 import { Ready } from "./Ready";
@@ -77,6 +78,7 @@ export function Frame() {
         <LeftOut />
         <Repaired />
         <LostWrites />
+        <NoBackups />
         <main className={css.pane} data-side={atSide || undefined} tabIndex={-1}>
           <Parts key={page.id} page={page} chosen={part} />
           <div className={css.view}>

@@ -1,0 +1,55 @@
+import { useEffect } from "react";
+import { useStore } from "../bridge/store";
+import { useAnswer } from "../bridge/useAnswer";
+import { workspaceCall } from "../bridge/workspace";
+import { Button } from "../parts/Button";
+import { Status } from "../parts/Status";
+import { t } from "../texts";
+import { explain } from "../texts/problems";
+import css from "./Frame.module.css";
+import { dismiss, dismissed } from "./dismissed";
+import { go } from "./place";
+
+const often = 600_000;
+/** In seconds, after a backup was due: a full disk often has room again by then, and another one is back. */
+const patience = 3 * 86_400;
+const damaged = "The workspace is damaged; a restart mends it";
+
+interface Trouble {
+  error: string;
+  /** When the last one was made that there is. */
+  last: number;
+}
+
+async function findTrouble(): Promise<Trouble | undefined> {
+  const { policy, status } = await workspaceCall("backupPolicy", {});
+  if (!policy.enabled || status.error === undefined) return undefined;
+  const last = (await workspaceCall("backups", {}))[0]?.createdAt ?? 0;
+  const isOverdue = Date.now() / 1000 > last + policy.intervalHours * 3600 + patience;
+  return isOverdue || status.error === damaged ? { error: status.error, last } : undefined;
+}
+
+/** Whoever relies on the backups hears that there are none any more. */
+export function NoBackups() {
+  const { value: trouble, reload } = useAnswer(findTrouble, []);
+  useEffect(() => {
+    const timer = setInterval(() => void reload(), often);
+    return () => clearInterval(timer);
+  }, [reload]);
+  const notice = `no-backups:${trouble?.last}`;
+  const isSeen = useStore(dismissed, (ids) => ids.includes(notice));
+  if (!trouble || isSeen) return null;
+  return (
+    <div className={css.leftOut}>
+      <Status>
+        {t("Your work isn't being backed up.", "Vaše práce se nezálohuje.")} {explain(trouble.error)}
+      </Status>
+      <Button size="small" onPress={() => dismiss(notice)}>
+        {t("Not now", "Teď ne")}
+      </Button>
+      <Button size="small" tone="main" onPress={() => go("settings", "copies")}>
+        {t("Backups", "Zálohy")}
+      </Button>
+    </div>
+  );
+}
