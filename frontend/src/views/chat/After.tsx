@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { aboutOf } from "../work/runs";
+import { useAbout } from "../work/useAbout";
 import css from "./chat.module.css";
 
 /**
@@ -28,14 +28,12 @@ interface Props {
 }
 
 /** An agent does one thing after the other anyway; what builds on the first one needs that to succeed. */
-export const After = ({ task, name, waits, onChange }: Props) => (
-  <label className={css.after}>
-    <input type="checkbox" checked={waits} onChange={({ target }) => onChange(target.checked)} />
-    {t(
-      "Start only if {0} finishes this first: “{1}”",
-      "Začít, jen když {0} nejdřív dokončí: „{1}“",
-      name,
-      aboutOf(task),
-    )}
-  </label>
-);
+export function After({ task, name, waits, onChange }: Props) {
+  const about = useAbout()(task);
+  return (
+    <label className={css.after}>
+      <input type="checkbox" checked={waits} onChange={({ target }) => onChange(target.checked)} />
+      {t("Start only if {0} finishes this first: “{1}”", "Začít, jen když {0} nejdřív dokončí: „{1}“", name, about)}
+    </label>
+  );
+}

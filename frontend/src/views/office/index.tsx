@@ -10,7 +10,7 @@ import { address, go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { t } from "../../texts";
-import { aboutOf } from "../work/runs";
+import { useAbout } from "../work/useAbout";
 import css from "./office.module.css";
 import { Room, type Seat, type Spot } from "./room";
 
@@ -50,13 +50,19 @@ function usePeople(): Person[] {
   });
 }
 
-function Name({ person: { agent, state, task }, spot }: { person: Person; spot: Spot }) {
+interface NameProps {
+  person: Person;
+  about: ReturnType<typeof useAbout>;
+  spot: Spot;
+}
+
+function Name({ person: { agent, state, task }, about, spot }: NameProps) {
   const way = task ? address("chat", chatOf(task)) : address("chat", "new", agent.id);
   return (
     <li style={{ left: spot.left, top: spot.top, width: spot.width }}>
       <a href={way} data-state={state}>
         <strong>{agent.name}</strong>
-        {task && <small>{state === "waiting" ? t("Waiting for you", "Čeká na vás") : aboutOf(task)}</small>}
+        {task && <small>{state === "waiting" ? t("Waiting for you", "Čeká na vás") : about(task)}</small>}
       </a>
     </li>
   );
@@ -71,6 +77,7 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
   const [seen, setSeen] = useState<{ height: number; spots: Spot[] }>({ height: 0, spots: [] });
   const [isFlat, setFlat] = useState(false);
   const theme = useTheme();
+  const about = useAbout();
 
   useEffect(() => {
     try {
@@ -111,7 +118,12 @@ function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
         <canvas ref={canvas} style={{ width: size.width, height: seen.height }} aria-hidden="true" />
         <ul role="list" aria-label={t("Office", "Kancelář")}>
           {people.map((person, index) => (
-            <Name key={person.id} person={person} spot={seen.spots[index] ?? { left: 0, top: 0, width: 0 }} />
+            <Name
+              key={person.id}
+              person={person}
+              about={about}
+              spot={seen.spots[index] ?? { left: 0, top: 0, width: 0 }}
+            />
           ))}
         </ul>
       </div>

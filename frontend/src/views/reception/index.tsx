@@ -173,7 +173,7 @@ function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: 
         ? recent.map((task) => (
             <li key={chatOf(task)}>
               <Button tone="quiet" icon={MessageCircle} onPress={() => go("chat", chatOf(task))}>
-                {names?.get(chatOf(task)!) || aboutOf(task)}
+                {names?.get(chatOf(task)!) || aboutOf(task, names)}
               </Button>
             </li>
           ))

@@ -26,7 +26,7 @@ import { aboutOf, placeOfRun, useTaking } from "./runs";
 import { useAbout } from "./useAbout";
 import css from "./work.module.css";
 
-const About = createContext(aboutOf);
+const About = createContext((task: Task) => aboutOf(task, undefined));
 
 function Piece({ task, children }: { task: Task; children: (name: string) => ReactNode }) {
   const { agent, project, name } = useTaking(task);

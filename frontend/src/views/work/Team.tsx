@@ -7,13 +7,14 @@ import { formatAgo, t, useMinute } from "../../texts";
 import { TeamWork } from "../team/TeamWork";
 import { useTeamRun } from "../team/team";
 import { Gone } from "./Gone";
-import { aboutOf } from "./runs";
+import { useAbout } from "./useAbout";
 import css from "./work.module.css";
 
 /** All that a team did for one message. */
 export function Team({ id }: { id: string }) {
   const run = useTeamRun(id);
   const first = useWorkspace(({ tasks }) => run?.taskIds.map((task) => tasks[task]).find((task) => task !== undefined));
+  const about = useAbout();
   useMinute();
   if (!run) return <Gone />;
   const members = [run.lead, ...run.workers].map(({ name }) => name).join(", ");
@@ -21,7 +22,7 @@ export function Team({ id }: { id: string }) {
     <article className={css.run}>
       <PaneHead
         back={{ label: t("All work", "Všechna práce"), onPress: () => go("work", "all") }}
-        title={first ? aboutOf(first) : t("The team's work", "Práce týmu")}
+        title={first ? about(first) : t("The team's work", "Práce týmu")}
         detail={[members, formatAgo(run.finishedAt ?? run.createdAt)].join(" · ")}
       >
         {run.originConversation && (

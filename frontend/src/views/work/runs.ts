@@ -1,5 +1,5 @@
 import type { Agent, Project, Task } from "../../bridge/records";
-import { answerer, askedOf, withoutHeading } from "../../bridge/runs";
+import { answerer, askedOf, chatOf, withoutHeading } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 import type { TeamTask } from "../team/team";
@@ -9,8 +9,14 @@ const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeadin
 /** What an agent is told that is to go on with its work. */
 export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
 
-/** What a run was about, in the words of whoever asked for it. */
-export const aboutOf = (task: Task) => wordsOf(task).trim().split("\n")[0] || t("No text", "Bez textu");
+/**
+ * What a run was about, in the words of whoever asked for it. Those that only go on with something all ask for the same:
+ * the names of their chats tell them apart. Views take `useAbout()`, which knows these.
+ */
+export function aboutOf(task: Task, names: ReadonlyMap<string, string> | undefined): string {
+  const about = wordsOf(task).trim().split("\n")[0] || t("No text", "Bez textu");
+  return (about === goOnWords() && names?.get(chatOf(task))) || about;
+}
 
 /** Where the page shows it: what a member of a team does is part of the team's work. */
 export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;

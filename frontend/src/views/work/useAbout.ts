@@ -1,9 +1,8 @@
 import { useMemo } from "react";
 import { type Task, nameOf } from "../../bridge/records";
-import { chatOf } from "../../bridge/runs";
 import { useAnswer } from "../../bridge/useAnswer";
 import { searchChats } from "../../bridge/workspace";
-import { aboutOf, goOnWords } from "./runs";
+import { aboutOf } from "./runs";
 
 /** What the list of chats calls those that were used last, by their ids; nothing until it is known. */
 export function useNames(): ReadonlyMap<string, string> | undefined {
@@ -14,11 +13,8 @@ export function useNames(): ReadonlyMap<string, string> | undefined {
   );
 }
 
-/** Runs that only go on with something all ask for the same: their chats tell them apart. */
+/** Names runs in lists and sentences, whatever page they stand on. */
 export function useAbout(): (task: Task) => string {
   const names = useNames();
-  return (task) => {
-    const about = aboutOf(task);
-    return (about === goOnWords() && names?.get(chatOf(task))) || about;
-  };
+  return (task) => aboutOf(task, names);
 }

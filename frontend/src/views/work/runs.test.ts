@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import type { Task } from "../../bridge/records";
+import { aboutOf } from "./runs";
+
+const names = new Map([["tea", "A price list for tea"]]);
+
+test.each([
+  ["Write a letter", { prompt: "Write a letter\nto Ann" }],
+  ["Write a letter", { prompt: "[Continuation 1] Go on", chatPrompt: "Write a letter" }],
+  ["Look here", { prompt: "Ann writes:\n\nLook here", askedBy: { name: "Ann" } }],
+  ["A price list for tea", { prompt: "Continue where you left off." }],
+  ["Continue where you left off.", { prompt: "Continue where you left off.", conversationId: "unknown" }],
+  ["No text", { prompt: " " }],
+])("%s", (name, task) => {
+  expect(aboutOf({ conversationId: "tea", ...task } as unknown as Task, names)).toBe(name);
+});
