@@ -246,8 +246,8 @@ bool waits_for_the_person(Connection& db, const Json& run) {
 
 News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) {
     if (!base::member(run, "outputs").is_array()) throw Failure{invalid_run};
-    const std::string output =
-        runs::behind_earlier_parts(task, base::text(task, "output"), runs::stored_in(db));
+    const std::string output = runs::behind_earlier_parts(
+        task, runs::without_wishes(base::text(task, "output")), runs::stored_in(db));
     run["outputs"].push_back({{"step", place_of(run)},
                               {"kind", "agent"},
                               {"agentId", base::member(task, "agentId")},

@@ -37,6 +37,15 @@ void cut_trailing_mark(std::string& line) {
     line = base::trim_end(std::string_view{line}.substr(0, start));
 }
 
+// Nothing where the whole line is one.
+std::optional<std::string> without_mark(std::string_view line) {
+    const std::string_view shown = base::trim(line);
+    if (shown.starts_with(mark_begin) && shown.ends_with("]]")) return std::nullopt;
+    std::string rest{line};
+    cut_trailing_mark(rest);
+    return rest;
+}
+
 void cut_citations(std::string& line) {
     while (true) {
         const std::size_t start = line.find(citation_begin);
@@ -113,6 +122,11 @@ bool needs_browser(const Json& task) {
 
 std::optional<FollowUp> read_follow_up(const Json& task) {
     return store::purpose_of(task).goes_on ? read_wish(task) : std::nullopt;
+}
+
+bool only_asks_for_tools(const Json& task) {
+    const auto wish = read_follow_up(task);
+    return wish && wish->kind != FollowUp::go_on;
 }
 
 std::optional<FollowUp> read_wish(const Json& task) {
@@ -199,13 +213,19 @@ std::string without_marks(std::string_view answer) {
             in_posts = !contains(shown.substr(fence.size()), fence);
             continue;
         }
-        if (shown.starts_with(mark_begin) && shown.ends_with("]]")) continue;
         if (shown.starts_with(citation_begin) && shown.find('}') == shown.size() - 1) continue;
-        std::string line{original};
-        cut_trailing_mark(line);
-        cut_citations(line);
-        kept.append(line).append("\n");
+        auto line = without_mark(original);
+        if (!line) continue;
+        cut_citations(*line);
+        kept.append(*line).append("\n");
     }
+    return std::string{base::trim_end(kept)};
+}
+
+std::string without_wishes(std::string_view answer) {
+    std::string kept;
+    for (const std::string_view line : base::lines(answer))
+        if (const auto rest = without_mark(line)) kept.append(*rest).append("\n");
     return std::string{base::trim_end(kept)};
 }
 

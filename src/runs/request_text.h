@@ -46,6 +46,7 @@ struct FollowUp {
 };
 std::optional<FollowUp> read_follow_up(const Json& task);  // where the run itself may be followed
 std::optional<FollowUp> read_wish(const Json& task);       // whatever it is for
+bool only_asks_for_tools(const Json& task);                // so nothing is done yet: the next run does it
 
 // An agent that says at the end what came out of its work is shown with that alone, unless it is only a short
 // closing word.
@@ -64,6 +65,8 @@ std::string spoken(std::string_view answer);
 
 // An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
 std::string without_marks(std::string_view answer);
+// Only without its follow-ups, for agents that go on with what was written.
+std::string without_wishes(std::string_view answer);
 
 // An answer in words alone, for lines that format nothing.
 std::string read_aloud(std::string_view answer);

@@ -25,12 +25,6 @@ constexpr std::size_t most_answer = 9000;
 constexpr std::size_t most_check_output = 3000;
 constexpr std::size_t heading_of_changes = 80;
 
-// Then nothing is done yet, and the work itself would wait behind the review.
-bool only_asks_for_tools(const Json& task) {
-    const auto wish = read_follow_up(task);
-    return wish && wish->kind != FollowUp::go_on;
-}
-
 // Only one that cannot change anything may start by itself.
 Record find_advisor(store::Connection& db, const Json& agent) {
     const std::string_view id = base::text(agent, "advisorId");
@@ -84,7 +78,7 @@ void note_review(store::Connection& db, const Json& task, const Json& review) {
 
 bool start_review(store::Profile& profile, const Json& task) {
     if (!base::is_text(task, "status", "completed") || !store::purpose_of(task).is_followed_up) return false;
-    if (only_asks_for_tools(task)) return false;
+    if (only_asks_for_tools(task)) return false;  // the work itself would wait behind the review
     const auto db = profile.workspace.lock();
     const Record agent = store::load_record(*db, Table::agents, base::text(task, "agentId"));
     const Record advisor = agent ? find_advisor(*db, *agent) : nullptr;

@@ -27,6 +27,7 @@ using namespace runs;
 using store::Table;
 using testing::Contains;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -143,7 +144,7 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     EXPECT_EQ(load(Table::model_usage, "t")["usage"]["input"], 7);
     EXPECT_EQ(load(Table::agent_runs, "t"), task);
     EXPECT_THAT(load(Table::memory, "auto-t")["text"].get<std::string>(),
-                HasSubstr(": asked: ## Plan a *trip* to Brno | answered: Take the"));
+                EndsWith(": asked: ## Plan a *trip* to Brno | answered: Take the **train**."));
     EXPECT_THAT(test.active.keys(), IsEmpty());
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada finished the task: Take the train."));
     const auto db = test.lock();
@@ -413,6 +414,7 @@ TEST_F(CarriedOut, TheAdvisorWaitsForTheWorkWhereTheFirstAnswerOnlyAsksForTools)
         {answer("I switch my tools on.\n[[tavrel:tools]]"), answer("Booked"), answer("Fine")}, "completed");
     wait_until([&] { return answers().size() == 3; }, "the review");
     EXPECT_THAT(answers(), ElementsAre("I switch my tools on.", "Booked", "Fine"));
+    EXPECT_TRUE(load(Table::memory, "auto-t").is_null()) << "nothing was done yet that is worth remembering";
 }
 
 TEST_F(CarriedOut, EachPartOfALongAnswerIsStoredOnce) {
