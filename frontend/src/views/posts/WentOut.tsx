@@ -8,6 +8,7 @@ import type { Agent } from "../../bridge/records";
 import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
+import { CopyButton } from "../../parts/Code";
 import { Section } from "../../parts/Page";
 import { Row } from "../../parts/Row";
 import { report } from "../../parts/Toast";
@@ -24,10 +25,15 @@ function Picture({ post, platform }: { post: Post; platform: string }) {
   return <img className={css.small} src={pictureOfPost(post, 0)} alt="" loading="lazy" onError={() => setGone(true)} />;
 }
 
-function whereTo(channel?: Channel): string {
+/** TikTok takes videos as drafts, and no text with them: the person adds it there. */
+const lacksText = ({ text }: Post, channel?: Channel) => channel?.platform === "tiktok" && text !== "";
+
+function whereTo(post: Post, channel?: Channel): string {
   const network = networkNames[channel?.platform ?? ""] ?? "";
-  if (channel && keepsDrafts(channel)) return t("Ready in {0}", "Leží připravený v {0}", network);
-  if (channel?.platform === "tiktok") return t("Ready in {0}", "Leží připravený v {0}", network);
+  if (lacksText(post, channel))
+    return t("Ready in {0}, still without its text", "Leží připravený v {0}, zatím bez textu", network);
+  if (channel && (keepsDrafts(channel) || channel.platform === "tiktok"))
+    return t("Ready in {0}", "Leží připravený v {0}", network);
   return network;
 }
 
@@ -78,8 +84,11 @@ export function WentOut({ posts, channelOf, writer, projectId }: Props) {
               key={post.id}
               leading={<Picture post={post} platform={channel?.platform ?? ""} />}
               title={showInLine(post.subject || post.title || post.text || t("Story", "Příběh"))}
-              detail={[whereTo(channel), formatAgo(post.sentAt ?? post.at)].filter(Boolean).join(" · ")}
+              detail={[whereTo(post, channel), formatAgo(post.sentAt ?? post.at)].filter(Boolean).join(" · ")}
               trailing={isThere && <ExternalLink aria-hidden />}
+              actions={
+                lacksText(post, channel) && <CopyButton text={post.text} label={t("Copy the text", "Kopírovat text")} />
+              }
               onPress={isThere ? () => void openLink(url!).catch(report) : undefined}
             />
           );
