@@ -103,7 +103,7 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         // What the lead of a team says is meant for the program, until the team has its answer.
         const std::string_view stage = base::text(task, "teamStage", "worker");
         if (stage == "worker" && !only_asks_for_tools(task))
-            remember(*db, task, without_wishes(base::text(task, "output")));
+            remember(*db, task, without_wishes(spoken(base::text(task, "output"))));
     });
     if (has_session)
         try_to([&] { tidy_sessions(profile, base::member(task, store::task::account), replaced); });

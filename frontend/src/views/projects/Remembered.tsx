@@ -46,6 +46,9 @@ declare module "../../bridge/workspace" {
 /** "Ada (opus) on 2026-05-01 10:00 UTC: asked: A question | answered: An answer" */
 const asked = /: asked: ([^]*?) \| answered: ([^]*)$/;
 
+/** Agents also read the posts that came with an answer; for the person they stand among the posts. */
+const withoutPosts = (answer?: string) => answer?.replace(/```tavrel-posts[^]*?(```|$)/, "").trim();
+
 const isUnconfirmed = ({ importedFrom, confirmed }: Note) => importedFrom !== undefined && !confirmed;
 
 const chatOf = ({ id, conversationId }: Note) =>
@@ -243,7 +246,7 @@ export function Remembered({ project }: { project: string }) {
                     key={note.id}
                     leading={<History aria-hidden />}
                     title={question}
-                    detail={answer}
+                    detail={withoutPosts(answer)}
                     trailing={ago(note)}
                     actions={more(note)}
                     onPress={chat ? () => go("chat", chat) : undefined}
