@@ -65,6 +65,14 @@ std::string say(const Finished& run, const char* text, const std::vector<std::st
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
+// The agent wanted to go on, which only the person can decide now.
+void leave_unfinished(Finished& run, const char* why) {
+    post_note(run.profile, run.task, base::localize_text(language_code(run.task), why),
+              {{"continued", true}});
+    announce_need(run.profile, run.task, why);
+    run.is_told = true;
+}
+
 }  // namespace
 
 void give_title(Finished& run) {
@@ -104,10 +112,8 @@ void do_what_the_answer_asks(Finished& run) {
     if (!run.next.empty() || !read_follow_up(task)) return;  // others have seen to it
     const std::optional<Request> request = next_request(task);
     if (!request) {
-        if (reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output")))
-            post_note(run.profile, task, base::localize_text(language_code(task), "continue-stuck"),
-                      {{"continued", true}});
-        return;
+        const bool is_stuck = reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output"));
+        return leave_unfinished(run, is_stuck ? "continue-stuck" : "continue-enough");
     }
     const Json next = prepare_next_part(*run.profile.workspace.lock(), run, *request);
     go_on_with(run, next);

@@ -139,6 +139,18 @@ void announce_question(store::Profile& profile, const Json& task) {
     notify(profile, title, short_title(original_request(task)), place_of(task));
 }
 
+void announce_need(store::Profile& profile, const Json& task, const char* why) {
+    if (!store::purpose_of(task).is_announced) return;
+    std::string title, language;
+    {
+        const auto db = profile.workspace.lock();
+        language = store::interface_language(*db);
+        title = base::localize_text(language, "needs-you",
+                                    {name_in(*db, Table::agents, base::text(task, "agentId"), "Tavrel")});
+    }
+    notify(profile, title, base::localize_text(language, why), place_of(task));
+}
+
 std::string failure_text(std::string_view language, std::string_view kind) {
     return base::localize_text(language, fmt::format("fail-{}", kind));
 }

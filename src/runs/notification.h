@@ -23,6 +23,9 @@ void announce_end(store::Profile& profile, const Json& task);
 // Tells that its agent, or its schedule, may begin or go on only when the person allows that.
 void announce_question(store::Profile& profile, const Json& task);
 
+// Tells that its agent can't go on by itself. `why` is one of the localised texts.
+void announce_need(store::Profile& profile, const Json& task, const char* why);
+
 // Says what kind of failure it was (why_failed.h) and what to do.
 std::string failure_text(std::string_view language, std::string_view kind);
 

@@ -430,6 +430,13 @@ TEST_F(CarriedOut, EachPartOfALongAnswerIsStoredOnce) {
               "Zero\n\nOne\n\nTwo\n\nThree\n\nFour");
 }
 
+TEST_F(CarriedOut, WhoeverWantsToGoOnForTheEleventhTimeNeedsThePerson) {
+    const Turn turn = answer("More.\n[[tavrel:continue]]");
+    run({{"id", "t"}, {"prompt", "[Continuation 10] Sort the mail"}}, {turn}, "completed");
+    EXPECT_THAT(answers(), ElementsAre("More.", HasSubstr("still not done")));
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre(HasSubstr("Ada needs you: The agent went on")));
+}
+
 TEST_F(CarriedOut, WhatTheAdvisorSaysOfATeamsWorkIsFoundWithIt) {
     store::save_record(*test.lock(), Table::agents, {{"id", "ben"}, {"accountId", "a"}});
     save_agent({{"advisorId", "ben"}});
