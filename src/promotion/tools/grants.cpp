@@ -143,8 +143,8 @@ void add_media(runs::Preparation& preparation) {
     task.update(
         {{"mediaAgent", true}, {"mediaProjects", projects}, {"mediaProjectNames", with_names(db, projects)}});
 
-    std::vector<Record> copies = promotion::media_records(db);
-    std::erase_if(copies, [](const Record& record) { return !promotion::is_copy(record); });
+    const std::vector<Record> copies = store::find_records(
+        db, store::Table::attachments, {.id_prefix = "media-", .kind = promotion::copy_kind});
     Json from_chat = media_of_chat(db, copies, task);
     add_media_of_team(db, copies, task, from_chat);
     if (!from_chat.empty()) task.update({{"mediaChatAssets", from_chat}, {"mediaPreparation", true}});
