@@ -58,6 +58,7 @@ void take_left(store::Profile& profile, Queue& queue, const std::string& row) {
     store::delete_record(*profile.workspace.lock(), Table::settings, row);
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
+    queue.start_next();  // others may have waited for the whole answer
 }
 
 std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {

@@ -9,7 +9,9 @@
 #include "base/text.h"
 #include "runs/context_snapshot.h"
 #include "runs/request_text.h"
+#include "runs/settings_rows.h"
 #include "runs_texts.h"
+#include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
 
@@ -123,6 +125,22 @@ Json parts_before_next(const Json& task, const FollowUp& wish) {
 
 FindTask stored_in(store::Connection& db) {
     return [&db](std::string_view id) { return store::load_record(db, store::Table::tasks, id); };
+}
+
+store::Record last_part(store::Connection& db, store::Record run) {
+    if (!read_follow_up(*run)) return run;
+    const std::vector<std::string> all =
+        store::find_ids(db, store::Table::tasks, {.conversation = base::text(*run, "conversationId")});
+    for (auto id = std::ranges::find(all, base::text(*run, "id")); id != all.end(); ++id) {
+        const store::Record later = store::load_record(db, store::Table::tasks, *id);
+        if (!later || later->at("id") == run->at("id")) continue;
+        if (base::flag(*later, store::task::continued) || base::flag(*later, store::task::for_task))
+            run = later;
+        else if (store::purpose_of(*later).is_chat)
+            break;  // the person's next message
+    }
+    const std::string next = std::string{next_part_rows}.append(base::text(*run, "id"));
+    return store::has_record(db, store::Table::settings, next) ? nullptr : run;
 }
 
 std::optional<Request> next_request(const Json& task) {

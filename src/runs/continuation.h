@@ -25,6 +25,10 @@ Json parts_before(const Json& task);
 Json parts_before_next(const Json& task, const FollowUp& wish);
 FindTask stored_in(store::Connection& db);
 
+// The run that gave the last part so far of the answer that began with this one; null while another part is
+// only being prepared.
+store::Record last_part(store::Connection& db, store::Record run);
+
 // What the agent asked for at the end of its answer: another part, or the same again with more tools. Nothing
 // where it asked for neither, or would only get as far as before.
 std::optional<Request> next_request(const Json& task);

@@ -9,6 +9,7 @@
 #include "base/redact.h"
 #include "base/time.h"
 #include "runs/after_run.h"
+#include "runs/continuation.h"
 #include "runs/new_status.h"
 #include "runs/preparation.h"
 #include "store/purposes.h"
@@ -107,7 +108,8 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
             store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
-        const std::string_view status = needed ? base::text(*needed, "status") : std::string_view{};
+        const Record last = needed ? last_part(db, needed) : nullptr;
+        const std::string_view status = last ? base::text(*last, "status") : std::string_view{};
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
             return Dependencies::failed;
         }

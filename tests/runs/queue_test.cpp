@@ -104,6 +104,27 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
     EXPECT_EQ(status("orphan"), "queued");
 }
 
+TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
+    const auto part = [&](const char* id, const char* status, const char* said, Json more = Json::object()) {
+        more.update({{"id", id}, {"status", status}, {"output", said}, {"conversationId", "chat"}});
+        add(more);
+    };
+    part("half", "completed", "Half.\n[[tavrel:continue]]");
+    store::save_record(*test.lock(), store::Table::settings, {{"id", "next-part:half"}});
+    add({{"id", "after"}, {"dependsOn", {"half"}}});
+    queue.start_next();
+    EXPECT_EQ(status("after"), "queued") << "the next part is being prepared";
+
+    store::delete_record(*test.lock(), store::Table::settings, "next-part:half");
+    part("rest", "waiting-approval", "", {{"continued", true}});
+    queue.start_next();
+    EXPECT_EQ(status("after"), "queued");
+    part("rest", "completed", "The rest.", {{"continued", true}});
+    part("next message", "failed", "");
+    queue.start_next();
+    EXPECT_EQ(status("after"), "running");
+}
+
 TEST_F(Queues, TellWhatStopsThem) {
     add({{"id", "a"}, {"logs", "none"}, {"agentId", "ada"}});
     add({{"id", "b"}, {"agentId", "ben"}});
