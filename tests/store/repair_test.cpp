@@ -36,6 +36,10 @@ void write_at(const fs::path& file, std::uintmax_t place, const std::string& byt
     opened << bytes;
 }
 
+void alter_layout(const fs::path& file, const std::string& from, const std::string& to) {
+    write_at(file, base::read_file(file, 1 << 28).find(from), to);
+}
+
 // Alters one byte inside a sealed record, which SQLite's own checks do not notice.
 void alter_record(const fs::path& file, const std::string& table) {
     std::string sealed;
@@ -117,6 +121,13 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
              write_at(f, 0, std::string(4096, 'x'));
          },
          "Cannot check the database", "Cannot read the database version", 0},
+        {"a sign of the layout", [](const fs::path& f) { alter_layout(f, "tasks(id", "tasks{id"); },
+         "Cannot check the database", "Cannot read the database layout", 0},
+        {"a column's name",
+         [](const fs::path& f) {
+             alter_layout(f, "tasks(id TEXT PRIMARY KEY,payload", "tasks(id TEXT PRIMARY KEY,qayload");
+         },
+         database_failure, "Cannot fully read the database columns", 0},
         {"cut in half", [&](const fs::path& f) { fs::resize_file(f, middle(f)); },
          "Cannot check the database", "Cannot read the database version", tasks / 2},
         {"cut within a page", [&](const fs::path& f) { fs::resize_file(f, fs::file_size(f) - 100); },

@@ -19,17 +19,6 @@ using store::Connection;
 constexpr std::size_t page_size = 4096;
 constexpr std::size_t header_size = 100;
 
-bool can_read_layout(const fs::path& file) {
-    if (has_only_its_log(file)) return false;
-    try {
-        Connection db{file, Connection::read_only};
-        db.script("PRAGMA writable_schema=ON");  // else SQLite refuses a file that was cut off
-        return db.query("SELECT 1 FROM sqlite_schema").next();
-    } catch (const Failure&) {
-        return false;
-    }
-}
-
 // A file that can shrink begins its second page with the kind of the third: it holds a table. The second page
 // of the others is a table itself.
 bool can_shrink(const fs::path& file) {
@@ -79,15 +68,14 @@ void add_log(const fs::path& file, const fs::path& copy) {
 
 }  // namespace
 
-std::unique_ptr<TemporaryFile> copy_with_new_first_page(const fs::path& profile) {
+std::unique_ptr<TemporaryFile> copy_with_new_first_page(const fs::path& profile, FirstPage part) {
     const fs::path file = profile / workspace_file;
-    if (can_read_layout(file)) return nullptr;
+    need_room(place_for_copies(folder_of_copies(profile)), fs::file_size(file));
     return base::or_say("Cannot create the repaired copy", [&] {
         auto copy = unfinished_copy(profile);
         fs::copy_file(file, copy->path(), fs::copy_options::overwrite_existing);
         const std::string page = new_first_page(profile, file);
-        write_beginning(*copy, page.substr(0, header_size));
-        if (!can_read_layout(copy->path())) write_beginning(*copy, page);
+        write_beginning(*copy, part == FirstPage::header ? page.substr(0, header_size) : page);
         copy->close();
         add_log(file, copy->path());
         return copy;

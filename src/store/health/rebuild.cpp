@@ -386,9 +386,8 @@ Json report_of(Connection& copy, const std::vector<Table>& tables) {
     return report;
 }
 
-// The tables and indexes that a workspace has, whatever the damaged one still knew of them.
+// What else the damaged one knew, and the tables that it has lost.
 void complete(Connection& copy, const std::vector<Entry>& layout, std::vector<Table>& tables) {
-    base::or_say("Cannot write the repaired copy", [&] { store::complete_schema(copy); });
     for (const Entry& entry : layout) {
         if (store::type_in_schema(copy, entry.name).empty())
             run_stored(copy, entry.sql, "Cannot rebuild an index");
@@ -425,11 +424,17 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     if (is_key_lost(damaged)) throw Failure{platform::sealing_failure};
 
     std::vector<Table> tables;
-    base::or_say("Cannot write the repaired copy", [&] { copy.script("BEGIN"); });
+    base::or_say("Cannot write the repaired copy", [&] {
+        copy.script("BEGIN");
+        store::complete_schema(copy);  // a damaged layout can call a column by another name
+    });
     for (const Entry& entry : layout) {
         if (entry.type != "table") continue;
-        run_stored(copy, entry.sql, "Cannot recreate a table");
+        if (store::type_in_schema(copy, entry.name).empty())
+            run_stored(copy, entry.sql, "Cannot recreate a table");
         tables.push_back({DamagedTable{damaged, entry.name}});
+        if (tables.back().source.columns() != DamagedTable{copy, entry.name}.columns())
+            throw Failure{"Cannot fully read the database columns"};
         copy_table(copy, tables.back(), unreadable);
     }
     Misplaced misplaced;

@@ -52,27 +52,58 @@ void leave_report(const fs::path& copy, const Json& report) {
                                                  store::repair_report, store::Blob{store::seal_payload(row)});
 }
 
-// Nothing when somebody wrote to the workspace meanwhile.
-std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
-    const Json source = identity_of_files(profile, use);
-    const bool may_lack_first_page = unreadable == Unreadable::leave_out && use == Use::closed;
-    const auto readable = may_lack_first_page ? copy_with_new_first_page(profile) : nullptr;
-    Connection damaged = open_for_check(readable ? readable->path() : profile / workspace_file);
-    const fs::path copy = profile / repaired_file;
+void remove_copy(const fs::path& copy) {
     std::error_code ignored;
-    fs::remove(profile / manifest_file, ignored);
     for (const char* const suffix : {"", "-journal", "-wal", "-shm"})
         fs::remove(with_suffix(copy, suffix), ignored);
-    Json report;
+}
+
+// Gives the report.
+Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unreadable) {
+    const fs::path copy = profile / repaired_file;
+    remove_copy(copy);
     try {
-        report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
+        Connection damaged = open_for_check(file);
+        Json report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
         leave_report(copy, report);
+        return report;
     } catch (const Failure&) {
         const bool is_disk_full = !store::has_room(profile, 0);
-        fs::remove(copy, ignored);
+        remove_copy(copy);
         if (is_disk_full) throw FullDisk{};
         throw;
     }
+}
+
+// The same where the workspace's own first page may be what keeps everybody from reading the others.
+Json rebuild_under_any_page(const fs::path& profile) {
+    constexpr Unreadable unreadable = Unreadable::leave_out;
+    try {
+        return rebuild_from(profile / workspace_file, profile, unreadable);
+    } catch (const FullDisk&) {
+        throw;
+    } catch (const Failure&) {
+        for (const FirstPage part : {FirstPage::header, FirstPage::whole}) {
+            try {
+                return rebuild_from(copy_with_new_first_page(profile, part)->path(), profile, unreadable);
+            } catch (const FullDisk&) {
+                throw;
+            } catch (const Failure&) {
+                // The first reason is the one to tell.
+            }
+        }
+        throw;
+    }
+}
+
+// Nothing when somebody wrote to the workspace meanwhile.
+std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
+    const Json source = identity_of_files(profile, use);
+    std::error_code ignored;
+    fs::remove(profile / manifest_file, ignored);
+    const bool may_take_page = unreadable == Unreadable::leave_out && use == Use::closed;
+    const Json report = may_take_page ? rebuild_under_any_page(profile)
+                                      : rebuild_from(profile / workspace_file, profile, unreadable);
     if (identity_of_files(profile, use) != source) return std::nullopt;
     base::or_say("Cannot mark the repair as ready", [&] { mark_ready(profile, source); });
     return report;
