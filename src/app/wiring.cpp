@@ -30,9 +30,12 @@ runs::Means means_of_runs(const store::Profile& profile) {
                     runs::check_approval(run);
                     return providers::run_turn(run);
                 },
-            .is_waiting =
+            .questions =
                 [&profile](std::string_view run) {
-                    return !tools::waiting_requests(profile.folder, run).empty();
+                    std::vector<std::string> ids;
+                    for (const Json& request : tools::waiting_requests(profile.folder, run))
+                        ids.emplace_back(base::text(request, "id"));
+                    return ids;
                 }};
 }
 

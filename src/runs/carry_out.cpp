@@ -32,7 +32,7 @@ Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chro
 Saved run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
                  store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
     providers::Run run{profile, std::move(task), std::move(work)};
-    const ApprovalReminder reminder{profile, run.task(), means.is_waiting, 3 * means.second};
+    const ApprovalReminder reminder{profile, run.task(), means.questions, 3 * means.second};
     note_privacy(profile.workspace, run.task());  // a crash may leave half an answer
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
     tools::forget_requests(profile.folder, run.id());

@@ -9,7 +9,7 @@ namespace runs {
 // With what a task is carried out.
 struct Means {
     TakeTurn take_turn;                      // one turn of its agent or service
-    ApprovalReminder::IsWaiting is_waiting;  // whether the run waits for the person's approval
+    ApprovalReminder::Questions questions;   // what the run waits for the person's approval of
     std::chrono::milliseconds second{1000};  // by which waits are counted
 };
 

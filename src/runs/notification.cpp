@@ -68,11 +68,11 @@ std::string body_of(std::string_view language, const Json& task) {
     return body.empty() ? short_title(original_request(task)) : body;
 }
 
-bool asks(const ApprovalReminder::IsWaiting& is_waiting, std::string_view run) {
+std::vector<std::string> asked_now(const ApprovalReminder::Questions& questions, std::string_view run) {
     try {
-        return is_waiting(run);
+        return questions(run);
     } catch (const std::exception&) {
-        return false;
+        return {};
     }
 }
 
@@ -159,14 +159,15 @@ std::string told_outside(std::string_view language, std::string_view failure) {
     return language == "en" ? std::string{failure} : failure_text(language, why_failed(failure).kind);
 }
 
-ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,
+ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, Questions questions,
                                    std::chrono::milliseconds between_looks) {
     background_.every(between_looks, [&profile, run = std::string{base::text(task, "id")},
-                                      place = place_of(task), is_waiting = std::move(is_waiting),
-                                      was_waiting = false](const std::stop_token&) mutable {
-        const bool waits = asks(is_waiting, run);
-        if (waits && !was_waiting) remind(profile, place);
-        was_waiting = waits;
+                                      place = place_of(task), questions = std::move(questions),
+                                      told = std::vector<std::string>{}](const std::stop_token&) mutable {
+        std::vector<std::string> asked = asked_now(questions, run);
+        const auto is_new = [&](const std::string& id) { return std::ranges::count(told, id) == 0; };
+        if (std::ranges::any_of(asked, is_new)) remind(profile, place);
+        told = std::move(asked);
     });
 }
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/background.h"
 #include "store/profile.h"
@@ -32,11 +33,12 @@ std::string failure_text(std::string_view language, std::string_view kind);
 // For notifications, where no page puts the sentence of a failure into the person's language: its kind.
 std::string told_outside(std::string_view language, std::string_view failure);
 
-// While it lives it tells the person each time the run begins to wait for an approval.
+// While it lives it tells the person of each approval that the run begins to wait for. Those that it asks for
+// at once are told at once.
 class ApprovalReminder {
   public:
-    using IsWaiting = std::function<bool(std::string_view run)>;
-    ApprovalReminder(store::Profile& profile, const Json& task, IsWaiting is_waiting,
+    using Questions = std::function<std::vector<std::string>(std::string_view run)>;  // their ids
+    ApprovalReminder(store::Profile& profile, const Json& task, Questions questions,
                      std::chrono::milliseconds between_looks);
 
   private:

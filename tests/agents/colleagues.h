@@ -120,7 +120,7 @@ class Colleagues : public testing::Test {
     std::atomic<int> begun = 0;
     std::atomic<int> ended = 0;
     runs::Means means{.take_turn = [this](providers::Run& run) { return take_turn(run); },
-                      .is_waiting = {},
+                      .questions = {},
                       .second = std::chrono::milliseconds{1}};
     runs::Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
                           ++begun;

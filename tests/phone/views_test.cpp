@@ -254,17 +254,18 @@ TEST_F(PhoneViews, ShowTheLatestStepOfAVeryLongRun) {
 TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     save_run("runs", "running", now, {{"conversationId", chat}});
-    const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<bool>(); };
-    EXPECT_FALSE(asks());
-    EXPECT_FALSE(state()["running"][0]["asks"]);
+    const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<int>(); };
+    EXPECT_EQ(asks(), 0);
+    EXPECT_EQ(state()["running"][0]["asks"], 0);
     EXPECT_EQ(get("/api/chat?agent=ann").json()["title"], "Do runs");  // until it has an answer
     EXPECT_EQ(get("/api/conversations?agent=ann").json()["conversations"][0]["title"], "Do runs");
-    const std::jthread agent{[&](const std::stop_token& stop) {
+    const auto ask = [&](const std::stop_token& stop) {
         tools::ask_for_approval(tools::approval_folder(test.profile.folder, "runs"), {{"tool_name", "Write"}},
                                 [&] { return stop.stop_requested(); });
-    }};
-    wait_until(asks, "the question");
-    EXPECT_TRUE(state()["running"][0]["asks"]);
+    };
+    const std::jthread one{ask}, another{ask};
+    wait_until([&] { return asks() == 2; }, "both questions");
+    EXPECT_EQ(state()["running"][0]["asks"], 2);
 }
 
 TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {

@@ -116,7 +116,7 @@ class CarriedOut : public testing::Test {
                         turns.pop_front();
                         return turn(run);
                     },
-                .is_waiting = {},
+                .questions = {},
                 .second = std::chrono::milliseconds{1}};
     Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
                     carry_out(test.profile, queue, means, std::move(task), std::move(work));

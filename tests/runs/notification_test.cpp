@@ -100,21 +100,23 @@ TEST(Notifications, AreForThosePersonsWhoLookElsewhere) {
     EXPECT_THAT(desktop.notifications(), IsEmpty());
 }
 
-TEST(ApprovalReminders, ComeOnceForEachWait) {
+TEST(ApprovalReminders, ComeForEachQuestion) {
     TestProfile test;
     std::atomic<int> looks = 0;
     {
-        // Waits during its second, third and fifth look.
+        // By look. The person answers one while the next is asked.
+        const std::vector<std::string> asked[] = {{}, {"a"}, {"a"}, {"b", "c"}, {"c"}, {}, {"d"}};
         const ApprovalReminder reminder{test.profile,
                                         {{"id", "t"}},
                                         [&](std::string_view) {
-                                            const int look = ++looks;
-                                            return look == 2 || look == 3 || look == 5;
+                                            const std::size_t look = looks++;
+                                            return look < std::size(asked) ? asked[look]
+                                                                           : std::vector<std::string>{};
                                         },
                                         std::chrono::milliseconds{1}};
-        wait_until([&] { return looks >= 7; }, "the seventh look");
+        wait_until([&] { return looks > 7; }, "the last question");
     }
-    EXPECT_THAT(test.desktop.notifications(),
-                ElementsAre(testing::StartsWith("Agent is waiting for your approval"),
-                            testing::StartsWith("Agent is waiting for your approval")));
+    EXPECT_THAT(
+        test.desktop.notifications(),
+        AllOf(testing::SizeIs(3), testing::Each(testing::StartsWith("Agent is waiting for your approval"))));
 }

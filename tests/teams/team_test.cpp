@@ -139,7 +139,7 @@ class Teams : public testing::Test {
     runs::Queue queue{test.profile, [this](Json task, store::ActiveWork::Entry work) {
                           const runs::Means means{
                               .take_turn = [this](providers::Run& run) { return take_turn(run); },
-                              .is_waiting = [](std::string_view) { return false; },
+                              .questions = {},
                               .second = std::chrono::milliseconds{1}};
                           runs::carry_out(test.profile, queue, means, std::move(task), std::move(work));
                       }};

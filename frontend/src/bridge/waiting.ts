@@ -55,6 +55,10 @@ export function followToolRequests(): () => void {
 export const toolRequestsOf = (run: string): ToolRequest[] => requests.get()[run] ?? none;
 export const useToolRequests = (run: string): ToolRequest[] => useStore(requests, (all) => all[run] ?? none);
 
+/** The request of each run that the person is asked first. */
+export const useFirstRequests = (): string[] =>
+  useStore(requests, (all) => Object.values(all).map(([first]) => first!.id));
+
 /** The runs that wait for the person: to begin, to use a tool, or for a word on what they changed. */
 export function useWaitingRuns(): string[] {
   const asking = useStore(requests, (all) => Object.keys(all));

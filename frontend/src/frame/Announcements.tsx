@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { answerOf } from "../bridge/live";
 import { answerer, askedOf, chatOf, isOver, isShown, withoutHeading } from "../bridge/runs";
-import { toolRequestsOf, useWaitingRuns } from "../bridge/waiting";
+import { toolRequestsOf, useFirstRequests, useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
 import { loadWholeRun } from "../bridge/wholeRuns";
 import { Told, readAloud, shortly, tell } from "../parts/Told";
@@ -19,6 +19,9 @@ function nameOf(run: string): string {
     accounts.find(({ id }) => id === task?.accountId),
   );
 }
+
+/** Of what a run asks at once, one after the other is shown. */
+const shownOf = (run: string) => toolRequestsOf(run)[0]?.id ?? run;
 
 function questionOf(run: string): string {
   const [request] = toolRequestsOf(run);
@@ -56,15 +59,17 @@ export function Announcements() {
       .filter((task) => isShown(task) && !isOver(task))
       .map(({ id }) => id),
   );
-  const before = useRef({ waiting, going });
+  const requests = useFirstRequests();
+  const before = useRef({ questions: waiting.map(shownOf), going });
   useEffect(() => {
-    const asks = waiting.filter((run) => !before.current.waiting.includes(run));
+    const questions = waiting.map(shownOf);
+    const asks = waiting.filter((_, index) => !before.current.questions.includes(questions[index]!));
     const ends = before.current.going.filter((run) => !going.includes(run));
-    before.current = { waiting, going };
+    before.current = { questions, going };
     void Promise.all([...asks.map(questionOf), ...ends.map(endOf)]).then((all) => {
       const news = [...new Set(all.filter(Boolean))];
       if (news.length > 0) tell(news.join(". "));
     });
-  }, [waiting, going]);
+  }, [waiting, requests, going]);
   return <Told />;
 }

@@ -196,9 +196,15 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
           {t("{0} is listening. What should be done?", "{0} poslouchá. Co je potřeba?", agent.name)}
         </p>
       )}
-      {run?.asks && (
+      {run && run.asks > 0 && (
         <p className={css.hello} role="status">
-          {t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)}
+          {run.asks === 1
+            ? t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)
+            : t(
+                "{0} needs your permission for several things at the computer.",
+                "{0} potřebuje u počítače vaše svolení k více věcem.",
+                agent.name,
+              )}
         </p>
       )}
       {run && !run.asks && (

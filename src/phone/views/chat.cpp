@@ -323,7 +323,7 @@ net::Answer chat(Computer& computer, const Request& request) {
         const Drawn drawn = drawn_in(workspace, conversation);
         shown = show(*workspace.lock(), conversation, drawn);
         if (Json& run = shown["run"]; !run.is_null())  // the person answers at the computer
-            run["asks"] = !tools::waiting_requests(computer.profile.folder, base::text(run, "id")).empty();
+            run["asks"] = tools::waiting_requests(computer.profile.folder, base::text(run, "id")).size();
     }
     return json(answer(conversation, shown, request.parameter("have")));
 }

@@ -133,11 +133,12 @@ Json build(Computer& computer, ShownRuns& opened) {
     return state;
 }
 
-// With whether it waits for a permission, which the person gives at the computer: that stands in no record.
+// With how many permissions it waits for, which the person gives at the computer: that stands in no record.
 Json with_questions(const Computer& computer, Json running) {
     for (Json& run : running)
-        run["asks"] = base::is_text(run, "status", "running") &&
-                      !tools::waiting_requests(computer.profile.folder, base::text(run, "id")).empty();
+        run["asks"] = base::is_text(run, "status", "running")
+                          ? tools::waiting_requests(computer.profile.folder, base::text(run, "id")).size()
+                          : 0;
     return running;
 }
 

@@ -24,8 +24,8 @@ export interface ChatState {
   title?: string;
   project?: string | null;
   messages: Message[];
-  /** `asks`: it waits for a permission, which the person gives at the computer. */
-  run?: { id: string; last: string | null; asks: boolean } | null;
+  /** `asks`: how many permissions it waits for, which the person gives at the computer. */
+  run?: { id: string; last: string | null; asks: number } | null;
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;

@@ -103,7 +103,7 @@ interface RunningWork {
   prompt: string;
   last: string;
   /** It waits for a permission, which the person gives at the computer. */
-  asks?: boolean;
+  asks?: number;
 }
 
 interface PastWork {
