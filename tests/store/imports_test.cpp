@@ -131,9 +131,13 @@ TEST_F(Imports, FileConversationsIntoProjects) {
     map_staged(db, "job", "own", "house");
     stage_conversation(*test.workspace, "job", conversation("none", {}));
     map_staged(db, "job", "none", "");
+    stage_conversation(*test.workspace, "job", conversation("back", {}));
+    map_staged(db, "job", "back", "house");
+    map_staged(db, "job", "back", std::nullopt);
     commit({conversation("a", {})}, "garden");
     EXPECT_EQ(project_of("own"), "house");
     EXPECT_EQ(project_of("none"), "");
+    EXPECT_EQ(project_of("back"), "garden");
     EXPECT_EQ(project_of("a"), "garden");
     commit({conversation("a", {}), conversation("none", {})}, "house");
     EXPECT_EQ(project_of("a"), "garden");

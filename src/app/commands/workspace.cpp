@@ -321,7 +321,9 @@ Json preview(Services& services, const Json& payload) {
 
 Json map_import(Connection& db, const Json& payload) {
     const std::string conversation = needed_text(payload, "conversationId", "Choose a conversation");
-    store::map_staged(db, id_of(payload), conversation, text_of(payload, "projectId"));
+    const bool goes_with_others = payload.contains("projectId") && payload["projectId"].is_null();
+    store::map_staged(db, id_of(payload), conversation,
+                      goes_with_others ? std::nullopt : std::optional{text_of(payload, "projectId")});
     return true;
 }
 

@@ -74,8 +74,8 @@ Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) 
 }
 
 void map_staged(Connection& db, std::string_view job, std::string_view conversation,
-                std::string_view project) {
-    if (!project.empty() && !has_record(db, Table::projects, project))
+                const std::optional<std::string>& project) {
+    if (project && !project->empty() && !has_record(db, Table::projects, *project))
         throw Failure{"Unknown destination project"};
     const Record record = load_needed(db, Table::import_jobs, job);
     if (!record) throw Failure{"Unknown import"};
@@ -84,7 +84,10 @@ void map_staged(Connection& db, std::string_view job, std::string_view conversat
     Rows staged = db.query("SELECT payload FROM staged WHERE job_id=?1 AND id=?2", job, conversation);
     if (!staged.next()) throw Failure{database_failure};
     Json payload = open_payload(staged.text(0));
-    payload["destinationProject"] = project;
+    if (project)
+        payload["destinationProject"] = *project;
+    else
+        payload.erase("destinationProject");
     db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job, conversation,
            Blob{seal_payload(payload)});
 }

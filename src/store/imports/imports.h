@@ -48,8 +48,9 @@ void stage_conversation(Workspace& workspace, std::string_view job, ImportedConv
 void delete_staged(Workspace& workspace, std::string_view job);
 Json staged_samples(Connection& db, std::string_view job,
                     std::uint32_t offset);  // {samples, total}, 20 at most
+// Chooses the project of one conversation; without one it goes where the others go.
 void map_staged(Connection& db, std::string_view job, std::string_view conversation,
-                std::string_view project);
+                const std::optional<std::string>& project);
 
 // Moves the staged conversations into the workspace, all or none, and merges them with what is there: nothing
 // that was saved is ever shortened. Gives the report. Their words are indexed afterwards, in the background.

@@ -26,7 +26,7 @@ function List({ job, count }: Props) {
     );
     return parts.flatMap(({ samples }) => samples);
   }, [job, pages]);
-  const move = async (conversationId: string, projectId: string) => {
+  const move = async (conversationId: string, projectId: string | null) => {
     await workspaceCall("mapImport", { id: job, conversationId, projectId });
     await chats.reload();
   };
@@ -40,11 +40,11 @@ function List({ job, count }: Props) {
             label={title}
             value={project ?? likeOthers}
             options={[
-              ...(project === null ? [{ value: likeOthers, label: t("Like the others", "Jako ostatní") }] : []),
+              { value: likeOthers, label: t("Like the others", "Jako ostatní") },
               { value: "", label: t("None", "Žádný") },
               ...projects.map(projectOption),
             ]}
-            onChange={(chosen) => (chosen === likeOthers ? undefined : move(id, chosen))}
+            onChange={(chosen) => move(id, chosen === likeOthers ? null : chosen)}
           />
         </Entry>
       ))}

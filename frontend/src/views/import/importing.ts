@@ -96,7 +96,7 @@ declare module "../../bridge/workspace" {
       /** `project` is null where nobody has chosen one for this chat alone. */
       result: { samples: { id: string; title: string; project: string | null }[]; total: number };
     };
-    mapImport: { payload: { id: string; conversationId: string; projectId: string }; result: true };
+    mapImport: { payload: { id: string; conversationId: string; projectId: string | null }; result: true };
   }
 }
 
