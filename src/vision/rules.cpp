@@ -32,7 +32,8 @@ struct Range {
     double least;
     double most;
 };
-constexpr Range places[] = {{"x", 0, 100}, {"y", 0, 100}, {"w", 0, 100}, {"rot", -8, 8}};
+constexpr Range places[] = {
+    {"x", 0, 100}, {"y", 0, 100}, {"w", 0, 100}, {"rot", -8, 8}, {"boardWidth", 0, 100'000}};
 
 const CardKind& kind_of(const Json& given, const Json& card) {
     const std::string_view name = base::text(given, "kind", base::text(card, "kind", "note"));

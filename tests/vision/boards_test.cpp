@@ -95,11 +95,14 @@ TEST(Boards, LayTheirCardsAsThePersonDoes) {
     reorder_cards(*db, trip, {second, "unknown", first, second});
     EXPECT_THAT(titles(*load_board(*db, trip)), ElementsAre("2", "0", "1", "3"));
 
-    lay_out_cards(*db, trip, {{{"id", first}, {"x", 150}, {"y", -3}, {"w", "wide"}, {"rot", 12}}, 5});
+    lay_out_cards(
+        *db, trip,
+        {{{"id", first}, {"x", 150}, {"y", -3}, {"w", "wide"}, {"rot", 12}, {"boardWidth", 2200}}, 5});
     const Json laid = (*load_board(*db, trip))["cards"][1];
     EXPECT_EQ(laid["x"], 100.0);
     EXPECT_EQ(laid["y"], 0.0);
     EXPECT_EQ(laid["rot"], 8.0);
+    EXPECT_EQ(laid["boardWidth"], 2200.0);
     EXPECT_FALSE(laid.contains("w"));
 
     move_card(*db, trip, home, first);

@@ -15,6 +15,8 @@ export interface Place {
   w: number;
   /** In degrees. */
   rot: number;
+  /** How wide the board was when the card came there, in pixels: in a narrower one texts take more of it. */
+  boardWidth?: number;
 }
 
 export interface Card extends Partial<Place> {

@@ -105,6 +105,36 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   expect(faults).toEqual([]);
 });
 
+test("a board that was arranged on a large screen can be read on a small one", async () => {
+  const garden = boards()[0]!;
+  const note = Array.from({ length: 40 }, () => "tulips").join(" ");
+  garden.cards = Array.from({ length: 24 }, (_, at) => ({ id: `${at}`, kind: "note", title: `Note ${at}`, note }));
+  await open({ ...sample(5), boards: [garden] });
+  const small = page.viewportSize()!;
+  await page.setViewportSize({ width: 2560, height: 1300 });
+  await show("/vision-board:garden");
+  await page.getByRole("button", { name: "Place cards freely" }).press("Enter");
+  await page.getByRole("button", { name: "Place cards freely", pressed: true }).waitFor();
+  await card(/^Note 23/).press("Alt+ArrowDown");
+  const isPlaced = ({ y }: { y?: number }) => y !== undefined;
+  await expect.poll(() => garden.cards.every(isPlaced), { timeout: patience }).toBe(true);
+  const hidden = () =>
+    page.getByRole("list", { name: "Cards" }).evaluate((list) => {
+      const all = [...list.children].map((one) => one.getBoundingClientRect());
+      const covers = (one: DOMRect, other: DOMRect) =>
+        one !== other &&
+        one.left < other.right - 2 &&
+        other.left < one.right - 2 &&
+        one.top < other.bottom - 2 &&
+        other.top < one.bottom - 2;
+      return all.filter((one) => all.some((other) => covers(one, other))).length;
+    });
+  for (const width of [1500, small.width]) {
+    await page.setViewportSize({ width, height: small.height });
+    await expect.poll(hidden, { timeout: patience }).toBe(0);
+  }
+});
+
 test("a card falls where it is let go, though others come meanwhile, and a removed one comes back to its place", async () => {
   const records = { ...sample(5), boards: boards() };
   const garden = records.boards[0];

@@ -35,8 +35,8 @@ interface Props {
   onPlace: (moved: Moved[]) => void;
 }
 
-const placeOf = ({ x, y, w, rot = 0 }: Card): Place | undefined =>
-  x === undefined || y === undefined || w === undefined ? undefined : { x, y, w, rot };
+const placeOf = ({ x, y, w, rot = 0, boardWidth }: Card): Place | undefined =>
+  x === undefined || y === undefined || w === undefined ? undefined : { x, y, w, rot, boardWidth };
 
 /** Pictures that lie freely are tilted a little, each by its own angle. */
 const tiltOf = ({ id, kind, rot }: Card) => rot ?? (kind === "image" ? ((parseInt(id.slice(-2), 16) || 0) % 5) - 2 : 0);

@@ -16,27 +16,29 @@ test("cards read from the top left, and those without a place stand below the on
   const [placed, other] = arrange([{ height: 80, place }, { height: 80 }], 1000);
   expect(placed).toEqual({ left: 500, top: 1000, width: 200, height: 80 });
   expect(other).toMatchObject({ left: 0, top: 1080 + gap });
-  expect(placeAt(placed!, 1000)).toEqual(place);
+  expect(placeAt(placed!, 1000)).toEqual({ ...place, boardWidth: 1000 });
 });
 
-test("in a narrow window a card covers only what it covers in a usual one", () => {
-  const place = (y: number) => ({ x: 0, y, w: 20, rot: 0 });
-  const [note, below, photo, beside] = arrange(
-    [
-      { height: 150, usual: 100, place: place(0) },
-      { height: 50, usual: 50, place: place(1.1) },
-      { height: 50, usual: 50, place: place(0.5) },
-      { height: 50, usual: 50, place: { ...place(1.1), x: 40 } },
-    ],
-    1000,
-  );
-  expect([note, below, photo, beside].map((spot) => Math.round(spot!.top))).toEqual([0, 160, 50, 110]);
-  expect(Math.round(below!.pushed!)).toBe(50);
+test("a card covers only what it covered on the board on which the person put it there", () => {
+  const place = (y: number, boardWidth?: number, x = 0) => ({ x, y, w: 20, rot: 0, boardWidth });
+  const note = (boardWidth?: number) => ({
+    height: 150,
+    heightOn: (board: number) => (board > 2000 ? 60 : board > 1000 ? 100 : 150),
+    place: place(0, boardWidth),
+  });
+  const topsBelow = (above: ReturnType<typeof note>, ...places: ReturnType<typeof place>[]) =>
+    arrange([above, ...places.map((place) => ({ height: 50, place }))], 1000)
+      .slice(1)
+      .map(({ top, pushed = 0 }) => [Math.round(top), Math.round(pushed)]);
+  const own = [110, 0];
+  expect(topsBelow(note(), place(1.1), place(0.5), place(1.1, undefined, 40))).toEqual([[160, 50], [50, 0], own]);
+  expect(topsBelow(note(2200), place(0.7, 2200))).toEqual([[160, 90]]);
+  expect(topsBelow(note(2200), place(0.7, 1000))).toEqual([[70, 0]]); // put there later, in this window
 });
 
 test("a card keeps inside its board, and has no place below its end", () => {
   const spot = { left: 950, top: -20, width: 200, height: 80 };
-  expect(placeAt(spot, 1000)).toEqual({ x: 80, y: 0, w: 20, rot: 0 });
+  expect(placeAt(spot, 1000)).toEqual({ x: 80, y: 0, w: 20, rot: 0, boardWidth: 1000 });
   expect(placeAt({ ...spot, top: 10_001 }, 1000)).toBeUndefined();
 });
 

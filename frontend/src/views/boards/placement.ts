@@ -23,21 +23,32 @@ function columnsIn(width: number) {
 export const widthOf = (place: Place | undefined, width: number) =>
   place ? (place.w / 100) * width : columnsIn(width).width;
 
-/** What stands there: its height, and the one that it has in a usual window, where the person sees what covers what. */
+/** So wide is a board in a window of the usual size. */
+const usualBoard = 1150;
+/** On boards that are nearly as wide, texts take the same part. */
+const step = 50;
+
+/** On what board the person saw what covers what. */
+export const boardOf = ({ boardWidth = usualBoard }: Place) => boardWidth;
+
+/** What stands there: its height, and the one that it has when the board looks as it does in another width. */
 interface Lying {
   height: number;
-  usual?: number;
+  heightOn?: (boardWidth: number) => number;
   place?: Place;
 }
 
-/** In a narrow window texts take more room: what lay below a card is pushed down, so that it doesn't come to lie on it. */
+/** On a narrower board texts take more room: what lay below a card is pushed down, so that it doesn't come to lie on it. */
 function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
   const lying = spots
-    .flatMap((spot, index) => (spot ? { spot, own: spot.top, usual: cards[index]!.usual ?? spot.height } : []))
+    .flatMap((spot, index) => {
+      const { heightOn, place } = cards[index]!;
+      return spot ? { spot, own: spot.top, board: boardOf(place!), heightOn: heightOn ?? (() => spot.height) } : [];
+    })
     .sort((left, right) => left.own - right.own);
-  for (const { spot, own } of lying)
+  for (const { spot, own, board } of lying)
     for (const above of lying) {
-      const room = own - above.own - above.usual;
+      const room = own - above.own - above.heightOn(Math.min(board, above.board));
       const isBeside = spot.left >= above.spot.left + above.spot.width || above.spot.left >= spot.left + spot.width;
       const top = above.spot.top + above.spot.height + Math.min(gap, Math.max(0, room));
       // A line more or less is no wish to have one cover the other.
@@ -78,7 +89,9 @@ export function arrange(cards: readonly Lying[], width: number): Spot[] {
 export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0): Place | undefined {
   const y = (top / (height * width)) * 100;
   const w = (own / width) * 100;
-  return y > 100 ? undefined : { x: Math.min(Math.max(0, (left / width) * 100), 100 - w), y: Math.max(0, y), w, rot };
+  if (y > 100) return undefined;
+  const x = Math.min(Math.max(0, (left / width) * 100), 100 - w);
+  return { x, y: Math.max(0, y), w, rot, boardWidth: Math.floor(width / step) * step };
 }
 
 const middle = ({ left, top, width, height }: Spot) => ({ x: left + width / 2, y: top + height / 2 });

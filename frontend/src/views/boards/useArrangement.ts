@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { Place } from "../../bridge/boards";
-import { type Spot, arrange, widthOf } from "./placement";
+import { type Spot, arrange, boardOf, widthOf } from "./placement";
 
 export interface Arrangement {
   /** Its children are the cards, each with its id as `data-id`. */
@@ -16,10 +16,10 @@ export interface Arrangement {
   settle: () => void;
 }
 
-/** So wide is a board in a window of the usual size. */
-const usualBoard = 1150;
 /** A card would hold but a word a line in a narrower one. */
 const leastBoard = 640;
+/** In a smaller window the whole board is smaller. */
+const sizeOn = (width: number) => Math.min(1, Math.max(0.68, width / 1000));
 
 /**
  * Gives each card its place on the page. That happens without React, because it takes the cards' heights, and because
@@ -40,7 +40,7 @@ export function useArrangement(
 
   const show = (
     order: readonly string[],
-    heightOf: (id: string) => { height: number; usual?: number },
+    heightOf: (id: string) => { height: number; heightOn?: (boardWidth: number) => number },
     carried?: string,
   ) => {
     const next = arrange(
@@ -70,9 +70,14 @@ export function useArrangement(
       list.current!.style.setProperty("--smaller", String(smaller));
       return new Map(elements().map((element) => [element.dataset.id!, element.offsetHeight]));
     };
-    const usual = free && width < usualBoard ? heightsAt(width / usualBoard) : undefined;
-    const heights = heightsAt(Math.min(1, Math.max(0.68, width / 1000)));
-    show(ids, (id) => ({ height: heights.get(id)!, usual: usual?.get(id) }));
+    const places = free ? ids.map(placeOf).filter((place) => place !== undefined) : [];
+    const wider = [...new Set(places.map(boardOf))].filter((board) => board > width);
+    const heightsOn = new Map(wider.map((board) => [board, heightsAt((sizeOn(board) * width) / board)]));
+    const heights = heightsAt(sizeOn(width));
+    show(ids, (id) => {
+      const height = heights.get(id)!;
+      return { height, heightOn: (board) => heightsOn.get(board)?.get(id) ?? height };
+    });
   };
   useLayoutEffect(settle, [width, isFree, ...on]);
 
