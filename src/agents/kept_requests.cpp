@@ -110,6 +110,7 @@ Json update_todo(EndedRun& run, const Json& request) {
         if (base::member(request, member).is_string()) changes[member] = request[member];
     }
     if (const auto owner = base::optional_text(request, "owner")) changes["owner"] = owner_of(run, *owner);
+    if (changes.contains("title") || changes.contains("note")) store::keep_private(changes, run.task);
     const std::string_view id = base::text(request, "id");
     if (!id.empty()) {
         check_todo(run, id);

@@ -9,6 +9,7 @@
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace planning {
@@ -163,7 +164,12 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
         todo = items.insert(items.begin(), new_todo(by));
         if (!new_id.empty()) (*todo)["id"] = new_id;
     }
+    const Json owner = base::member(*todo, "owner");
     apply(db, *todo, changes);
+    if (by != "user" && changes.contains(store::only_for))
+        (*todo)[store::only_for] = changes[store::only_for];
+    else if (by == "user" && owner != base::member(*todo, "owner"))
+        todo->erase(store::only_for);
     if (base::text(*todo, "title").empty()) throw Failure{"Give the task a name"};
     (*todo)["updatedAt"] = base::now_seconds();
     (*todo)["updatedBy"] = by;
@@ -203,6 +209,7 @@ bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std
     const std::string_view owner = base::text(todo, "owner");
     const std::string_view project = base::text(todo, "projectId");
     return (owner.empty() || owner == "user" || owner == agent) &&
+           store::may_read(base::text(todo, store::only_for), agent) &&
            (project.empty() || std::ranges::count(projects, project) > 0);
 }
 

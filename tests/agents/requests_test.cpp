@@ -121,6 +121,12 @@ TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
     EXPECT_THAT(readers(), ElementsAre("ada", "everybody")) << "who knows it otherwise may tell it";
     carry_out(requests, "completed", true);
     EXPECT_EQ(readers().size(), 2u);
+
+    carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}}}, "completed", true);
+    const auto db = test.lock();
+    EXPECT_EQ(planning::open_todos_for(*db, "ada").size(), 1u);
+    EXPECT_EQ(planning::open_todos_for(*db, "bob").size(), 0u);
+    EXPECT_EQ(planning::load_todos(*db).size(), 1u) << "the person sees it";
 }
 
 // The app may be killed before the run's record says that letters were read.

@@ -79,6 +79,17 @@ TEST_F(Todos, OutliveTheirAgentAndProject) {
     EXPECT_THAT(titles(open_todos_for(db, "ada")), ElementsAre("Paint", "Dig"));
 }
 
+TEST_F(Todos, OfPrivateThingsAreForTheirAgentUntilThePersonGivesThemAway) {
+    Json letter = save_todo(db, {{"title", "Answer Petr"}, {"owner", "user"}, {"onlyFor", "ada"}}, "ada");
+    const auto seen_by = [&](const char* agent) { return open_todos_for(db, agent).size(); };
+    EXPECT_EQ(seen_by("ada"), 1u);
+    EXPECT_EQ(seen_by("bob"), 0u);
+    save_todo(db, {{"id", letter["id"]}, {"owner", "user"}, {"due", "2027-02-01"}}, "user");
+    EXPECT_EQ(seen_by("bob"), 0u);
+    save_todo(db, {{"id", letter["id"]}, {"owner", ""}}, "user");
+    EXPECT_EQ(seen_by("bob"), 1u);
+}
+
 TEST_F(Todos, RefuseWhatMakesNoSenseAndStayAsTheyWere) {
     const Json todo = save_todo(db, {{"title", "Dig"}}, "user");
     const std::pair<Json, const char*> cases[] = {
