@@ -50,4 +50,19 @@ TEST(RunLists, FindFinishedWork) {
     EXPECT_FALSE(find_ended_runs(*db, read_ended_search({})).indexing);
 }
 
+TEST(RunLists, HoldTheBeginningsOfLongWords) {
+    TestWorkspace test;
+    const auto db = test.lock();
+    const std::string words(5000, 'a');
+    save_record(*db, Table::tasks,
+                {{"id", "t"},
+                 {"status", "completed"},
+                 {"savedNotes", {words}},
+                 {"postsLost", Json::array({{{"channel", "x"}, {"text", words}}})}});
+    const Json run = write_runs(find_ended_runs(*db, read_ended_search({})).page)[0];
+    EXPECT_LT(run.dump().size(), 1500u);
+    EXPECT_EQ(run["postsLost"][0]["channel"], "x");
+    EXPECT_EQ(run["cut"], true);
+}
+
 }  // namespace

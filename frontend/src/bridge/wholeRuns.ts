@@ -26,6 +26,7 @@ const wordsOf = ({
   attempts,
   askedAgents,
   savedNotes,
+  postsLost,
   checks,
 }: Task) => ({
   prompt,
@@ -37,6 +38,7 @@ const wordsOf = ({
   attempts,
   askedAgents,
   savedNotes,
+  postsLost,
   checks,
 });
 

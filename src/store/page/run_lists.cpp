@@ -55,7 +55,6 @@ constexpr std::string_view shown_members[] = {"access",
                                               "plan",
                                               "plansUpdated",
                                               "postsKnown",
-                                              "postsLost",
                                               "postsTaken",
                                               "projectId",
                                               "prompt",
@@ -86,14 +85,15 @@ bool cut_text(Json& value) {
     return true;
 }
 
-// What an agent said to others and what it noted: the beginnings of the first ones.
-bool add_said(Json& run, const char* member, Json said) {
+// What an agent said to others, noted and wrote for nobody: the beginnings of the first ones. `words`: the
+// member that holds them.
+bool add_said(Json& run, const char* member, const char* words, Json said) {
     constexpr std::size_t shown = 20;
     if (!said.is_array() || said.empty()) return false;
     bool is_cut = said.size() > shown;
     if (is_cut) said.erase(said.begin() + shown, said.end());
     for (Json& one : said)
-        is_cut |= cut_text(one.is_object() ? one["message"] : one);
+        is_cut |= cut_text(one.is_object() ? one[words] : one);
     run[member] = std::move(said);
     return is_cut;
 }
@@ -151,8 +151,9 @@ Json write_run(const StoredRun& stored) {
     is_cut |= add_checks(run, record.value("checks"));
     is_cut |= add_steps(run, record);
     is_cut |= add_attempts(run, record.value("attempts"));
-    for (const char* const member : {"askedAgents", "savedNotes"})
-        is_cut |= add_said(run, member, record.value(member));
+    for (const auto& [member, words] : {std::pair{"askedAgents", "message"}, std::pair{"postsLost", "text"},
+                                        std::pair{"savedNotes", "message"}})
+        is_cut |= add_said(run, member, words, record.value(member));
     if (is_cut) run["cut"] = true;
     return run;
 }

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { isChannel, isSentByHand, useChannels, writesFor } from "../../bridge/channels";
 import { type Post, isWaiting, mostPosts, usePosts } from "../../bridge/posts";
 import type { Task } from "../../bridge/records";
+import { useWholeRun } from "../../bridge/wholeRuns";
 import { useWorkspace } from "../../bridge/workspace";
 import { beginMessage } from "../../frame/newMessage";
 import { address } from "../../frame/place";
@@ -78,7 +79,8 @@ const none: Post[] = [];
 const pause = 1500;
 
 /** What no channel takes can still be read, and copied. */
-function Lost({ posts = [], children }: { posts?: Task["postsLost"]; children?: ReactNode }) {
+function Lost({ run, children }: { run: Task; children?: ReactNode }) {
+  const { postsLost: posts = [] } = useWholeRun(run);
   return (
     <section className={css.written}>
       <header>
@@ -91,7 +93,8 @@ function Lost({ posts = [], children }: { posts?: Task["postsLost"]; children?: 
 }
 
 /** An answer asked for posts and there are none, such as when its chat belongs to another project than the channel. */
-function Nowhere({ run: { agentId, prompt, chatPrompt, postsLost } }: { run: Task }) {
+function Nowhere({ run }: { run: Task }) {
+  const { agentId, prompt, chatPrompt } = run;
   const [isSure, setSure] = useState(false); // they may be on their way to this page
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
   const projectId = useWorkspace(
@@ -105,7 +108,7 @@ function Nowhere({ run: { agentId, prompt, chatPrompt, postsLost } }: { run: Tas
   }, []);
   if (!isSure || !agent) return null;
   return (
-    <Lost posts={postsLost}>
+    <Lost run={run}>
       <Button size="small" onPress={() => beginMessage(chatPrompt ?? prompt, agentId, projectId)}>
         {t("Ask in a new chat", "Požádat v novém chatu")}
       </Button>
@@ -118,7 +121,7 @@ export function WrittenPosts({ run }: { run: Task }) {
   const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
   const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);
   const { count, words, next, forAll, cards } = useWaiting(posts ?? none);
-  const lost = run.postsLost && <Lost posts={run.postsLost} />;
+  const lost = run.postsLost && <Lost run={run} />;
   if (posts?.length === 0 && run.postsKnown)
     return (
       <>
