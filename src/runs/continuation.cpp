@@ -11,7 +11,6 @@
 #include "runs/request_text.h"
 #include "runs/settings_rows.h"
 #include "runs_texts.h"
-#include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
 
@@ -129,15 +128,15 @@ FindTask stored_in(store::Connection& db) {
 
 store::Record last_part(store::Connection& db, store::Record run) {
     if (!read_follow_up(*run)) return run;
+    const std::string request = original_request(*run);
     const std::vector<std::string> all =
         store::find_ids(db, store::Table::tasks, {.conversation = base::text(*run, "conversationId")});
     for (auto id = std::ranges::find(all, base::text(*run, "id")); id != all.end(); ++id) {
         const store::Record later = store::load_record(db, store::Table::tasks, *id);
-        if (!later || later->at("id") == run->at("id")) continue;
-        if (base::flag(*later, store::task::continued) || base::flag(*later, store::task::for_task))
-            run = later;
-        else if (store::purpose_of(*later).is_chat)
-            break;  // the person's next message
+        const bool is_part = later && (base::flag(*later, store::task::continued) ||
+                                       base::flag(*later, store::task::for_task));
+        // What the person wrote meanwhile stands between them, and can have parts of its own.
+        if (is_part && original_request(*later) == request) run = later;
     }
     const std::string next = std::string{next_part_rows}.append(base::text(*run, "id"));
     return store::has_record(db, store::Table::settings, next) ? nullptr : run;

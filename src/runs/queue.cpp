@@ -100,7 +100,9 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     return tasks;
 }
 
-enum class Dependencies { done, waiting, gone, failed };
+// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer,
+// which takes the same agent.
+enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {
     constexpr std::string_view failures[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
@@ -113,9 +115,10 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
             return Dependencies::failed;
         }
-        if (!needed) {
-            outcome = Dependencies::gone;
-        } else if (status != "completed" && outcome == Dependencies::done) {
+        if (status == "completed") continue;
+        if (!needed || base::is_text(*needed, "status", "completed")) {
+            outcome = Dependencies::aside;
+        } else if (outcome == Dependencies::done) {
             outcome = Dependencies::waiting;
         }
     }
@@ -172,7 +175,7 @@ void start_if_ready(Connection& db, store::ActiveWork& active, const std::vector
     switch (dependencies_of(db, task)) {
         case Dependencies::waiting:
             return;
-        case Dependencies::gone:  // it may never come, so nobody waits behind this one
+        case Dependencies::aside:
             return claims.give_back(task);
         case Dependencies::failed:
             pass.blocked.push_back(block(db, task));

@@ -106,19 +106,27 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
 
 TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
     const auto part = [&](const char* id, const char* status, const char* said, Json more = Json::object()) {
-        more.update({{"id", id}, {"status", status}, {"output", said}, {"conversationId", "chat"}});
+        more.update({{"id", id},
+                     {"status", status},
+                     {"output", said},
+                     {"prompt", "Sort the mail"},
+                     {"agentId", "ada"},
+                     {"conversationId", "chat"}});
         add(more);
     };
     part("half", "completed", "Half.\n[[tavrel:continue]]");
     store::save_record(*test.lock(), store::Table::settings, {{"id", "next-part:half"}});
-    add({{"id", "after"}, {"dependsOn", {"half"}}});
+    add({{"id", "after"}, {"agentId", "ada"}, {"dependsOn", {"half"}}});
     queue.start_next();
     EXPECT_EQ(status("after"), "queued") << "the next part is being prepared";
 
     store::delete_record(*test.lock(), store::Table::settings, "next-part:half");
-    part("rest", "waiting-approval", "", {{"continued", true}});
+    add({{"id", "meanwhile"}, {"status", "completed"}, {"prompt", "Hello"}, {"conversationId", "chat"}});
+    part("rest", "queued", "", {{"continued", true}});
     queue.start_next();
-    EXPECT_EQ(status("after"), "queued");
+    EXPECT_THAT(running(), ElementsAre("rest")) << "it takes the agent for which the other one waits";
+    test.active.stop(run_key("rest"), "done");
+    wait_until([&] { return running().empty(); }, "the end of the run");
     part("rest", "completed", "The rest.", {{"continued", true}});
     part("next message", "failed", "");
     queue.start_next();
