@@ -228,6 +228,15 @@ std::vector<std::string> close_mailbox(AgentRun& agent) {
     return came;
 }
 
+void start_elsewhere(platform::Program& start, const AgentRun& agent) {
+    const fs::path empty = agent.setup_folder / "start";
+    base::or_say("Cannot prepare the agent's folder", [&] {
+        base::make_private_folder(empty);
+        fs::permissions(empty, fs::perms::owner_read | fs::perms::owner_exec);
+    });
+    start.folder = empty;
+}
+
 bool reads_project(const AgentRun& agent) {
     return agent.purpose.has_tools && store::reads_project(agent.task());
 }

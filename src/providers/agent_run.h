@@ -64,6 +64,10 @@ void set_skill_staging(StageSkills stage);
 // Takes no more messages. Gives those that came; the record keeps them for another try.
 std::vector<std::string> close_mailbox(AgentRun& agent);
 
+// Some programs start what the settings of the folder say, and send their key where those tell: an agent
+// could write them itself. Theirs is an empty one, in which a command can't leave anything: it would be lost.
+void start_elsewhere(platform::Program& start, const AgentRun& agent);
+
 // Whether it only reads the project's folder, which the account must allow.
 bool reads_project(const AgentRun& agent);
 

@@ -27,14 +27,6 @@ namespace fs = std::filesystem;
 constexpr int no_sign_in = -32000;
 constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 
-// Some programs start what the settings of the folder say, and send their key where those tell: an agent
-// could write them itself.
-void start_elsewhere(platform::Program& start, const AgentRun& agent) {
-    const fs::path empty = agent.setup_folder / "start";
-    base::or_say(not_prepared, [&] { base::make_private_folder(empty); });
-    start.folder = empty;
-}
-
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";

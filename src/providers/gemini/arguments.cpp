@@ -212,12 +212,7 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
     environment["GEMINI_CLI_HOME"] = agent.run_home.string();
     environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true";  // without trust it does not start
     if (key) environment["GEMINI_API_KEY"] = *key;
-    if (is_confined) {
-        // What it trusts may start commands and send the key elsewhere, and an agent could write that itself.
-        const fs::path empty = agent.setup_folder / "start";
-        base::or_say(no_tools, [&] { base::make_private_folder(empty); });
-        start.folder = empty;
-    }
+    if (is_confined) start_elsewhere(start, agent);
 
     if (talks_with_gemini(agent)) {  // which also chooses the model
         start.arguments.push_back("--acp");
