@@ -2,8 +2,22 @@ import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
 import { faults, open, page } from "./pages";
 
+/** Where a person gives things names, one of them is a word that is wider than the page. */
+function withLongWords(records: ReturnType<typeof sample>) {
+  const word = "Donaudampfschifffahrtselektrizitätenhauptbetriebswerkbauunterbeamtengesellschaft";
+  const [first] = records.conversations!;
+  const [agent] = records.agents!;
+  const [project] = records.projects!;
+  const watch = records.settings!.find(({ id }) => id === "schedule:jobs");
+  Object.assign(first, { title: word });
+  Object.assign(agent, { role: word });
+  Object.assign(project, { name: word });
+  Object.assign(watch, { name: word });
+  return records;
+}
+
 test("a tiling desktop gives the window little room: every page fits, and an open chat can be answered", async () => {
-  await open(sample(5));
+  await open(withLongWords(sample(5)));
   await page.setViewportSize({ width: 520, height: 600 });
   const ways = (within: string) =>
     page.locator(`${within} a`).evaluateAll((links) => links.map((link) => link.getAttribute("href")!));
@@ -14,7 +28,7 @@ test("a tiling desktop gives the window little room: every page fits, and an ope
   };
   await page.locator("nav a").first().waitFor();
   const wide: string[] = [];
-  for (const place of await ways("nav")) {
+  for (const place of [...(await ways("nav")), "#/projects/shop"]) {
     await show(place);
     for (const part of new Set([place, ...(await ways("main nav"))])) {
       await show(part);
