@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { formatNumber } from "../texts";
 import css from "./Charts.module.css";
 
 /** `agent`: what agents did; `bad`: what failed; `you`: what it brought the person. */
@@ -118,7 +119,7 @@ export function Gauge({ label, percent, detail }: GaugeProps) {
       >
         <i style={{ width: `${Math.min(100, Math.max(0, percent))}%` }} />
       </span>
-      <b>{used} %</b>
+      <b>{formatNumber(used / 100, { style: "percent" })}</b>
       {detail && <small>{detail}</small>}
     </div>
   );

@@ -58,6 +58,6 @@ test("an account shows its limits, and one that is nearly used up is told where 
   const limit = page.getByRole("meter", { name: "5 hours" }).first();
   expect(await limit.getAttribute("aria-valuenow")).toBe("93");
   await visit("chat/chat-0");
-  await page.getByRole("status").getByText("Claude has used 93 % of its limit").waitFor();
+  await page.getByRole("status").getByText("Claude has used 93% of its limit").waitFor();
   expect(faults).toEqual([]);
 });

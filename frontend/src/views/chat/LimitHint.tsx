@@ -3,7 +3,7 @@ import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Status } from "../../parts/Status";
-import { formatComing, t, useMinute } from "../../texts";
+import { formatComing, formatNumber, t, useMinute } from "../../texts";
 import css from "./chat.module.css";
 
 const worthAWord = 90;
@@ -17,10 +17,10 @@ function Hint({ account }: { account: Account }) {
   return (
     <Status className={css.hint}>
       {t(
-        "{0}: {2} has used {1} % of its limit. Resets: {3}",
-        "{0}: {2} vyčerpal {1} % limitu. Obnoví se: {3}",
+        "{0}: {2} has used {1} of its limit. Resets: {3}",
+        "{0}: {2} vyčerpal {1} limitu. Obnoví se: {3}",
         fullest.label,
-        Math.round(fullest.percent),
+        formatNumber(fullest.percent / 100, { style: "percent" }),
         account.alias,
         formatComing(new Date(fullest.resetsAt * 1000)),
       )}

@@ -25,8 +25,7 @@ type Span = keyof typeof spans;
 /** Against the same time before: a number alone says little. */
 function Change({ now, before }: { now: number; before: number }) {
   if (!before) return null;
-  const change = Math.round((100 * (now - before)) / before);
-  const percent = `${change > 0 ? "+" : ""}${formatNumber(change)} %`;
+  const percent = formatNumber((now - before) / before, { style: "percent", signDisplay: "exceptZero" });
   return <small>{t("{0} vs. the previous period", "{0} oproti minulému období", percent)}</small>;
 }
 
@@ -52,7 +51,7 @@ function KeyFigures({ work: { totals, previous, savings } }: { work: Statistics 
         label={t("Failed", "Nepovedlo se")}
         below={
           <small>
-            {t("{0} % of all", "{0} % ze všech", formatNumber(Math.round((100 * totals.failed) / totals.runs)))}
+            {t("{0} of all", "{0} ze všech", formatNumber(totals.failed / totals.runs, { style: "percent" }))}
           </small>
         }
       >
