@@ -153,7 +153,12 @@ class Staging {
             for (const auto& repository : seen.repositories) {
                 if (tried.insert(repository).second) add(files_of_repository(repository).files);
             }
-            if (fresh.empty() || looks == most_looks) {
+            // Git tells what is in a folder that took a file's place when its index has forgotten the file.
+            const bool hid_more = std::ranges::any_of(seen.gone, [&](const auto& path) {
+                std::error_code error;
+                return fs::symlink_status(tree_.files / path, error).type() == fs::file_type::directory;
+            });
+            if ((fresh.empty() && !hid_more) || looks == most_looks) {
                 for (const auto& path : seen.untracked)
                     leave_out(path, "unreadable");
                 // Of these the index holds nothing, so git has not told what is ignored in them.

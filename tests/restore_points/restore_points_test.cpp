@@ -176,6 +176,18 @@ TEST_F(Menagerie, ARestoreCanItselfBeUndone) {
     EXPECT_THAT(difference(damaged, content_of(folder)), IsEmpty());
 }
 
+TEST_F(Project, KeepsIgnoredWorkInAFolderThatTookAFilesPlace) {
+    write(".gitignore", "notes/\n");
+    write("notes", "short");
+    create();
+    fs::remove(folder / "notes");
+    write("notes/plan.md", "long");
+    const auto id = create();
+    fs::remove_all(folder / "notes");
+    restore(id);
+    EXPECT_EQ(read("notes/plan.md"), "long");
+}
+
 TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
     write("a.txt", "old");
     const auto id = create();
