@@ -17,6 +17,7 @@ inline void leave_out_texts(Json& binding) {
 // What an agent has learned with the person's yes. It is told of no more than `most_learned`.
 inline constexpr std::size_t most_learned = 8;
 inline std::vector<store::Record> learned_by(store::Connection& db, std::string_view agent) {
+    if (agent.empty()) return {};  // else it would be what all have learned
     return store::find_records(db, store::Table::settings,
                                {.id_prefix = "skill-proposal:", .statuses = {"approved"}, .agent = agent});
 }

@@ -80,6 +80,10 @@ TEST_F(RolePacks, LeaveRoomForWhatAnAgentProposes) {
     EXPECT_EQ(decide(0, "approved"), "");
     EXPECT_EQ(decide(1, "pending"), "");
     EXPECT_EQ(decide(1, "approved"), "The agent has no room for another skill");
+    proposals[1]["agentId"] = nullptr;
+    EXPECT_EQ(decide(1, "approved"), "") << "what the others have learned takes no room of nobody's";
+    proposals[1]["agentId"] = "ada";
+    EXPECT_EQ(decide(1, "rejected"), "");
     EXPECT_EQ(decide(0, "approved"), "") << "it has learned this already";
     EXPECT_EQ(decide(0, "rejected"), "");
     EXPECT_EQ(decide(1, "approved"), "");
