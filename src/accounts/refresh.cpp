@@ -197,7 +197,8 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
 
 void note_program_that_did_not_come(store::Connection& db, const Json& account, const char* why) {
     const store::Record known = load_record(db, Table::settings, observation_id(account));
-    if (!known) return;
+    // The person may have updated theirs meanwhile.
+    if (!known || !base::is_text(*known, "program", program_is_coming)) return;
     Json observation = *known;
     observation["program"] = program_is_missing;
     observation["error"] = why;

@@ -145,6 +145,18 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     EXPECT_TRUE(fetch());
     EXPECT_EQ(known()["plan"], "max");
     EXPECT_FALSE(known().contains("program"));
+
+    is_there = false;
+    clock.advance(3600);
+    refresh();
+    reporter.fetch = [&](const auto&) {
+        is_there = true;  // the person has updated theirs
+        clock.advance(60);
+        refresh();
+        throw Failure{"retry when online"};
+    };
+    fetch();
+    EXPECT_FALSE(known().contains("program"));
 }
 
 TEST_F(Refresh, OfAnAccountThatIsChangedMeanwhileChangesNothing) {
