@@ -246,7 +246,7 @@ std::string answer_text(const Asking& asking) {
     if (base::is_text(asking.task, "status", "completed")) {
         std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
         const std::string answer =
-            runs::behind_earlier_parts(asking.task, base::text(asking.task, "output"),
+            runs::behind_earlier_parts(asking.task, runs::without_wishes(base::text(asking.task, "output")),
                                        runs::stored_in(*asking.profile.workspace.lock()));
         const bool fits = heading.size() + answer.size() <= longest_text;
         return heading.append(fits ? answer : runs::shown_answer(asking.task));

@@ -125,7 +125,7 @@ std::optional<FollowUp> read_follow_up(const Json& task) {
 }
 
 bool only_asks_for_tools(const Json& task) {
-    const auto wish = read_follow_up(task);
+    const auto wish = read_wish(task);
     return wish && wish->kind != FollowUp::go_on;
 }
 

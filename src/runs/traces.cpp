@@ -86,7 +86,7 @@ void remember(store::Connection& db, const Json& task, std::string_view answer) 
     try_to([&] {
         const std::string request =
             is_told_in_private(db, task) ? std::string{store::private_answer} : original_request(task);
-        memory::remember_run(db, task, request, answer);
+        memory::remember_run(db, task, request, without_wishes(spoken(answer)));
     });
 }
 
@@ -102,8 +102,7 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
         // What the lead of a team says is meant for the program, until the team has its answer.
         const std::string_view stage = base::text(task, "teamStage", "worker");
-        if (stage == "worker" && !only_asks_for_tools(task))
-            remember(*db, task, without_wishes(spoken(base::text(task, "output"))));
+        if (stage == "worker" && !only_asks_for_tools(task)) remember(*db, task, base::text(task, "output"));
     });
     if (has_session)
         try_to([&] { tidy_sessions(profile, base::member(task, store::task::account), replaced); });

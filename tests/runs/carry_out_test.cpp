@@ -445,6 +445,15 @@ TEST_F(CarriedOut, WhatTheAdvisorSaysOfATeamsWorkIsFoundWithIt) {
     EXPECT_EQ(load(Table::tasks, base::text(part, "reviewId"))["reviewOf"], "part");
 }
 
+TEST_F(CarriedOut, AMemberOfATeamThatOnlyAsksForToolsIsNotLookedAtYet) {
+    store::save_record(*test.lock(), Table::agents, {{"id", "ben"}, {"accountId", "a"}});
+    save_agent({{"advisorId", "ben"}});
+    const Json part = run({{"id", "part"}, {"teamStage", "worker"}, {"quick", true}},
+                          {answer("I need tools.\n[[tavrel:tools]]"), answer("Fine")}, "completed");
+    EXPECT_FALSE(part.contains("reviewId"));
+    EXPECT_TRUE(load(Table::memory, "auto-part").is_null());
+}
+
 // An advisor starts unasked.
 TEST_F(CarriedOut, AnAdvisorThatCouldChangeFilesIsLeftOut) {
     base::make_private_folder(platform::home_folder() / "Documents");  // where it would work
