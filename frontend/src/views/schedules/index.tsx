@@ -180,8 +180,8 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
 /** Going on means that the person accepts what the agent may do by now, so they see that first. */
 function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent | undefined; onClose: () => void }) {
   const resume = async () => {
-    const past = schedule.endAt && schedule.endAt * 1000 <= Date.now();
-    await saveSchedule({ ...schedule, enabled: true, endAt: past ? null : schedule.endAt });
+    const isOver = (schedule.endAt ?? Infinity) * 1000 <= Date.now();
+    await saveSchedule({ ...schedule, enabled: true, endAt: isOver ? null : schedule.endAt });
     onClose();
   };
   return (
