@@ -39,5 +39,6 @@ A quiet day.
   );
   const posts = [{ channel: "Bakery", text: "Fresh bread" }];
   expect(inWords(`Here is one:\n\n${block("posts", posts)}`)).toBe("Here is one:\n\n**Bakery**\n\nFresh bread");
-  expect(inWords("```tavrel-news\n{\n```")).toBe("```tavrel-news\n{\n```");
+  for (const broken of ["```tavrel-news\n{\n```", '```tavrel-posts\n[{"text": "Fresh bread"\n```'])
+    expect(inWords(broken)).toBe(broken);
 });

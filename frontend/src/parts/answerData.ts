@@ -95,9 +95,8 @@ function dataInWords(kind: string, written: string): string | undefined {
     return readSuggestions(written)
       ?.map(({ title, why, prompt }) => `- ${[`**${title}**`, why, prompt].filter(Boolean).join("  \n  ")}`)
       .join("\n");
-  return list(readJson(written))
-    .map((post) => [`**${text(post.channel)}**`, text(post.text)].join("\n\n"))
-    .join("\n\n");
+  const posts = list(readJson(written)).map((post) => [`**${text(post.channel)}**`, text(post.text)].join("\n\n"));
+  return posts.length > 0 ? posts.join("\n\n") : undefined;
 }
 
 /** An answer as it can be read anywhere: what came as data is Markdown, too. */
