@@ -27,9 +27,12 @@ const words: Plugin = {
   },
 };
 
-/** What the back end tells phones: the thousand sentences that it has for the window would double the page. */
+/**
+ * What the back end tells phones: the thousand sentences that it has for the window would double the page. What can be
+ * wrong with a post stands on it wherever it is approved.
+ */
 function failuresOf() {
-  const own = readFailures(source("phone/failures.json"));
+  const own = { ...readFailures(source("views/posts/failures.json")), ...readFailures(source("phone/failures.json")) };
   const known = { ...Object.assign({}, ...failureFiles().map(readFailures)), ...own } as typeof own;
   const wordsFor = (sentence: string): string[] => {
     const row = known[sentence];
