@@ -294,20 +294,21 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
     EXPECT_FALSE(load_record(db, Table::providers, "house"));
 }
 
-// The check of each start passes by what an index says. Nothing can be saved with such a one.
+// Newer releases of SQLite see it at each start, older ones when somebody wants to save.
 TEST(Repair, IsOfferedForAnIndexThatDidNotFit) {
     DamagedProfile profile;
     profile.test.open_again();
     save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
     profile.test.workspace.reset();
     change_unnoticed(profile.file, "projects", "DELETE FROM projects");
-    EXPECT_EQ(profile.start(), std::to_string(tasks));
-    profile.test.open_again();
-    EXPECT_EQ(failure_of([&] {
-                  save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
-              }),
-              database_failure);
-    profile.test.workspace.reset();
+    if (profile.start() == std::to_string(tasks)) {
+        profile.test.open_again();
+        EXPECT_EQ(failure_of([&] {
+                      save_record(*profile.test.lock(), Table::projects, {{"id", "garden"}});
+                  }),
+                  database_failure);
+        profile.test.workspace.reset();
+    }
     EXPECT_EQ(profile.start(), not_sound);
     health::repair_workspace(profile.profile, health::Unreadable::refuse);
     EXPECT_EQ(profile.start(), std::to_string(tasks));
