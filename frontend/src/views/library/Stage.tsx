@@ -46,12 +46,15 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
   const player = useRef<HTMLVideoElement>(null);
   const { value: address, problem } = useAnswer(() => addressOf(copy), [copy.id]);
   useEffect(() => releasing(player.current!), []);
+  // One that begins to play while it still jumps may stand still for good in WebKit: it begins when it is there.
+  const begin = (video: HTMLVideoElement) =>
+    video.play().catch(({ name }: DOMException) => name !== "AbortError" && onStop());
   useEffect(() => {
     const video = player.current;
     if (!video || !address) return;
     if (!playing) return video.pause();
     if (video.currentTime < from || video.currentTime >= (to ?? Infinity) - 0.1) video.currentTime = from;
-    video.play().catch(onStop);
+    if (video.readyState > 0 && !video.seeking) void begin(video);
   }, [playing, address]);
   // Whoever moves a handle sees the moment to which it leads.
   const moments = useRef({ from, to });
@@ -61,7 +64,9 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
     moments.current = { from, to };
     // Its end is known only when its length is.
     const moved = from !== before.from ? from : before.to !== undefined && to !== before.to ? to : undefined;
-    if (video && moved !== undefined) video.currentTime = moved;
+    if (!video || moved === undefined) return;
+    video.pause();
+    video.currentTime = moved;
   }, [from, to]);
   if (problem) return <Problem problem={problem} />;
   return (
@@ -77,6 +82,8 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
         onSize(video.videoWidth, video.videoHeight);
         showMoment(video, from);
       }}
+      onSeeked={({ currentTarget: video }) => playing && begin(video)}
+      onError={onStop}
       onTimeUpdate={({ currentTarget: video }) => {
         if (playing && to !== undefined && video.currentTime >= to) onEnd();
       }}
