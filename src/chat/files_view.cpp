@@ -11,6 +11,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
+#include "base/told_paths.h"
 #include "chat/folder_items.h"
 #include "chat/open_files.h"
 #include "chat/project_folders.h"
@@ -205,7 +206,7 @@ Json folder_row(const char* place, const fs::path& below, const fs::path& path, 
 fs::path folder_in(const fs::path& top, std::string_view below) {
     if (below.empty()) return top;
     return base::or_say("The file no longer exists", [&] {
-        fs::path folder = fs::canonical(top / below);
+        fs::path folder = base::find_told(top / below);
         if (!base::is_inside(folder, fs::canonical(top))) throw Failure{"Outside"};
         return folder;
     });
@@ -342,8 +343,8 @@ fs::path folder_to_fill(const store::Profile& profile, const Json& payload) {
 
 // With all links resolved. With a `projectId` it may also lie in the folder that was chosen for the project.
 fs::path own_file(const store::Profile& profile, const Json& payload) {
-    const fs::path path =
-        base::or_say("The file no longer exists", [&] { return fs::canonical(base::text(payload, "path")); });
+    const fs::path path = base::or_say("The file no longer exists",
+                                       [&] { return base::find_told(base::text(payload, "path")); });
     std::vector<fs::path> places = {chat_files(profile)};
     {
         const auto db = profile.workspace.lock();

@@ -6,6 +6,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "base/told_paths.h"
 
 namespace chat {
 
@@ -49,7 +50,7 @@ bool is_executable(const fs::path& file) {
 }
 
 fs::path existing(const std::string& path) {
-    return base::or_say("The file no longer exists", [&] { return fs::canonical(path); });
+    return base::or_say("The file no longer exists", [&] { return base::find_told(path); });
 }
 
 void reveal(platform::Desktop& desktop, const fs::path& item) {

@@ -180,4 +180,19 @@ TEST_F(FilesView, OpensItsOwnFilesAndStartsNoProgram) {
     EXPECT_EQ(refusal("open", {{"path", root / "gone"}}), "The file no longer exists");
 }
 
+// Old archives hold names in the encoding of their time.
+TEST_F(FilesView, FindsWhatHasNoValidNameByTheOneThatItTells) {
+    make(root / "Plans/P\xF8ílohy/pl\xE1n.txt");
+    const std::vector<std::string> folder = names({{"projectId", "Plans"}});
+    ASSERT_THAT(folder, ElementsAre("P\uFFFDílohy"));
+    const std::vector<std::string> file = names({{"projectId", "Plans"}, {"folder", folder[0]}});
+    ASSERT_THAT(file, ElementsAre("pl\uFFFDn.txt"));
+    const fs::path told = root / "Plans" / folder[0] / file[0];
+    EXPECT_EQ(files("open", {{"path", told}}), true);
+    EXPECT_EQ(app.call("open_local", {{"path", told}}), nullptr);
+
+    make(root / "Plans/P\xF8ílohy/pl\xE9n.txt");  // nobody can tell which of the two is meant
+    EXPECT_EQ(refusal("open", {{"path", told}}), "The file no longer exists");
+}
+
 }  // namespace
