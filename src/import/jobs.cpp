@@ -224,6 +224,7 @@ Json Jobs::finish(const std::string& id, const std::string& project) {
         store::keep_local_state(*db);
     }
     if (job->is_finishing.exchange(true)) throw Failure{not_ready};
+    std::string destination = project;
     try {
         const std::optional<std::string> copy = copy_before(profile_.workspace.file());
         const auto db = profile_.workspace.lock();
@@ -231,11 +232,13 @@ Json Jobs::finish(const std::string& id, const std::string& project) {
         record["status"] = "committing";
         if (copy) record["backup"] = *copy;
         save_record(*db, Table::import_jobs, record);
+        // The copy takes its time, in which the project can be deleted.
+        if (!has_record(*db, Table::projects, project)) destination.clear();
     } catch (...) {
         job->is_finishing = false;
         throw;
     }
-    return commit(*job, project);
+    return commit(*job, destination);
 }
 
 Json Jobs::commit(Running& job, const std::string& project) {

@@ -148,6 +148,17 @@ TEST_F(Imports, FileConversationsIntoProjects) {
     EXPECT_EQ(failure_of([&] { map_staged(db, "other", "a", ""); }), "Unknown import");
 }
 
+TEST_F(Imports, GoOnWithoutAProjectThatIsDeletedMeanwhile) {
+    for (const char* const id : {"first", "second"}) {
+        stage_conversation(*test.workspace, "job", conversation(id, {message(id, "Hello")}));
+        map_staged(db, "job", id, id == std::string_view{"first"} ? "house" : "garden");
+    }
+    delete_record(db, Table::projects, "house");
+    EXPECT_EQ(commit({}), report(2, 2));
+    EXPECT_EQ(project_of("first"), "");
+    EXPECT_EQ(project_of("second"), "garden");
+}
+
 TEST_F(Imports, LeaveAChatWhoseProjectCannotBeReadWhereItIs) {
     commit({conversation("a", {}), conversation("b", {})}, "garden");
     db.run("UPDATE organization SET payload='x' WHERE conversation_id='a'");

@@ -70,7 +70,9 @@ class Merge {
         }
         Json organization = *kept;
         const std::string project = conversation.project.value_or(std::string{project_});
-        const bool needs_project = !project.empty() && base::text(organization, "projectId").empty();
+        // One that has been deleted meanwhile takes none of the import with it.
+        const bool needs_project = base::text(organization, "projectId").empty() && !project.empty() &&
+                                   has_record(db_, Table::projects, project);
         const bool needs_title = conversation.is_new && !conversation.shown_title.empty();
         if (!needs_project && !needs_title) return;
         if (!organization.is_object()) organization = Json::object();
