@@ -198,10 +198,12 @@ TEST_F(MediaTools, MakePicturesAtOnce) {
 
 TEST_F(MediaTools, FindWeakAndDoublePictures) {
     const std::string copy = add("bakery", "copy.jpg");
-    base::write_file(load(Table::attachments, add("bakery", "broken.jpg"))["path"].get<std::string>(), "x");
+    const std::string broken = add("bakery", "broken.jpg");
+    base::write_file(load(Table::attachments, broken)["path"].get<std::string>(), "x");
     const Json audit = call("audit_library", {{"projectId", "bakery"}});
     EXPECT_EQ(audit["checked"], 2);
     EXPECT_EQ(audit["skipped"], 1);
+    EXPECT_EQ(audit["unreadable"], Json::array({{{"id", broken}, {"name", "broken.jpg"}}}));
     EXPECT_EQ(audit["duplicateGroups"],
               Json::parse(R"([[{"id":")" + bread + R"(","name":"bread.jpg"},{"id":")" + copy +
                           R"(","name":"copy.jpg"}]])"));

@@ -63,7 +63,7 @@ std::vector<Photo> photos_of(const Call& call, const std::string& project) {
         try {
             photos[i].quality = pictures::measure_quality(call.file_of(*photos[i].record));
         } catch (const std::exception&) {
-            // It is counted as left out.
+            // It is named as unreadable.
         }
     });
     return photos;
@@ -75,8 +75,12 @@ Json audit_library(const Call& call) {
     const std::vector<Photo> photos = photos_of(call, call.project());
     std::vector<const Photo*> checked;
     Json weak = Json::array();
+    Json unreadable = Json::array();
     for (const Photo& photo : photos) {
-        if (!photo.quality) continue;
+        if (!photo.quality) {
+            unreadable.push_back(name(photo));
+            continue;
+        }
         checked.push_back(&photo);
         if (Json reasons = what_is_weak(*photo.quality); !reasons.empty()) {
             weak.push_back(name(photo));
@@ -84,7 +88,8 @@ Json audit_library(const Call& call) {
         }
     }
     return {{"checked", checked.size()},
-            {"skipped", photos.size() - checked.size()},
+            {"skipped", unreadable.size()},
+            {"unreadable", std::move(unreadable)},
             {"duplicateGroups", group_copies(checked)},
             {"weak", std::move(weak)},
             {"notice",
