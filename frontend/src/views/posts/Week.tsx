@@ -10,6 +10,7 @@ import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
 import { formatComing, formatDate, formatTime, t } from "../../texts";
+import { explain } from "../../texts/problems";
 import { allWays } from "../channels/ways";
 import { Change } from "./Change";
 import { obstacleOf, waitsForNetwork } from "./obstacle";
@@ -74,7 +75,9 @@ function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channe
 function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent; projectId?: string }) {
   const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
   const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
-  const { at, type, network = "", note } = place;
+  const { at, network = "" } = place;
+  // An agent writes its own words; those of Tavrel's ready plans have translations.
+  const [type, note] = [place.type, place.note].map((words) => words && explain(words));
   const time = useId();
   const fill = () => {
     const what = [networkNames[network] ?? network, formatComing(at), type, note].filter(Boolean).join(", ");
