@@ -11,6 +11,7 @@
 #include "platform/confined.h"
 #include "programs/find.h"
 #include "programs/look.h"
+#include "programs/quick_file.h"
 #include "programs/self_running.h"
 #include "programs/temporary.h"
 
@@ -50,7 +51,19 @@ class Aside {
     fs::path path_;
 };
 
-platform::Environment environment_of(const fs::path& home, const Needs& needs) {
+// What covers lie on would look like new files of the project.
+fs::path hide_from_git(const std::vector<std::string>& stand_ins, const fs::path& folder) {
+    std::string names;
+    for (const std::string& name : stand_ins) {
+        if (stands_for_file(name)) names += "/" + name + "\n";
+    }
+    fs::path list = folder / "hidden-from-git";
+    write_quick_file(list, names);
+    return list;
+}
+
+platform::Environment environment_of(const fs::path& home, const fs::path& hidden_from_git,
+                                     const Needs& needs) {
     std::vector<std::string> folders;
     for (const fs::path& folder : needs.search_path)
         folders.push_back(folder.string());
@@ -65,6 +78,9 @@ platform::Environment environment_of(const fs::path& home, const Needs& needs) {
                                           {"TMPDIR", "/tmp"},
                                           {"TEMP", "/tmp"},
                                           {"TMP", "/tmp"},
+                                          {"GIT_CONFIG_COUNT", "1"},
+                                          {"GIT_CONFIG_KEY_0", "core.excludesFile"},
+                                          {"GIT_CONFIG_VALUE_0", hidden_from_git.string()},
                                           {"LANG", "C.UTF-8"}});
     return variables;
 }
@@ -120,6 +136,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     ::flock(root.get(), LOCK_SH);  // others leave what covers need
     const Found found = base::or_say(changed_path, [&] { return look_through(root.get()); });
     const SelfRunning self_running{policy_.root, found, copies.path()};
+    const fs::path hidden_from_git = hide_from_git(self_running.before().missing, copies.path());
     Traces traces{policy_.home, root.get(), self_running.before()};
 
     platform::Confinement confinement{.runner = policy_.runner,
@@ -130,6 +147,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
                                       .names = names,
                                       .readable = needs.readable,
                                       .covers = covers_of(found, policy_.root)};
+    confinement.readable.push_back(hidden_from_git);
     // Later ones lie over earlier ones: private copies over what is closed around them.
     const auto& private_copies = self_running.covers();
     confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
@@ -137,7 +155,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     Result result;
     base::or_say("Cannot start native program sandbox; execution refused", [&] {
         const platform::ConfinedProgram confined = platform::confine(
-            {.arguments = command, .environment = environment_of(home, needs)}, confinement);
+            {.arguments = command, .environment = environment_of(home, hidden_from_git, needs)}, confinement);
         result.outcome = platform::run_program(confined.program, {}, limits);
     });
     result.undone = self_running.changed();
