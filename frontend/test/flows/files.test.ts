@@ -68,13 +68,24 @@ walk(
   "an agent's note that the person has changed is the person's own from then on",
   async () => {
     const [{ id: projectId }] = (await workspace("bootstrap", {})).projects;
-    const note = { id: "note", text: "Water on Mondays", source: "agent", scope: "project", projectId };
+    const note = {
+      id: "note",
+      text: "Water on Mondays",
+      source: "agent",
+      onlyFor: "somebody",
+      scope: "project",
+      projectId,
+    };
     await workspace("save", { kind: "memory", value: note });
     await open(`projects/${projectId}`);
     await page.getByRole("button", { name: /^Water on Mondays by an agent/ }).press("Enter");
     await page.getByRole("textbox", { name: "What should they remember?" }).fill("Water on Fridays");
     await press("Save");
     await page.getByRole("button", { name: /^Water on Fridays by you/ }).waitFor();
+    const remembered: { id: string }[] = await workspace("remembered", { projectId });
+    const saved = remembered.find(({ id }) => id === note.id);
+    expect(saved).toMatchObject({ text: "Water on Fridays" });
+    expect(saved).not.toHaveProperty("onlyFor");
   },
   300_000,
 );

@@ -26,6 +26,8 @@ interface Note {
   /** What was kept of a run, or of a whole chat. */
   generated?: boolean;
   source?: string;
+  /** The one agent that reads it, because it holds what that agent made of mail or the like. */
+  onlyFor?: string;
   importedFrom?: string;
   confirmed?: boolean;
   conversationId?: string;
@@ -81,6 +83,7 @@ function Writing({ note, onSave, onClose }: NoteProps) {
           ...note,
           text: text.trim(),
           source: undefined,
+          onlyFor: undefined,
           confirmed: note.importedFrom ? true : undefined,
         });
       onClose();
@@ -106,12 +109,17 @@ function Writing({ note, onSave, onClose }: NoteProps) {
         rows={5}
         label={t("What should they remember?", "Co si mají pamatovat?")}
         hint={
-          isByOther(note)
-            ? t("Once you change it, it counts as your own note.", "Jakmile ji změníte, platí za vaši vlastní.")
-            : t(
-                "The first 500 characters are sent with every request.",
-                "S každým požadavkem se posílá prvních 500 znaků.",
+          note.onlyFor
+            ? t(
+                "Only the agent that wrote it can read it. Once you change it, it counts as your own note, and the others read it too.",
+                "Čte ji jen agent, který ji napsal. Jakmile ji změníte, platí za vaši vlastní a uvidí ji i ostatní.",
               )
+            : isByOther(note)
+              ? t("Once you change it, it counts as your own note.", "Jakmile ji změníte, platí za vaši vlastní.")
+              : t(
+                  "The first 500 characters are sent with every request.",
+                  "S každým požadavkem se posílá prvních 500 znaků.",
+                )
         }
         value={text}
         onChange={setText}
