@@ -146,9 +146,13 @@ TEST_F(Conversations, ContinueASessionOnlyRightAfterItsAnswer) {
 
     const std::string going_on = chat();
     save_record(db, Table::tasks, {{"id", "one"}, {"conversationId", going_on}});
-    save_record(db, Table::tasks, {{"id", "one, part 2"}, {"conversationId", going_on}, {"continued", true}});
+    Json part{{"id", "one, part 2"}, {"conversationId", going_on}, {"continued", true}};
+    save_record(db, Table::tasks, part);
     append_message(db, going_on, "assistant", "answer", {{"taskId", "one"}});
     append_message(db, going_on, "user", "second", {{"taskId", "two"}});
+    EXPECT_TRUE(continues_session(db, going_on, {{"id", "two"}}, "one")) << "part 2 comes after this";
+    part["startedAt"] = 1;
+    save_record(db, Table::tasks, part);
     EXPECT_FALSE(continues_session(db, going_on, {{"id", "two"}}, "one")) << "it has not heard of part 2";
     db.run("UPDATE messages SET payload=?1", Blob{"not sealed"});
     EXPECT_FALSE(

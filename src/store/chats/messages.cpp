@@ -55,7 +55,8 @@ bool broke_off_later(Connection& db, std::string_view conversation, std::string_
     const auto last = std::ranges::find(tasks, last_task);
     return last != tasks.end() && std::any_of(std::next(last), tasks.end(), [&](const std::string& id) {
                const Record run = load_record(db, Table::tasks, id);
-               return run && (base::flag(*run, task::continued) || base::flag(*run, task::for_task));
+               const bool has_begun = run && !base::member(*run, "startedAt").is_null();
+               return has_begun && (base::flag(*run, task::continued) || base::flag(*run, task::for_task));
            });
 }
 
