@@ -6,6 +6,7 @@
 #include "attachments/store.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "platform/program_home.h"
 #include "store/task_members.h"
 #include "tools/source/forbidden.h"
 #include "tools/source/sensitive.h"
@@ -40,7 +41,8 @@ bool is_withheld(const Json& task, const fs::path& file) {
     const fs::path folder = base::text(task, store::task::work_folder);
     for (const fs::path& root : {fs::path{base::text(task, store::task::work_copy)}, folder})
         if (lies_in(file, root))
-            return source::Forbidden{{root, folder}}.has(file.lexically_relative(fs::canonical(root)));
+            return source::Forbidden{platform::claude_home.folder(), {root, folder}}.has(
+                file.lexically_relative(fs::canonical(root)));
     return false;
 }
 

@@ -52,10 +52,14 @@ constexpr auto modes = std::to_array<Mode>({
      [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},
     {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed|names> <target or ->",
      [](const Arguments& own) {
-         source::serve_projects({own[0], own[1], own[2]});
+         source::OpenedFolders opened{own[0], own[1], own[2]};
+         if (own.size() > 3) opened.claude_home = own[3];
+         source::serve_projects(opened);
      }},
     {"--work-folder-mcp", 1, "Usage: --work-folder-mcp <work folder>",
-     [](const Arguments& own) { source::serve_work_folder(own[0], own.size() > 1 ? own[1] : ""); }},
+     [](const Arguments& own) {
+         source::serve_work_folder(own[0], own.size() > 1 ? own[1] : "", own.size() > 2 ? own[2] : "");
+     }},
     {"--tavrel-skills-mcp", 0, "", [](const Arguments&) { skills::serve_library(); }},
     {"--work-programs-mcp", 1, "Missing sandbox policy",
      [](const Arguments& own) { programs::serve(own[0]); }},

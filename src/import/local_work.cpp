@@ -9,7 +9,7 @@
 #include "base/text.h"
 #include "import/names.h"
 #include "import/streams.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "store/records.h"
 
 namespace imports {
@@ -23,11 +23,12 @@ using store::Table;
 constexpr std::string_view codex = "codex";
 constexpr std::string_view claude = "claude-code";
 
-fs::path home() {
-    if (const char* const other = std::getenv("QUARN_LOCAL_WORK_HOME")) return other;
+fs::path home_of(const platform::ProgramHome& program) {
+    if (const char* const other = std::getenv("QUARN_LOCAL_WORK_HOME"))
+        return fs::path{other} / program.usual;
     const fs::path home = platform::home_folder();
     if (home.empty()) throw Failure{"Cannot find the user folder"};
-    return home;
+    return program.folder(home);
 }
 
 // Codex packs sessions that are older than a week.
@@ -116,14 +117,14 @@ std::size_t count_of(const LocalWork& work, std::string_view source) {
     return found == work.logs.end() ? 0 : found->second.size();
 }
 
-// The latest first. Both programs keep a log of each session in the person's home.
+// The latest first. Both programs keep a log of each session.
 std::vector<LocalWork> find_local_work() {
-    const fs::path person = home();
+    const fs::path codex_home = home_of(platform::codex_home);
     std::vector<fs::path> codex_logs;
-    collect_logs(person / ".codex/sessions", 6, codex_logs);
-    collect_logs(person / ".codex/archived_sessions", 6, codex_logs);
+    collect_logs(codex_home / "sessions", 6, codex_logs);
+    collect_logs(codex_home / "archived_sessions", 6, codex_logs);
     std::vector<fs::path> claude_logs;
-    collect_logs(person / ".claude/projects", 1, claude_logs);
+    collect_logs(home_of(platform::claude_home) / "projects", 1, claude_logs);
     std::map<std::string, LocalWork> work;
     sort_in(work, codex_logs, codex);
     sort_in(work, claude_logs, claude);

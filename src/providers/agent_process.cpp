@@ -70,12 +70,7 @@ std::optional<std::string> read_help(const std::filesystem::path& program) {
 }  // namespace
 
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account) {
-    if (!uses_own_home(account)) {
-        const AgentProgram& program = agent_program_of(account);
-        if (const auto named = platform::persons_variable(program.home_variable)) return *named;
-        const auto home = platform::home_folder();
-        return program.home_folder.empty() ? home : home / program.home_folder;
-    }
+    if (!uses_own_home(account)) return agent_program_of(account).home.folder();
     const auto id = base::optional_text(account, "id");
     if (!id) throw Failure{"Missing account id"};
     if (!base::is_plain_id(*id)) throw Failure{"Invalid account id"};
@@ -90,7 +85,7 @@ platform::Program prepare_agent(const std::filesystem::path& profile_folder, con
     if (uses_own_home(account)) {
         const auto home = agent_home(profile_folder, account);
         base::or_say("Cannot create isolated CLI profile", [&] { base::make_private_folder(home); });
-        environment[agent_program_of(account).home_variable] = home.string();
+        environment[agent_program_of(account).home.variable] = home.string();
     }
     return {.arguments = {path.string()}, .environment = std::move(environment)};
 }

@@ -10,6 +10,7 @@
 #include "accounts/methods.h"
 #include "base/json.h"
 #include "platform/child.h"
+#include "platform/program_home.h"
 #include "store/profile.h"
 #include "store/session_files.h"
 
@@ -25,8 +26,7 @@ struct Turn;
 // what accounts with it can do stands in accounts/methods.json.
 struct AgentProgram {
     const accounts::Method& method;
-    const char* home_variable;         // names the folder of its settings, sign-in and conversations
-    std::string_view home_folder;      // that folder in the user's home when the variable is not set
+    platform::ProgramHome home;
     std::string_view economy_model;    // for quick answers; empty: the newest small one that the account has
     std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
     std::vector<std::string> sign_in;  // two, as for the status

@@ -5,9 +5,10 @@
 
 namespace providers {
 
-std::vector<std::string> forbidden_by_settings(const AgentRun& agent, std::string_view settings_folder) {
+std::vector<std::string> forbidden_by_settings(const AgentRun& agent, const platform::ProgramHome& program) {
     // The person's own folder: a copy of it lacks them.
-    return source::forbidden_by_settings(base::text(agent.task(), store::task::work_folder), settings_folder);
+    return source::forbidden_by_settings(program.folder(), base::text(agent.task(), store::task::work_folder),
+                                         program.usual);
 }
 
 }  // namespace providers

@@ -4,7 +4,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "programs/isolation.h"
 #include "programs/traces.h"
 #include "providers/attached_files.h"
@@ -28,9 +28,12 @@ std::string database_of(const AgentRun& agent) {
     return agent.run.profile().workspace.file().string();
 }
 
-ToolServer folder_server(std::string folder, std::string_view original) {
-    std::vector<std::string> arguments{"--work-folder-mcp", std::move(folder)};
-    if (original != arguments.back() && !original.empty()) arguments.emplace_back(original);
+ToolServer folder_server(const std::string& folder, std::string_view original) {
+    std::vector<std::string> arguments{"--work-folder-mcp", folder};
+    const auto claude_home = platform::claude_home.moved();
+    if (original.empty()) original = folder;
+    if (original != folder || claude_home) arguments.emplace_back(original);
+    if (claude_home) arguments.push_back(claude_home->string());
     return own_server("tavrel_folder", {"list_files", "read_file", "search_files"}, std::move(arguments));
 }
 
@@ -130,10 +133,12 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     // The mode takes all names in one argument.
     std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
     if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
+    std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "|"),
+                                       may_change_files(agent.rights) ? agent.folder.string() : "-"};
+    if (const auto claude_home = platform::claude_home.moved()) arguments.push_back(claude_home->string());
     return own_server("tavrel_projects",
                       {"list_projects", "list_files", "read_file", "search_files", copy_project},
-                      {"--projects-mcp", base, base::join(allowed, "|"),
-                       may_change_files(agent.rights) ? agent.folder.string() : "-"});
+                      std::move(arguments));
 }
 
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {

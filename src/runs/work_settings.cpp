@@ -134,8 +134,8 @@ void add_user_instructions(Json& task) {
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     if (!program || program->method.instructions.empty()) return;
     try {
-        const std::string text = base::read_file(
-            platform::home_folder() / program->home_folder / program->method.instructions, 16 << 20);
+        const std::string text =
+            base::read_file(program->home.folder() / program->method.instructions, 16 << 20);
         const std::string_view instructions = base::first_characters(base::trim(text), 24'000);
         if (base::is_utf8(text) && !instructions.empty()) task["userInstructions"] = instructions;
     } catch (const std::exception&) {

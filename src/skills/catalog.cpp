@@ -11,7 +11,7 @@
 #include "base/open_files.h"
 #include "base/parallel.h"
 #include "base/text.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "providers/claude/plugins.h"
 #include "providers/codex/setup.h"
 
@@ -196,7 +196,9 @@ Json own_skills(const fs::path& folder) {
 
 Json list_own_setup() {
     const fs::path home = person_home();
-    const fs::path claude = home / ".claude", codex = home / ".codex", shared = home / ".agents";
+    const fs::path claude = platform::claude_home.folder(home);
+    const fs::path codex = platform::codex_home.folder(home);
+    const fs::path shared = home / ".agents";
     return {{"claude",
              {{"folder", base::valid_utf8(claude.string())},
               {"plugins", list_plugins(claude)},
@@ -219,12 +221,13 @@ Json own_tool_servers() {
                            {"args", base::array(server, "args")},
                            {"env", base::member(server, "env")}});
     };
-    const Json claude = base::read_json_file(home / ".claude.json");
+    // Beside the usual folder, but inside one that was moved.
+    const Json claude = base::read_json_file(platform::claude_home.moved().value_or(home) / ".claude.json");
     if (const Json& own = base::member(claude, "mcpServers"); own.is_object()) {
         for (const auto& [name, server] : own.items())
             add("claude-code", name, server);
     }
-    for (const auto& [name, server] : providers::read_codex_setup(home / ".codex").servers)
+    for (const auto& [name, server] : providers::read_codex_setup(platform::codex_home.folder(home)).servers)
         add("codex", name, server);
     return servers;
 }

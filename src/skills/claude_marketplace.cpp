@@ -5,7 +5,7 @@
 #include "base/json_file.h"
 #include "base/text.h"
 #include "platform/child.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "providers/agent_process.h"
 #include "providers/agent_programs.h"
 #include "skills/catalog.h"
@@ -39,7 +39,7 @@ platform::Outcome run(std::vector<std::string> arguments, std::chrono::seconds t
 }
 
 bool knows_marketplace() {
-    const fs::path file = platform::home_folder() / ".claude" / "plugins" / "known_marketplaces.json";
+    const fs::path file = platform::claude_home.folder() / "plugins" / "known_marketplaces.json";
     return base::member(base::read_json_file(file), marketplace).is_object();
 }
 

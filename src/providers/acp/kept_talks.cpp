@@ -4,7 +4,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/text.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "store/connection.h"
 
 namespace providers::acp {
@@ -18,26 +18,26 @@ constexpr int deepest = 4;
 constexpr std::size_t longest_note = 16 << 10;
 constexpr std::uintmax_t largest_written_anew = 100 << 20;
 
-// Where programs keep things: what stands below the folder that the variable names, else in the user's home.
+// Where programs keep things: in their home, or below it.
 constexpr struct {
     std::string_view program;
-    const char* variable;
+    platform::ProgramHome home;
     std::string_view below;
-    std::string_view usual;
 } places[] = {
-    {"claude", "CLAUDE_CONFIG_DIR", "", ".claude"},
-    {"codex", "CODEX_HOME", "", ".codex"},
-    {"gemini", "GEMINI_CLI_HOME", ".gemini", ".gemini"},
-    {"opencode", "XDG_DATA_HOME", "opencode", ".local/share/opencode"},
-    {"qwen", "QWEN_HOME", "", ".qwen"},
+    {"claude", platform::claude_home, ""},
+    {"codex", platform::codex_home, ""},
+    {"gemini", platform::gemini_home, ".gemini"},
+    {"opencode", {"XDG_DATA_HOME", ".local/share"}, "opencode"},
+    {"qwen", platform::qwen_home, ""},
 };
 
 std::optional<fs::path> folder_of(std::string_view program, const platform::Environment& environment) {
     for (const auto& place : places) {
         if (program.find(place.program) == std::string_view::npos) continue;
-        const auto named = environment.find(place.variable);
-        if (named == environment.end() || named->second.empty()) return platform::home_folder() / place.usual;
-        return place.below.empty() ? fs::path{named->second} : fs::path{named->second} / place.below;
+        const auto named = environment.find(place.home.variable);
+        const bool is_usual = named == environment.end() || named->second.empty();
+        const fs::path home = is_usual ? platform::home_folder() / place.home.usual : fs::path{named->second};
+        return place.below.empty() ? home : home / place.below;
     }
     return std::nullopt;
 }

@@ -74,7 +74,7 @@ Json codex_settings(const AgentRun& agent) {
 // mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
-    Json permissions = {{"deny", forbidden_by_settings(agent, ".qwen")}};
+    Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)}};
     for (const char* const tool : {"run_shell_command", "monitor"})
         permissions[asks ? "ask" : "deny"].push_back(tool);
     const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
@@ -100,7 +100,7 @@ void hold_back(platform::Environment& environment, const AgentRun& agent) {
 
 AgentProgram acp_program() {
     return {.method = *accounts::find_method("acp"),
-            .home_variable = "",
+            .home = {"", ""},
             .sign_in_hint = "Sign in here, then leave the program.",
             .takes_text = true,
             .needs_file_tools = true,
@@ -126,7 +126,7 @@ store::Record lender_of(store::Profile& profile, const Json& account) {
     if (base::is_text(*owner, "profile", "default"))
         throw Failure{"Choose an account with its own Tavrel profile for the agent's sign-in"};
     const AgentProgram* const program = find_agent_program(base::text(*owner, "method"));
-    if (!program || std::string_view{program->home_variable}.empty())
+    if (!program || std::string_view{program->home.variable}.empty())
         throw Failure{"The agent's sign-in can come from a Codex, Claude or Gemini account"};
     return owner;
 }
@@ -141,7 +141,7 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
     platform::Environment environment = agent_environment(*program);
     // For programs that read the same folder.
     if (const store::Record owner = lender_of(profile, account))
-        environment[agent_program_of(*owner).home_variable] = agent_home(profile.folder, *owner).string();
+        environment[agent_program_of(*owner).home.variable] = agent_home(profile.folder, *owner).string();
     return {.arguments = {program->string()}, .environment = std::move(environment)};
 }
 

@@ -101,7 +101,7 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .tools = list_tools(agent.servers, !may_change_files(agent.rights)),
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
-            .forbidden = forbidden_by_settings(agent, ".claude"),
+            .forbidden = forbidden_by_settings(agent, platform::claude_home),
             .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 

@@ -162,7 +162,7 @@ class Arguments {
         add_list("--allowedTools", allowed);
         add({"--disallowedTools", "Bash", "PowerShell", "Agent", "Task"});
         add(self_running_files(agent_.folder));
-        add(forbidden_by_settings(agent_, ".claude"));
+        add(forbidden_by_settings(agent_, platform::claude_home));
     }
 
     void with_all_tools() {
@@ -180,7 +180,7 @@ class Arguments {
             ask_first();
         }
         Names refused = refused_tools(task_, agent_.servers);
-        append(refused, forbidden_by_settings(agent_, ".claude"));
+        append(refused, forbidden_by_settings(agent_, platform::claude_home));
         add_list("--disallowedTools", refused);
     }
 
@@ -256,7 +256,7 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
     // An account with a sign-in of its own would look for the person's plugins in its own folder.
     if (may_change_files(agent.rights) && base::flag(agent.task(), store::task::own_setup)) {
         (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
-            (platform::home_folder() / ".claude" / "plugins").string();
+            (platform::claude_home.folder() / "plugins").string();
     }
     append(start.arguments, Arguments{agent}.build(input));
     bring_persons_sign_in(start, agent.account);

@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/json_file.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 #include "providers/claude/claude.h"
 #include "providers/plugin_notes.h"
 
@@ -28,7 +28,7 @@ std::optional<fs::path> installed_folder(const Json& installs) {
 }  // namespace
 
 ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen) {
-    const fs::path home = platform::home_folder() / ".claude";
+    const fs::path home = platform::claude_home.folder();
     const Json settings = base::read_json_file(home / "settings.json");
     const Json installed = base::read_json_file(home / "plugins" / "installed_plugins.json");
 

@@ -4,8 +4,7 @@ namespace providers {
 
 AgentProgram claude_program() {
     return {.method = *accounts::find_method("claude-code"),
-            .home_variable = "CLAUDE_CONFIG_DIR",
-            .home_folder = ".claude",
+            .home = platform::claude_home,
             .economy_model = "haiku",
             .status = {"auth", "status"},
             .sign_in = {"auth", "login"},

@@ -4,7 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 
 namespace providers {
 
@@ -31,7 +31,7 @@ void link(const fs::path& name, const fs::path& target) {
 }  // namespace
 
 std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
-    const fs::path own = platform::home_folder() / ".claude";
+    const fs::path own = platform::claude_home.folder();
     const fs::path plugin = profile_folder / "run-settings" / "my-setup";
     bool any = false;
     std::error_code error;

@@ -19,11 +19,8 @@ using Path = std::filesystem::path;
 
 constexpr std::chrono::seconds longest_installation{90};
 
-Path persons_home() {
-    return agent_home({}, {{"method", "codex"}, {"profile", "default"}});
-}
 CodexSetup own_setup() {
-    return read_codex_setup(persons_home());
+    return read_codex_setup(platform::codex_home.folder());
 }
 
 bool is_installed(const Path& home, const std::string& plugin) {
@@ -82,7 +79,7 @@ void add_servers(platform::Program& start, const AgentRun& agent, const Path& ho
 void bring_forbidding_rules(const AgentRun& agent) {
     if (base::is_text(agent.account, "profile", "default")) return;
     std::string rules;
-    for (const Path& file : base::entries_of(persons_home() / "rules")) {
+    for (const Path& file : base::entries_of(platform::codex_home.folder() / "rules")) {
         if (file.extension() != ".rules") continue;
         try {
             rules += forbidding_rules(base::read_file(file, 1 << 20));

@@ -44,8 +44,7 @@ bool is_inside_application(const Path& program) {
 
 AgentProgram codex_program() {
     return {.method = *accounts::find_method("codex"),
-            .home_variable = "CODEX_HOME",
-            .home_folder = ".codex",
+            .home = platform::codex_home,
             .economy_model = "",
             .status = {"login", "status"},
             .sign_in = {"login", "--device-auth"},

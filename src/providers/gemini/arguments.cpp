@@ -183,7 +183,7 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
             return {};  // the person has none
         }
     };
-    const fs::path own = platform::home_folder() / ".gemini";
+    const fs::path own = platform::gemini_home.folder() / ".gemini";
     for (const fs::path& file : base::entries_of(own / "policies")) {
         if (file.extension() != ".toml") continue;
         const Json policy = base::read_toml(read(file)).value_or(nullptr);

@@ -24,8 +24,7 @@ Turn run_gemini(AgentRun& agent, const platform::Program& program, const AgentIn
 
 AgentProgram gemini_program() {
     return {.method = *accounts::find_method("gemini-cli"),
-            .home_variable = "GEMINI_CLI_HOME",
-            .home_folder = "",
+            .home = platform::gemini_home,
             .economy_model = "flash",
             .sign_in_hint = "Choose Login with Google, finish in the browser, then type /quit.",
             .discover = discover_gemini,

@@ -7,7 +7,7 @@
 #include "base/json_file.h"
 #include "base/resolve.h"
 #include "base/text.h"
-#include "platform/folders.h"
+#include "platform/program_home.h"
 
 namespace source {
 
@@ -62,8 +62,9 @@ bool matches(std::span<const std::string> pattern, std::span<const std::string> 
 
 }  // namespace
 
-std::vector<std::string> forbidden_by_settings(const fs::path& project, std::string_view settings_folder) {
-    std::vector<fs::path> files{platform::home_folder() / settings_folder / "settings.json"};
+std::vector<std::string> forbidden_by_settings(const fs::path& program_home, const fs::path& project,
+                                               std::string_view settings_folder) {
+    std::vector<fs::path> files{program_home / "settings.json"};
     if (!project.empty()) {
         files.push_back(project / settings_folder / "settings.json");
         files.push_back(project / settings_folder / "settings.local.json");
@@ -81,13 +82,14 @@ std::vector<std::string> forbidden_by_settings(const fs::path& project, std::str
     return rules;
 }
 
-Forbidden::Forbidden(std::vector<fs::path> folders) {
+Forbidden::Forbidden(const fs::path& claude_home, std::vector<fs::path> folders) {
     std::ranges::sort(folders);
     folders.erase(std::unique(folders.begin(), folders.end()), folders.end());
     for (const fs::path& folder : folders) {
         if (folder.empty()) continue;
         folders_.push_back(steps_of(folder.native()));
-        for (const std::string& rule : forbidden_by_settings(folder, ".claude"))
+        for (const std::string& rule :
+             forbidden_by_settings(claude_home, folder, platform::claude_home.usual))
             add(path_in(rule));
     }
 }

@@ -8,8 +8,9 @@
 namespace source {
 
 // What the person and their project forbid an agent program in its settings (`permissions.deny`), as its
-// rules. `settings_folder` is the program's, in the home and in projects.
-std::vector<std::string> forbidden_by_settings(const std::filesystem::path& project,
+// rules. `program_home` is the person's for that program, `settings_folder` its folder in projects.
+std::vector<std::string> forbidden_by_settings(const std::filesystem::path& program_home,
+                                               const std::filesystem::path& project,
                                                std::string_view settings_folder);
 
 // The files of a folder that Claude Code's settings withhold from every agent: "Read(./secrets/**)".
@@ -18,7 +19,7 @@ class Forbidden {
     // All the paths by which the person knows the folder, such as the one of which it is a copy; some may be
     // empty.
     Forbidden() = default;
-    explicit Forbidden(std::vector<std::filesystem::path> folders);
+    Forbidden(const std::filesystem::path& claude_home, std::vector<std::filesystem::path> folders);
 
     bool has(const std::filesystem::path& inner) const;  // below the folder
 

@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/open_files.h"
 #include "base/text.h"
+#include "platform/program_home.h"
 
 namespace source {
 
@@ -107,7 +108,9 @@ Project::Project(const OpenedFolders& opened, std::string_view name) {
     const base::Descriptor top{::open("/", O_PATH | O_CLOEXEC)};
     folder_ = base::open_folder(top.get(), path_.relative_path());
     if (!folder_) throw Failure{"Project folder is unavailable"};
-    forbidden_ = Forbidden{{path_, opened.base / name, opened.original}};
+    const fs::path usual = platform::home_folder() / platform::claude_home.usual;
+    forbidden_ = Forbidden{opened.claude_home.empty() ? usual : opened.claude_home,
+                           {path_, opened.base / name, opened.original}};
 }
 
 Opening Project::open(std::string_view written) const {

@@ -23,6 +23,8 @@ struct OpenedFolders {
     std::vector<std::string> names;
     std::filesystem::path copy_target;
     std::filesystem::path original = {};  // of a folder that is a copy for one run
+    // The person's, where they have moved it. A tool server's own variables name that of the agent's account.
+    std::filesystem::path claude_home = {};
 };
 
 // A file or folder that may be read, held open.

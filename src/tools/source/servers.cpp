@@ -67,7 +67,8 @@ void serve_projects(const OpenedFolders& opened) {
     tools::serve(tools::projects_server, tools);
 }
 
-void serve_work_folder(const std::filesystem::path& folder, const std::filesystem::path& original) {
+void serve_work_folder(const std::filesystem::path& folder, const std::filesystem::path& original,
+                       const std::filesystem::path& claude_home) {
     const auto resolve = [&] { return std::filesystem::canonical(folder); };
     const std::filesystem::path resolved = base::or_say(unavailable, resolve);
     const std::string name = resolved.filename().string();
@@ -75,6 +76,7 @@ void serve_work_folder(const std::filesystem::path& folder, const std::filesyste
         throw Failure{unavailable};
     OpenedFolders opened{resolved.parent_path(), name};
     opened.original = original;
+    opened.claude_home = claude_home;
 
     const auto with = [&](auto tool) {
         return [&opened, &name, tool](const Json& arguments) {

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+#include "platform/folders.h"
+
+namespace platform {
+
+// Where another program keeps the person's own settings, sign-in and sessions.
+struct ProgramHome {
+    const char* variable;    // names the folder once they have moved it
+    std::string_view usual;  // in their home
+
+    std::optional<std::filesystem::path> moved() const;
+    std::filesystem::path folder(const std::filesystem::path& persons_home = home_folder()) const;
+};
+
+inline constexpr ProgramHome claude_home{"CLAUDE_CONFIG_DIR", ".claude"};
+inline constexpr ProgramHome codex_home{"CODEX_HOME", ".codex"};
+inline constexpr ProgramHome gemini_home{"GEMINI_CLI_HOME", ""};  // it keeps a folder .gemini there
+inline constexpr ProgramHome qwen_home{"QWEN_HOME", ".qwen"};
+
+}  // namespace platform
