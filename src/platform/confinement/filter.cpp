@@ -68,6 +68,7 @@ bool print() {
     std::puts("#pragma once\n\nnamespace platform {\n\ninline constexpr unsigned char system_calls[] = {");
     for (int byte; (byte = std::fgetc(bytes)) != EOF;)
         std::printf("%d,", byte);
+    std::fclose(bytes);
     return std::puts("\n};\n\n}  // namespace platform") >= 0;
 }
 
@@ -77,5 +78,7 @@ int main() {
     filter = seccomp_init(SCMP_ACT_ALLOW);
     refuse_calls();
     refuse_arguments();
-    return failed || !print();
+    failed |= !print();
+    seccomp_release(filter);
+    return failed;
 }
