@@ -10,16 +10,18 @@ namespace platform {
 
 // Where another program keeps the person's own settings, sign-in and sessions.
 struct ProgramHome {
-    const char* variable;    // names the folder once they have moved it
-    std::string_view usual;  // in their home
+    const char* variable;      // names the folder once they have moved it
+    std::string_view usual;    // in their home
+    std::string_view sign_in;  // the file below the folder
 
     std::optional<std::filesystem::path> moved() const;
     std::filesystem::path folder(const std::filesystem::path& persons_home = home_folder()) const;
 };
 
-inline constexpr ProgramHome claude_home{"CLAUDE_CONFIG_DIR", ".claude"};
-inline constexpr ProgramHome codex_home{"CODEX_HOME", ".codex"};
-inline constexpr ProgramHome gemini_home{"GEMINI_CLI_HOME", ""};  // it keeps a folder .gemini there
-inline constexpr ProgramHome qwen_home{"QWEN_HOME", ".qwen"};
+inline constexpr ProgramHome claude_home{"CLAUDE_CONFIG_DIR", ".claude", ".credentials.json"};
+inline constexpr ProgramHome codex_home{"CODEX_HOME", ".codex", "auth.json"};
+inline constexpr ProgramHome gemini_home{"GEMINI_CLI_HOME", "", ".gemini/oauth_creds.json"};
+inline constexpr ProgramHome qwen_home{"QWEN_HOME", ".qwen", "oauth_creds.json"};
+inline constexpr ProgramHome program_homes[] = {claude_home, codex_home, gemini_home, qwen_home};
 
 }  // namespace platform

@@ -11,6 +11,7 @@
 #include "base/ids.h"
 #include "platform/confined.h"
 #include "platform/folders.h"
+#include "platform/program_home.h"
 #include "programs/find.h"
 #include "programs/run.h"
 
@@ -93,6 +94,17 @@ struct Answer {
     }
 };
 
+// Also those that are yet to come. The usual places lie there when the person works in their home.
+std::vector<std::string> sign_ins_in(const fs::path& work_folder) {
+    std::vector<std::string> found;
+    for (const platform::ProgramHome& home : platform::program_homes) {
+        std::error_code error;
+        const fs::path file = fs::weakly_canonical(home.folder() / home.sign_in, error);
+        if (!error && base::is_inside(file, work_folder)) found.push_back(file);
+    }
+    return found;
+}
+
 }  // namespace
 
 fs::path check_isolation(const fs::path& profile) {
@@ -140,6 +152,7 @@ Prepared prepare(const fs::path& profile, const fs::path& work_folder,
         throw Failure{"The work folder must not contain Tavrel's private data"};
     for (const std::string& name : names)
         policy.programs.emplace(name, find_approved(name));
+    policy.sign_ins = sign_ins_in(policy.root);
     check_places(policy);
     base::or_say("Cannot save sandbox policy",
                  [&] { base::write_file(policy.home / policy_file, write_policy(policy)); });

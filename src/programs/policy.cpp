@@ -30,7 +30,8 @@ std::string write_policy(const Policy& policy) {
         {"root", policy.root.string()},
         {"home", policy.home.string()},
         {"codex", policy.runner.string()},  // what provided the confinement when the file got its form
-        {"programs", std::move(programs)}}
+        {"programs", std::move(programs)},
+        {"signIns", policy.sign_ins}}
         .dump();
 }
 
@@ -45,6 +46,7 @@ Policy read_policy(std::string_view text) {
         if (!programs.is_object()) throw Failure{"No programs"};
         for (const auto& [name, program] : programs.items())
             policy.programs.emplace(name, read_program(program));
+        policy.sign_ins = base::texts(record, "signIns");
         return policy;
     });
 }

@@ -21,6 +21,7 @@ struct Policy {
     std::filesystem::path home;                // the policy folder; of it they see the folder "home" alone
     std::filesystem::path runner;              // bubblewrap
     std::map<std::string, Approved> programs;  // by the names that agents use
+    std::vector<std::string> sign_ins = {};    // the person's, where they lie in the work folder
 };
 
 std::string write_policy(const Policy& policy);

@@ -151,6 +151,8 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
     // Later ones lie over earlier ones: private copies over what is closed around them.
     const auto& private_copies = self_running.covers();
     confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
+    for (const std::string& file : policy_.sign_ins)
+        if (fs::exists(file)) confinement.covers.push_back({file, Cover::read_only, "/dev/null"});
 
     Result result;
     base::or_say("Cannot start native program sandbox; execution refused", [&] {

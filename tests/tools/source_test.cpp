@@ -86,6 +86,7 @@ TEST_F(Sources, NothingOutsideOrSecretIsRead) {
         {"settings.txt", secret},
         {".git/config", secret},
         {"src/Secrets.KEY", secret},
+        {"settings/claude/.credentials.json", secret},
         {"id_rsa.", secret},
         {"notes.txt:hidden", secret},
         {"nothing", missing},
