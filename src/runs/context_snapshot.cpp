@@ -48,11 +48,11 @@ bool is_note(const Json& message) {
     return base::flag(base::member(message, "metadata"), "tavrelNote");
 }
 
-// What the person had asked for when the message came.
-std::string_view question_at(const Json& messages, std::size_t place) {
-    while (!base::is_text(messages[place], "role", "user") || !task_of(messages[place]).is_string())
-        if (place-- == 0) return {};
-    return base::text(messages[place], "text");
+bool has_question(const Json& messages, std::string_view text) {
+    return std::ranges::any_of(messages, [&](const Json& message) {
+        return base::is_text(message, "role", "user") && task_of(message).is_string() &&
+               base::is_text(message, "text", text);
+    });
 }
 
 // What had come of later parts of answers: no message is their own. By the message that each follows.
@@ -80,8 +80,7 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
         if (!is_part || base::flag(*run, "hidden")) continue;
         // Where the person has gone back since, it belongs to a message that they have taken back.
         std::string text = unfinished_answer(*run);
-        if (!text.empty() && question_at(messages, *place) == original_request(*run))
-            parts[*place] = std::move(text);
+        if (!text.empty() && has_question(messages, original_request(*run))) parts[*place] = std::move(text);
     }
     return parts;
 }

@@ -52,7 +52,8 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     store::save_record(*db, store::Table::accounts, {{"id", "a"}, {"provider", "p"}});
     const std::string chat = store::create_conversation(*db, "a", "", "");
     const auto add_run = [&](const char* id, Json more) {
-        more.update({{"id", id}, {"conversationId", chat}, {"chatPrompt", "Paint the house"}});
+        more.update({{"id", id}, {"conversationId", chat}});
+        more.emplace("chatPrompt", "Paint the house");
         store::save_record(*db, store::Table::tasks, more);
     };
     const auto said = [&] {
@@ -82,8 +83,17 @@ TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     store::append_message(*db, chat, "assistant", "Stopped.", {{"taskId", "third"}, {"tavrelNote", true}});
     store::append_message(*db, chat, "user", "Which colour?", {{"taskId", "last message"}});
     store::append_message(*db, chat, "assistant", "White.", {{"taskId", "last message"}});
-    EXPECT_EQ(said(),
-              "Paint the houseThe walls.The fence." + broke_off + "The doorStopped.Which colour?White.");
+    const std::string all =
+        "Paint the houseThe walls.The fence." + broke_off + "The doorStopped.Which colour?White.";
+    EXPECT_EQ(said(), all);
+
+    add_run("part of what was taken back", {{"status", "cancelled"},
+                                            {"continued", true},
+                                            {"partialOutput", "Tulips"},
+                                            {"chatPrompt", "Plant tulips"}});
+    EXPECT_EQ(said(), all);
+    add_run("part behind another message", part);
+    EXPECT_EQ(said(), all + broke_off + "The door");
 }
 
 }  // namespace
