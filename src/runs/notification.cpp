@@ -57,15 +57,15 @@ std::string title_of(store::Connection& db, std::string_view language, const Jso
     return base::localize_text(language, "done", {agent});
 }
 
-std::string body_of(std::string_view language, const Json& task) {
-    if (store::purpose_of(task).is_part) return short_title(original_request(task));
+std::string body_of(store::Connection& db, std::string_view language, const Json& task) {
+    if (store::purpose_of(task).is_part) return short_title(name_of_run(db, task));
     constexpr std::size_t says_enough = 80;
     std::string_view answer = base::text(task, store::task::last_answer);
     if (base::count_characters(answer) < says_enough) answer = base::text(task, "output");
     const std::string body = base::is_text(task, "status", "completed")
                                  ? beginning_of(read_aloud(answer))
                                  : failure_text(language, base::text(task, "failureKind", "other"));
-    return body.empty() ? short_title(original_request(task)) : body;
+    return body.empty() ? short_title(name_of_run(db, task)) : body;
 }
 
 std::vector<std::string> asked_now(const ApprovalReminder::Questions& questions, std::string_view run) {
@@ -122,7 +122,7 @@ void announce_end(store::Profile& profile, const Json& task) {
         const auto db = profile.workspace.lock();
         const std::string language = store::interface_language(*db);
         title = title_of(*db, language, task);
-        body = body_of(language, task);
+        body = body_of(*db, language, task);
     }
     notify(profile, title, body, place_of(task), status == "completed");
 }
@@ -130,13 +130,15 @@ void announce_end(store::Profile& profile, const Json& task) {
 void announce_question(store::Profile& profile, const Json& task) {
     if (!store::purpose_of(task).is_announced) return;
     std::string title;
+    std::string body;
     {
         const auto db = profile.workspace.lock();
         const std::string agent = name_in(*db, Table::agents, base::text(task, "agentId"), "Tavrel");
         const std::string name = name_in(*db, Table::settings, base::text(task, "scheduleId"), agent);
         title = base::localize_text(store::interface_language(*db), "waits-your-approval", {name});
+        body = short_title(name_of_run(*db, task));
     }
-    notify(profile, title, short_title(original_request(task)), place_of(task));
+    notify(profile, title, body, place_of(task));
 }
 
 void announce_need(store::Profile& profile, const Json& task, const char* why) {

@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/localize.h"
 #include "base/text.h"
 #include "runs/request_text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/chats/titles.h"
 #include "store/records.h"
+#include "store/settings.h"
+#include "store/tasks.h"
 
 namespace runs {
 
@@ -31,15 +34,35 @@ std::string without_markdown(std::string_view line) {
 
 constexpr std::string_view unnamed = "New conversation";
 
+// The first that says something.
+std::string plain_line(std::string_view text) {
+    const std::vector<std::string_view> lines = base::lines(text);
+    const auto first =
+        std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
+    return first == lines.end() ? "" : base::collapse(without_markdown(*first));
+}
+
+// Above what agents write to each other stands who wrote it.
+std::string_view without_heading(std::string_view message) {
+    const std::size_t end = message.find("\n\n");
+    return end == std::string_view::npos ? message : message.substr(end + 2);
+}
+
+std::string name_of_chat(store::Connection& db, const Json& conversation) {
+    if (!conversation.is_string()) return {};
+    const auto& id = conversation.get_ref<const std::string&>();
+    const store::Record header = store::load_header(db, id);
+    if (!header) return {};
+    const store::Record organization = store::load_organization(db, id);
+    const std::string_view title = store::shown_title(*header, *organization, "");
+    return title == unnamed ? "" : std::string{title};
+}
+
 }  // namespace
 
 std::string short_title(std::string_view text) {
     constexpr std::size_t most = 60;
-    const std::vector<std::string_view> lines = base::lines(text);
-    const auto first =
-        std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
-    if (first == lines.end()) return {};
-    const std::string line = base::collapse(without_markdown(*first));
+    const std::string line = plain_line(text);
     if (base::count_characters(line) <= most) return line;
 
     std::string_view cut = base::first_characters(line, most);
@@ -47,6 +70,16 @@ std::string short_title(std::string_view text) {
     while (!cut.empty() && std::string_view{",.:;-"}.find(cut.back()) != std::string_view::npos)
         cut.remove_suffix(1);
     return std::string{cut} + "…";
+}
+
+std::string name_of_run(store::Connection& db, const Json& task) {
+    const std::string request = original_request(task);
+    const bool is_from_agent =
+        base::member(task, "askedBy").is_object() || base::member(task, "answeredBy").is_object();
+    std::string name = plain_line(is_from_agent ? without_heading(request) : request);
+    if (name != base::localize_text(store::interface_language(db), "go-on")) return name;
+    const std::string chat = name_of_chat(db, store::chat_of(task));
+    return chat.empty() ? name : chat;
 }
 
 void title_conversation(store::Connection& db, std::string_view conversation, std::string_view request) {

@@ -77,7 +77,11 @@ TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     save_run("summary", "running", now, {{"memorySummary", "chat"}});
     EXPECT_EQ(state()["agents"][0]["status"], "free");
 
-    save_run("asks", "waiting-approval", now - 5, {{"agentId", "ben"}, {"accessNote", "Only here"}});
+    save_run("asks", "waiting-approval", now - 5,
+             {{"agentId", "ben"},
+              {"accessNote", "Only here"},
+              {"askedBy", {{"agentName", "Ann"}}},
+              {"prompt", "Ann writes:\n\n**Buy** tea"}});
     save_run("works", "running", now - 4, {{"activity", {{{"text", "reads  tea.txt"}}}}});
     const Json state = this->state();
     const Json& ann = state["agents"][0];
@@ -90,7 +94,8 @@ TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     EXPECT_EQ(state["agents"][1]["mode"], "Full auto");
 
     EXPECT_THAT(ids(state["approvals"]), ElementsAre("asks"));
-    EXPECT_EQ(state["approvals"][0]["approval"]["text"], "Do asks");
+    EXPECT_EQ(state["approvals"][0]["prompt"], "Buy tea");
+    EXPECT_EQ(state["approvals"][0]["approval"]["text"], "Ann writes:\n\n**Buy** tea");
     EXPECT_EQ(state["approvals"][0]["approval"]["rights"]["accessNote"], "Only here");
     EXPECT_EQ(state["running"][0]["last"], "reads tea.txt");
     EXPECT_THAT(ids(state["activity"]), ElementsAre("news", "works", "asks", "old"));

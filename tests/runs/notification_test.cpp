@@ -6,6 +6,8 @@
 #include "runs/test_profile.h"
 #include "runs/title.h"
 #include "runs/why_failed.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
 #include "store/records.h"
 #include "wait_until.h"
 
@@ -54,6 +56,30 @@ TEST(Titles, AreTheFirstLineThatSaysSomething) {
     };
     for (const auto& [text, title] : cases)
         EXPECT_EQ(short_title(text), title) << text;
+}
+
+TEST(Titles, OfRunsAreWhatWasAskedOrTheirChat) {
+    TestProfile test;
+    const auto db = test.lock();
+    store::save_record(*db, Table::accounts, {{"id", "a"}, {"method", "claude-code"}});
+    const std::string chat = store::create_conversation(*db, "a", "", "");
+    const std::string unnamed = store::create_conversation(*db, "a", "", "");
+    Json organization = *store::load_organization(*db, chat);
+    organization["title"] = "A price list for tea";
+    store::save_organization(*db, chat, organization);
+    const std::string go_on = "Continue where you left off.";
+    const std::pair<Json, std::string> cases[] = {
+        {{{"prompt", "\n## Write a *letter*\nto Ann"}}, "Write a letter"},
+        {{{"prompt", "[Continuation 1] Go on"}, {"chatPrompt", "Write"}}, "Write"},
+        {{{"prompt", "Ann writes:\n\nLook here"}, {"askedBy", {{"agentName", "Ann"}}}}, "Look here"},
+        {{{"prompt", go_on}, {"conversationId", chat}}, "A price list for tea"},
+        {{{"prompt", go_on}, {"conversationId", "team"}, {"originConversation", chat}},
+         "A price list for tea"},
+        {{{"prompt", go_on}, {"conversationId", unnamed}}, go_on},
+        {{{"prompt", go_on}}, go_on},
+    };
+    for (const auto& [task, name] : cases)
+        EXPECT_EQ(name_of_run(*db, task), name) << task;
 }
 
 TEST(Notifications, AnswersAreShownAsPlainWords) {

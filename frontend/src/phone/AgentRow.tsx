@@ -79,7 +79,7 @@ function trailing(home: Home, { id, status }: Agent) {
 export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const { opened } = usePlace();
   const [isOpen, setOpen] = useState(false);
-  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.approval.text;
+  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.prompt;
   const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
   const running = home.running.filter(({ agentId }) => agentId === agent.id);

@@ -5,6 +5,7 @@
 #include "phone/views/approvals.h"
 #include "phone/views/records.h"
 #include "runs/request_text.h"
+#include "runs/title.h"
 #include "store/page/run_lists.h"
 #include "store/task_members.h"
 
@@ -12,6 +13,7 @@ namespace phone {
 
 namespace {
 
+constexpr std::size_t longest_name = 300;
 constexpr std::size_t longest_answer = 110;
 constexpr std::size_t longest_activity = 160;
 
@@ -20,13 +22,21 @@ Json first_image(const Json& images) {
     return image_link(base::text(images[0], "path"));
 }
 
-ShownRun read_run(const std::string& sealed) {
+std::string name_of(store::Workspace& workspace, const store::QuickRecord& task) {
+    Json members;
+    for (const char* const member :
+         {"chatPrompt", "prompt", "askedBy", "answeredBy", "originConversation", "conversationId"})
+        members[member] = task.value(member);
+    return base::collapse(runs::name_of_run(*workspace.lock(), members), longest_name);
+}
+
+ShownRun read_run(store::Workspace& workspace, const std::string& sealed) {
     const store::QuickRecord task{sealed};
     const bool is_long = task.has_items(store::task::late_steps);
     const Json activity = task.value(is_long ? store::task::late_steps : "activity");
     ShownRun shown{.id = task.value("id"),
                    .conversation = task.value("conversationId"),
-                   .request = base::collapse(runs::request_of(task), longest_request),
+                   .name = name_of(workspace, task),
                    .answer = base::collapse(runs::read_aloud(task.text("output")), longest_answer),
                    .last = activity.is_array() && !activity.empty()
                                ? base::collapse(base::text(activity.back(), "text"), longest_activity)
@@ -40,7 +50,7 @@ ShownRun read_run(const std::string& sealed) {
 ShownRun load(store::Workspace& workspace, std::int64_t row) {
     const std::vector<store::StoredRun> stored = store::load_runs(*workspace.lock(), {row});
     try {
-        if (!stored.empty()) return read_run(stored.front().sealed);
+        if (!stored.empty()) return read_run(workspace, stored.front().sealed);
     } catch (const Failure&) {
         // The start has counted it.
     }

@@ -11,13 +11,12 @@ namespace phone {
 struct ShownRun {
     Json id;
     Json conversation;
-    std::string request;  // its beginning, in one line
-    std::string answer;   // the same of what came out
-    std::string last;     // what the agent did last
-    Json image;           // the address of a picture that it made, or null
-    Json approval;        // run_to_approve(), while it waits
+    std::string name;
+    std::string answer;  // the beginning of what came out, in one line
+    std::string last;    // what the agent did last
+    Json image;          // the address of a picture that it made, or null
+    Json approval;       // run_to_approve(), while it waits
 };
-constexpr std::size_t longest_request = 300;
 
 // The runs that were shown last. Each is opened once for every time it was written.
 class ShownRuns {

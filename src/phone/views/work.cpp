@@ -75,7 +75,7 @@ Json Work::chats() const {
         if (!work.latest) continue;
         const ShownRun& latest = open(work.latest);
         Json live;
-        const std::string preview{beginning(latest.answer.empty() ? latest.request : latest.answer, longest)};
+        const std::string preview{beginning(latest.answer.empty() ? latest.name : latest.answer, longest)};
         if (work.running && !open(work.running).last.empty())
             live = beginning(open(work.running).last, longest);
         const std::int64_t at = begun(work.latest);
@@ -103,7 +103,7 @@ Json Work::approvals() const {
         return Json{{"id", shown.id},
                     {"agentId", run.agent},
                     {"conversationId", shown.conversation},
-                    {"prompt", shown.request},
+                    {"prompt", shown.name},
                     {"need", "Potřebuje tvoje schválení"},
                     {"approval", shown.approval}};
     });
@@ -115,7 +115,7 @@ Json Work::running() const {
                     {"agentId", run.agent},
                     {"conversationId", shown.conversation},
                     {"status", run.status},
-                    {"prompt", beginning(shown.request, 160)},
+                    {"prompt", beginning(shown.name, 160)},
                     {"last", shown.last}};
     });
 }
@@ -130,7 +130,7 @@ Json Work::activity() const {
         list.push_back({{"id", shown.id},
                         {"agentId", (*run)->agent},
                         {"status", status},
-                        {"text", beginning(shown.request, 70)},
+                        {"text", beginning(shown.name, 70)},
                         {"at", begun(run)}});
     }
     return list;
@@ -146,7 +146,7 @@ Json Work::results(std::int64_t since) const {
         list.push_back({{"id", shown.id},
                         {"agentId", (*run)->agent},
                         {"conversationId", shown.conversation},
-                        {"title", beginning(shown.request, 34)},
+                        {"title", beginning(shown.name, 34)},
                         {"summary", shown.answer},
                         {"image", shown.image},
                         {"at", begun(run)}});

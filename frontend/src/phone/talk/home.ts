@@ -37,6 +37,8 @@ interface WaitingRun {
   id: string;
   agentId: string;
   conversationId: string | null;
+  /** What it is called; all that was asked stands in `approval`. */
+  prompt: string;
   approval: RunApproval;
 }
 

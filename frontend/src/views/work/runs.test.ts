@@ -1,6 +1,9 @@
+// @vitest-environment happy-dom
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { Task } from "../../bridge/records";
-import { aboutOf } from "./runs";
+import { type Language, languages, setLanguage } from "../../texts";
+import { aboutOf, goOnWords } from "./runs";
 
 const names = new Map([["tea", "A price list for tea"]]);
 
@@ -13,4 +16,9 @@ test.each([
   ["No text", { prompt: " " }],
 ])("%s", (name, task) => {
   expect(aboutOf({ conversationId: "tea", ...task } as unknown as Task, names)).toBe(name);
+});
+
+test.each(Object.keys(languages) as Language[])("the phone knows runs that only go on: %s", async (language) => {
+  await setLanguage(language);
+  expect(readFileSync("../src/base/localized_texts.inc", "utf8")).toContain(`"${goOnWords()}"`);
 });
