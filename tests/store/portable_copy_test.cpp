@@ -86,9 +86,13 @@ TEST(PortableCopy, OpensForAnotherUser) {
               0);
 }
 
-TEST(PortableCopy, LeavesNoHalfFileWhereThePersonWantedIt) {
+class HalfPortableCopy : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(WhileCopiesLieOnAnUnpluggedDisk, HalfPortableCopy, testing::Bool());
+
+TEST_P(HalfPortableCopy, IsNotLeftWhereThePersonWantedIt) {
     TestWorkspace test;
     const TestFolder stick;
+    if (GetParam()) fs::create_symlink(test.folder.path / "unplugged", test.folder.path / "backups");
     const pid_t child = ::fork();
     if (child == 0) {
         // The archive is the first file there; its first byte ends the program.
@@ -103,10 +107,12 @@ TEST(PortableCopy, LeavesNoHalfFileWhereThePersonWantedIt) {
     int status = 0;
     ::waitpid(child, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
-    EXPECT_FALSE(fs::is_empty(stick.path));
+    ASSERT_EQ(base::entries_of(stick.path).size(), 1);
+    EXPECT_EQ(base::entries_of(stick.path)[0].extension(), ".part");
     base::write_file(stick.path / "letter", "of the person");
     // A forked process has the same name as this one, which a new start of the app never has.
-    for (const fs::path& file : base::entries_of(test.folder.path / "backups/unfinished"))
+    for (const fs::path& file :
+         base::entries_of(test.folder.path / (GetParam() ? "backups-here/unfinished" : "backups/unfinished")))
         fs::rename(file, fs::path{file}.replace_filename("earlier" + file.extension().string()));
     health::remove_half_exports(test.folder.path);
     EXPECT_EQ(base::entries_of(stick.path), std::vector{stick.path / "letter"});

@@ -148,7 +148,7 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
     base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
-    const fs::path half = folder / temporary_name();
+    const fs::path half = folder / (".tavrel-" + base::new_uuid() + ".part");
     const auto note = note_export(workspace.parent_path(), half);
     const auto archive =
         base::or_say("Cannot write to this folder", [&] { return std::make_unique<TemporaryFile>(half); });
@@ -160,12 +160,14 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
 }
 
 void remove_half_exports(const fs::path& profile) {
-    for (const fs::path& note : base::entries_of(profile / unfinished_folder)) {
-        if (note.extension() != note_of_export || is_being_made(note.filename().native())) continue;
-        std::ifstream text{note};
-        std::string half;
-        std::error_code ignored;
-        if (std::getline(text, half)) fs::remove(half, ignored);
+    for (const char* const folder : {unfinished_folder, unfinished_beside_folder}) {
+        for (const fs::path& note : base::entries_of(profile / folder)) {
+            if (note.extension() != note_of_export || is_being_made(note.filename().native())) continue;
+            std::ifstream text{note};
+            std::string half;
+            std::error_code ignored;
+            if (std::getline(text, half)) fs::remove(half, ignored);
+        }
     }
 }
 
