@@ -132,7 +132,7 @@ walk("the models of all accounts stand in one list, and the button names the cho
   await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
   await page.getByRole("textbox", { name: "Write what you need" }).fill("Who are you?");
   await page.keyboard.press("Enter");
-  await page.getByText("Here is the large one").waitFor();
+  await page.getByRole("article").getByText("Here is the large one").waitFor();
   await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
 });
 
