@@ -162,7 +162,7 @@ Json requirements_of(std::string_view text) {
     constexpr std::pair<const char*, const char*> markers[] = {
         {"!`", "Dynamic shell interpolation"}, {"```!", "Dynamic shell block"},
         {"allowed-tools:", "Declared tools"},  {"hooks:", "Hooks"},
-        {"context: fork", "Subagent context"}, {"mcp", "MCP/tool connection"},
+        {"context: fork", "Forked context"},   {"mcp", "MCP/tool connection"},
         {"scripts/", "Supporting scripts"},    {"references/", "Supporting references"}};
     const std::string lower = base::lower(text);
     Json found = Json::array();

@@ -34,3 +34,24 @@ test("an import that had no room on the disk waits for another try", async () =>
   await bringIn(item());
   expect(item()).toMatchObject({ stage: "done", problem: undefined });
 });
+
+test("what Claude Code's helpers said is not chosen beside the sessions that it is part of", async () => {
+  const sessions = ["projects/shop/1.jsonl", "projects/shop/1/agent-af3.jsonl", "projects/agent-shop/2.jsonl"];
+  call.mockImplementation(async (command: string) =>
+    command === "inspect_import_files"
+      ? [
+          {
+            path: "claude.zip",
+            filename: "claude.zip",
+            supported: true,
+            source: "claude-code",
+            categories: [],
+            sessions: sessions.map((name) => ({ name, size: 1, eligible: true })),
+          },
+        ]
+      : undefined,
+  );
+  await addFiles(["claude.zip"]);
+  const item = importing.get().find(({ facts }) => facts.path === "claude.zip");
+  expect(item?.sessions).toEqual(["projects/shop/1.jsonl", "projects/agent-shop/2.jsonl"]);
+});

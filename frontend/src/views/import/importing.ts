@@ -143,8 +143,8 @@ const hasParts = ({ categories, filename }: Facts) =>
 
 export const isSessions = ({ facts }: Item) => !facts.conversationData && (facts.sessions?.length ?? 0) > 0;
 
-/** What a helper has said is part of another session. */
-const isHelper = (name: string) => name.includes("subagents/");
+/** What a helper of Claude Code has said is part of another session. */
+const isHelper = (name: string) => /(^|\/)agent-[^/]*$/.test(name);
 
 const accountOf: Record<Exclude<Source, "tavrel">, string> = {
   openai: "openai",

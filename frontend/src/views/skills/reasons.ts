@@ -20,7 +20,7 @@ const asked = (): Record<string, string> => ({
   "Dynamic shell block": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
   "Declared tools": t("certain tools", "určité nástroje"),
   Hooks: t("commands that start by themselves", "příkazy, které se spouštějí samy"),
-  "Subagent context": t("an agent of its own", "vlastní agent"),
+  "Forked context": t("an agent of its own", "vlastní agent"),
   "MCP/tool connection": t("a tool server", "server s nástroji"),
   "Supporting scripts": t("scripts", "skripty"),
   "Supporting references": t("more files", "další soubory"),
