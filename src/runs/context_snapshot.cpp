@@ -85,15 +85,21 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
     return parts;
 }
 
+std::unordered_set<std::string> runs_with_answer(const Json& messages) {
+    std::unordered_set<std::string> runs;
+    for (const Json& message : messages) {
+        if (base::is_text(message, "role", "assistant") && task_of(message).is_string() && !is_note(message))
+            runs.insert(task_of(message));
+    }
+    return runs;
+}
+
 // Empty when the message is no question, or has its answer.
-std::string unfinished_answer_to(store::Connection& db, const Json& messages, std::size_t place) {
-    const Json& task = task_of(messages[place]);
-    if (!base::is_text(messages[place], "role", "user") || !task.is_string()) return {};
-    const bool has_answer = std::ranges::any_of(messages, [&](const Json& other) {
-        return base::is_text(other, "role", "assistant") && task_of(other) == task && !is_note(other);
-    });
-    const store::Record run =
-        has_answer ? nullptr : store::load_record(db, store::Table::tasks, task.get<std::string>());
+std::string unfinished_answer_to(store::Connection& db, const Json& message,
+                                 const std::unordered_set<std::string>& answered) {
+    const Json& task = task_of(message);
+    if (!base::is_text(message, "role", "user") || !task.is_string() || answered.contains(task)) return {};
+    const store::Record run = store::load_record(db, store::Table::tasks, task.get<std::string>());
     return run && !base::flag(*run, "hidden") ? unfinished_answer(*run) : "";
 }
 
@@ -106,9 +112,10 @@ Json with_unfinished_answers(store::Connection& db, Json conversation) {
     };
     const std::string_view id = base::text(base::member(conversation, "header"), "id");
     auto parts = unfinished_parts(db, id, messages);
+    const std::unordered_set<std::string> answered = runs_with_answer(messages);
     for (std::size_t i = 0; i < messages.size(); ++i) {
         all.push_back(messages[i]);
-        add(unfinished_answer_to(db, messages, i));
+        add(unfinished_answer_to(db, messages[i], answered));
         if (const auto part = parts.find(i); part != parts.end()) add(std::move(part->second));
     }
     conversation["messages"] = std::move(all);
