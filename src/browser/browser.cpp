@@ -116,6 +116,9 @@ void Browser::take(const Json& message) {
     if (method == "Target.attachedToTarget") take_new_frame(params);
     if (method == "Page.screencastVisibilityChanged" && base::flag(params, "visible"))
         come_to_front(base::text(message, "sessionId"));
+    // Whatever it had not yet heard is lost with it.
+    if (method == "Inspector.targetReloadedAfterCrash")
+        prepare(std::string{base::text(message, "sessionId")});
     if (method == "Runtime.bindingCalled") take_word_of_page(base::text(params, "payload"));
     if (method.starts_with("Browser.download")) take_download(method, params);
     const Questions::Person person{place().is_shown, input_.has_just_acted()};

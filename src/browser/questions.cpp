@@ -46,7 +46,8 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
         return true;
     }
     if (is_another_page(message) || method == "Page.frameStoppedLoading") stay(session_of(message));
-    if (method == "Page.javascriptDialogClosed" || is_another_page(message))
+    if (method == "Page.javascriptDialogClosed" || method == "Inspector.targetReloadedAfterCrash" ||
+        is_another_page(message))
         return forget(session_of(message));
     if (method == "Inspector.targetCrashed") {
         forget(session_of(message));

@@ -81,6 +81,14 @@ class Pane : public Test {
         EXPECT_EQ(pane("answer", given), true);
     }
 
+    void choose_photo() {
+        base::write_file(home.path / "photo.jpg", "a photo");
+        tavrel->answer_next_dialog({(home.path / "photo.jpg").string()});
+        press(80);
+        answer("files");
+        wait_for("photo.jpg");
+    }
+
     net::Answer serve(const net::Incoming& request) {
         if (const auto what = request.parameter("what")) note(*what);
         if (request.path == "/file") {
@@ -134,6 +142,11 @@ class Pane : public Test {
         return found;
     }
 
+    void signal_pages(int signal) const {
+        for (const int renderer : processes("--type=renderer"))
+            ::kill(renderer, signal);
+    }
+
     const TestFolder home;
     std::mutex mutex;
     std::vector<std::string> told;
@@ -159,11 +172,7 @@ TEST_F(Pane, ThePersonWorksInThePage) {
     answer("prompt", {{"text", "yes"}});
     wait_for("yes");
 
-    base::write_file(home.path / "photo.jpg", "a photo");
-    tavrel->answer_next_dialog({(home.path / "photo.jpg").string()});
-    press(80);
-    answer("files");
-    wait_for("photo.jpg");
+    choose_photo();
 
     for (const char* const name : {"report.pdf", "report (2).pdf"}) {
         press(120);
@@ -192,8 +201,7 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     answer("prompt", {{"text", "yes"}});
     wait_for("yes");
 
-    for (const int renderer : processes("--type=renderer"))
-        ::kill(renderer, SIGKILL);
+    signal_pages(SIGKILL);
     answer("crash");
     wait_for("here");
 
@@ -202,6 +210,19 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     pane("navigate", {{"url", site}});
     wait_for("here");
     wait_until([&] { return pane("tabs")["question"].is_null(); }, "end of the question");
+}
+
+TEST_F(Pane, APageThatCrashesWhileItOpensIsHeardLater) {
+    open("/");
+    wait_for("here");
+    signal_pages(SIGSTOP);
+    pane("newTab", {{"url", site}});
+    signal_pages(SIGKILL);
+    answer("crash");
+    answer("crash");
+    pane("navigate", {{"url", site}});
+    wait_for("here");
+    choose_photo();
 }
 
 TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {

@@ -1,5 +1,8 @@
 // Runs beside each page, where its own scripts cannot see it, and tells what a picture of the page does not show.
 (() => {
+  if (globalThis.isHeard) return; // a page that comes after a crash may get this twice
+  globalThis.isHeard = true;
+
   const say = (what) => tavrelHears(JSON.stringify(what));
 
   for (const kind of ["copy", "cut"])
