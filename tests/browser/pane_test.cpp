@@ -343,7 +343,9 @@ TEST_F(Pane, PagesOpenTabs) {
         tabs = pane("newTab", {{"url", site + "/more"}})["tabs"];
     EXPECT_EQ(failure_of([&] { pane("newTab"); }), "The browser keeps at most 8 tabs; close one first");
     pane("selectTab", {{"tab", tabs[1]["id"]}});
-    EXPECT_EQ(pane("closeTab", {{"tab", tabs[1]["id"]}})["tabs"][1]["active"], true);
+    pane("closeTab", {{"tab", tabs[1]["id"]}});
+    wait_until([&] { return (tabs = pane("tabs")["tabs"]).size() == 7 && tabs[1]["active"] == true; },
+               "tab beside it");
 }
 
 TEST_F(Pane, SignInsStayAndNothingElse) {
