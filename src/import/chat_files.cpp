@@ -212,42 +212,53 @@ class ChatFiles {
         }
     }
 
+    // Other parts of the same export may have brought some of a message's files before: they stay with it.
     void list(const std::string& conversation, const std::string& node,
               const std::vector<Reference>& references) {
         Json files = Json::array();
+        bool is_any_here = false;
         for (const Reference& reference : references) {
             const auto member = members_.find(reference.id);
-            if (member == members_.end()) {
-                ++missing_;
-                continue;
-            }
+            const bool is_here = member != members_.end();
+            fs::path stored = find_stored(conversation, reference.id);
+            if (is_here && !stored.empty()) ++already_;
+            if (!is_here && stored.empty()) ++missing_;
             std::string name = reference.name;
             if (const auto known = names_.find(reference.id); name.empty() && known != names_.end())
                 name = last_part(known->second);
-            const fs::path stored = find_or_copy(conversation, reference.id, name, member->second);
+            if (is_here && stored.empty()) stored = copy_in(conversation, reference.id, name, member->second);
+            is_any_here = is_any_here || is_here;
             if (stored.empty()) continue;
-            files.push_back(
-                {{"name", name.empty() ? stored.filename().string() : name}, {"path", stored.string()}});
+            if (name.empty()) name = stored.filename().string().substr(beginning_of(reference.id).size());
+            files.push_back({{"name", name}, {"path", stored.string()}});
         }
-        if (!files.empty()) write_list(conversation, message_id(conversation, node), files);
+        if (is_any_here && !files.empty()) write_list(conversation, message_id(conversation, node), files);
+    }
+
+    fs::path folder_of(const std::string& conversation) const {
+        return profile_.folder / "attachments" / "imported" / conversation;
+    }
+    static std::string beginning_of(const std::string& id) { return safe_id(id) + ' '; }
+
+    // Empty when it did not come yet.
+    fs::path find_stored(const std::string& conversation, const std::string& id) const {
+        const std::string beginning = beginning_of(id);
+        for (const fs::path& there : base::entries_of(folder_of(conversation))) {
+            const std::string own = there.filename().string();
+            if (own.starts_with(beginning) && !own.ends_with(unfinished)) return there;
+        }
+        return {};
     }
 
     // Nothing when it is too large or damaged.
-    fs::path find_or_copy(const std::string& conversation, const std::string& id, const std::string& name,
-                          std::size_t member) {
-        const fs::path folder = profile_.folder / "attachments" / "imported" / conversation;
-        const std::string beginning = safe_id(id) + ' ';
-        for (const fs::path& there : base::entries_of(folder)) {
-            const std::string own = there.filename().string();
-            if (!own.starts_with(beginning) || own.ends_with(unfinished)) continue;
-            ++already_;
-            return there;
-        }
+    fs::path copy_in(const std::string& conversation, const std::string& id, const std::string& name,
+                     std::size_t member) {
         const std::uint64_t claimed = archive_.members[member].size;
         if (claimed > largest_file || bytes_ + claimed > most_bytes) {
             ++too_large_;
             return {};
         }
+        const fs::path folder = folder_of(conversation);
         base::or_say(not_stored, [&] { base::make_private_folder(folder); });
         const fs::path part = folder / (safe_id(id) + std::string{unfinished});
         const std::optional<std::uint64_t> copied = copy(member, part);
@@ -257,7 +268,7 @@ class ChatFiles {
             ++(copied ? too_large_ : unreadable_);
             return {};
         }
-        const fs::path whole = folder / (beginning + file_name(name, part));
+        const fs::path whole = folder / (beginning_of(id) + file_name(name, part));
         fs::rename(part, whole, error);
         if (error) throw Failure{not_stored};
         ++stored_;

@@ -259,6 +259,33 @@ TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
     EXPECT_EQ(taken["already"], 5);
 }
 
+TEST_F(Exports, KeepTheFilesOfAMessageWhichComeInSeveralParts) {
+    const Json asked = {{"id", "asked"},
+                        {"author", {{"role", "user"}}},
+                        {"content", {{"content_type", "text"}, {"parts", {"Compare these two."}}}},
+                        {"metadata",
+                         {{"attachments",
+                           {{{"id", "file-AAAAAAAAAAAAAAAAAAAAAA"}, {"name", "before: the garden.txt"}},
+                            {{"id", "file-BBBBBBBBBBBBBBBBBBBBBB"}, {"name", "after.txt"}}}}}}};
+    const Json chats = {{{"id", "chat"},
+                         {"title", "Garden"},
+                         {"current_node", "asked"},
+                         {"mapping", {{"asked", {{"id", "asked"}, {"message", asked}}}}}}};
+    const std::filesystem::path first = ann.folder.path / "first.zip";
+    const std::filesystem::path second = ann.folder.path / "second.zip";
+    write_zip(first, {{"conversations.json", base::write_json(chats)},
+                      {"file-AAAAAAAAAAAAAAAAAAAAAA-before.txt", "bare"}});
+    write_zip(second, {{"file-BBBBBBBBBBBBBBBBBBBBBB-after.txt", "in bloom"}});
+    ann.import(first, "openai");
+    for (const auto& [part, stored] : {std::pair{first, 1}, {second, 1}, {first, 0}})
+        EXPECT_EQ(imports::import_chat_files(ann.profile, part)["stored"], stored) << part;
+    const Json chat = ann.chats().at("Garden");
+    std::vector<std::string> listed;
+    for (const Json& file : chat["messages"][0]["metadata"]["attachments"])
+        listed.push_back(file["name"]);
+    EXPECT_THAT(listed, ElementsAre("before: the garden.txt", "after.txt"));
+}
+
 TEST_F(Exports, BringTheFilesBesideADamagedOne) {
     std::string bytes = base::read_file(files / "chatgpt-2026.zip", 64 << 20);
     const std::size_t name = bytes.find("file_0000000011");
