@@ -167,6 +167,14 @@ TEST_F(Imports, LeaveAChatWhoseProjectCannotBeReadWhereItIs) {
     EXPECT_EQ(project_of("c"), "house");
 }
 
+TEST_F(Imports, LeaveAMessageThatCannotBeReadAndBringTheOthers) {
+    commit({conversation("a", {message("1", "Hello"), message("2", "Good")})});
+    db.run("UPDATE messages SET payload='x' WHERE id='1'");
+    EXPECT_EQ(commit({conversation(
+                  "a", {message("1", "Hello"), message("2", "Good morning"), message("3", "new")})}),
+              report(0, 1, 1));
+}
+
 TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
     commit({conversation("old", {message("1", "Hello")})});
     const Json before = load_messages(db, "old");

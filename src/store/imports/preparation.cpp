@@ -113,6 +113,15 @@ class StagedRows {
     std::string last_;
 };
 
+// A stored message that can't be read stays as it is: it must not keep out all the others.
+bool differs(std::string_view stored, const Json& message) {
+    try {
+        return QuickRecord{stored}.text("text") != base::text(message, "text");
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 // Leaves the messages that the workspace does not have yet.
 void sort_out_known(Connection& reader, Sealed& conversation) {
     ReadyConversation& ready = conversation.ready;
@@ -122,8 +131,7 @@ void sort_out_known(Connection& reader, Sealed& conversation) {
         Rows rows = reader.query("SELECT conversation_id,payload FROM messages WHERE id=?1",
                                  base::text(item.message, "id"));
         if (!rows.next()) return false;
-        if (rows.text(0) == ready.id &&
-            QuickRecord{rows.text(1)}.text("text") != base::text(item.message, "text"))
+        if (rows.text(0) == ready.id && differs(rows.text(1), item.message))
             ready.differing.push_back(std::move(item.message));
         return true;
     });
