@@ -10,6 +10,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/saved_words.h"
 #include "store/chats/search.h"
+#include "store/quick_record.h"
 #include "store/records.h"
 #include "store/settings_rows.h"
 #include "store/task_states.h"
@@ -138,8 +139,8 @@ std::set<std::string> teams_of(Connection& db, std::string_view conversation) {
     Rows rows = db.query("SELECT payload FROM messages WHERE conversation_id=?1", conversation);
     while (rows.next()) {
         try {
-            const Json message = open_payload(rows.text(0));
-            const std::string_view id = base::text(base::member(message, "metadata"), "teamRunId");
+            const QuickRecord message{rows.text(0)};
+            const std::string_view id = message.text("metadata", "teamRunId");
             if (!id.empty()) teams.emplace(id);
         } catch (const Failure&) {
             continue;
