@@ -35,6 +35,8 @@ test("whole days and times of unknown zones stay as they were written", () => {
   expect(inOwnTime({ ...holiday, end: "2026-12-31" }).until).toBeUndefined();
   const fair = { ...event("2026-12-30 10:00"), end: "2027-01-01 16:00" };
   expect(inOwnTime(fair).until).toBe("2027-01-01");
+  expect(inOwnTime({ ...fair, end: "2027-01-01 08:00" }).until).toBe("2027-01-01");
+  expect(inOwnTime({ ...fair, end: "2027-01-01 00:00" }).until).toBe("2026-12-31");
   expect(inOwnTime({ ...fair, end: "2026-12-31 02:00" }).until).toBeUndefined();
   const zone = "Customized Time Zone";
   expect(shown(inOwnTime(event(`2026-12-08 10:45 (${zone})`, zone)))).toBe("2026-12-08 10:45");

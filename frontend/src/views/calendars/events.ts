@@ -80,17 +80,17 @@ const two = (value: number) => String(value).padStart(2, "0");
 
 const written = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
 
-/** Of what lasts longer than a day. */
-function lastDay({ start, end }: Event, day: string): string | undefined {
+/** Of what lasts longer than a day, and begins at `day` and `time` here. */
+function lastDay({ start, end }: Event, { day, time }: Pick<Shown, "day" | "time">): string | undefined {
   const [, endDay, endTime] = written.exec(end ?? "") ?? [];
   if (!endDay) return undefined;
   const [, startDay, startTime] = written.exec(start) ?? [];
   const length = Date.parse(`${endDay}T${endTime ?? "00:00"}Z`) - Date.parse(`${startDay}T${startTime ?? "00:00"}Z`);
-  const aDay = 24 * 3600 * 1000;
-  if (!(length > aDay)) return undefined;
-  const begin = new Date(`${day}T00:00`);
-  begin.setDate(begin.getDate() + Math.ceil(length / aDay) - 1);
-  return today(begin);
+  const aMinute = 60 * 1000;
+  if (!(length > 24 * 60 * aMinute)) return undefined;
+  const last = new Date(`${day}T${time || "00:00"}`);
+  last.setMinutes(last.getMinutes() + length / aMinute - 1); // an end at midnight belongs to the day before
+  return today(last);
 }
 
 /** Events of unknown zones keep the time that their calendar names. */
@@ -101,7 +101,7 @@ export function inOwnTime(event: Event, calendar?: string): Shown {
   const own = moment
     ? { day: today(moment), time: `${two(moment.getHours())}:${two(moment.getMinutes())}` }
     : { day, time };
-  return { ...own, until: lastDay(event, own.day), title, place, calendar };
+  return { ...own, until: lastDay(event, own), title, place, calendar };
 }
 
 /** A calendar that can't be read at the moment keeps what it had. */
