@@ -44,11 +44,15 @@ bool goes_on_from_private(Connection& db, const Json& task) {
     return std::ranges::any_of(unanswered, [&](std::string_view run) { return is_private(db, run); });
 }
 
-bool was_told_in_team(Connection& db, const Json& task) {
-    const std::string_view id = base::text(task, "teamRunId");
-    const store::Record team = id.empty() ? nullptr : store::load_needed(db, Table::settings, id);
-    return team && std::ranges::any_of(base::texts(*team, "taskIds"),
-                                       [&](const std::string& member) { return is_private(db, member); });
+// Each member of a team, and each step of a workflow, is given what those before it have said.
+bool was_told_in_common_work(Connection& db, const Json& task) {
+    return std::ranges::any_of(
+        std::initializer_list<const char*>{"teamRunId", "workflowRunId"}, [&](auto* work) {
+            const std::string_view id = base::text(task, work);
+            const store::Record run = id.empty() ? nullptr : store::load_needed(db, Table::settings, id);
+            return run && std::ranges::any_of(base::texts(*run, "taskIds"),
+                                              [&](const std::string& part) { return is_private(db, part); });
+        });
 }
 
 }  // namespace
@@ -59,7 +63,7 @@ void note_privacy(store::Workspace& workspace, Json& task) {
     try {
         const auto db = workspace.lock();
         is_so = is_so || goes_on_from_private(*db, task) || is_told_in_private(*db, task) ||
-                was_told_in_team(*db, task);
+                was_told_in_common_work(*db, task);
     } catch (const std::exception&) {
         is_so = true;  // nobody can tell
     }

@@ -32,7 +32,7 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         store::save_record(*db, Table::tasks, {{"id", "cut"}, {"status", "cancelled"}, {"private", true}});
         store::save_record(*db, Table::tasks, {{"id", "read"}, {"private", true}});
         store::save_record(*db, Table::tasks, {{"id", "other"}});
-        store::save_record(*db, Table::settings, {{"id", "team"}, {"taskIds", {"other", "read"}}});
+        store::save_record(*db, Table::settings, {{"id", "together"}, {"taskIds", {"other", "read"}}});
     }
     const std::tuple<const char*, Json, bool> cases[] = {
         {"an ordinary one", {{"conversationId", garden}, {"askedBy", {{"runId", "other"}}}}, false},
@@ -47,7 +47,8 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
         {"works in a team that was asked for there",
          {{"conversationId", garden}, {"originConversation", letters}},
          true},
-        {"got a team member's result", {{"teamRunId", "team"}}, true},
+        {"got a team member's result", {{"teamRunId", "together"}}, true},
+        {"got the result of a workflow's earlier step", {{"workflowRunId", "together"}}, true},
     };
     for (auto [what, task, is_private] : cases) {
         runs::note_privacy(test.profile.workspace, task);
