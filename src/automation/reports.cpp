@@ -19,6 +19,7 @@
 #include "store/records.h"
 #include "store/settings.h"
 #include "store/task_members.h"
+#include "store/task_states.h"
 
 namespace automation {
 
@@ -143,6 +144,10 @@ void note_report(runs::Finished& finished) {
             base::flag(schedule, "watch") && (says_nothing_new(base::text(task, "output")) ||
                                               says_nothing_new(base::text(task, store::task::last_answer)));
         store::save_record(*db, Table::tasks, task);
+        // The person may have tried one again that had failed.
+        const Record last = store::load_record(*db, Table::tasks, base::text(schedule, "lastTaskId"));
+        if (!last || std::ranges::count(store::ended_task_states, base::text(*last, "status")) > 0)
+            schedule["lastTaskId"] = task["id"];
         schedule["lastResult"] = base::flag(task, "quiet") ? "quiet" : "reported";
         schedule["lastFinishedAt"] = base::now_seconds();
         schedule[told_failure] = nullptr;

@@ -82,6 +82,14 @@ Json members_of(const Json& task, std::initializer_list<const char*> names) {
     return members;
 }
 
+// What no message in the chat says of the request, nor of one that it went on with itself.
+std::string_view untold_request(const Json& earlier) {
+    const std::string_view prompt = base::text(earlier, "prompt");
+    if (tells_more_than_chat(earlier)) return prompt;
+    const bool goes_on = base::member(earlier, "continuedFrom").is_string();
+    return goes_on && prompt.find(continuation::request) != prompt.npos ? request_in(prompt) : "";
+}
+
 bool is_about(const Json& earlier, const Json& request) {
     const Json& conversation = base::member(request, "conversationId");
     return base::member(earlier, "conversationId") == conversation ||
@@ -109,8 +117,8 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     });
 }
 
-Json asked_between_agents(const Json& task) {
-    return members_of(task, {"askDepth", "askedBy", "answeredBy"});
+Json asked_by_others(const Json& task) {
+    return members_of(task, {"askDepth", "askedBy", "answeredBy", "scheduleId", "reviewOf"});
 }
 
 Json parts_before(const Json& task) {
@@ -153,9 +161,7 @@ std::optional<Request> next_request(const Json& task) {
         if (!next || reports_same_obstacle(prompt, output)) return std::nullopt;
         prompt = *next;
     }
-    Json purpose = asked_between_agents(task);
-    if (const Json& schedule = base::member(task, "scheduleId"); !schedule.is_null())
-        purpose["scheduleId"] = schedule;
+    Json purpose = asked_by_others(task);
     purpose.update(parts_before_next(task, *wish));
     const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
     return Request{
@@ -184,8 +190,13 @@ void continue_earlier(Json& task, const Earlier& earlier) {
         throw Failure{"The request to continue belongs to another conversation"};
     std::string written = original_request(task);
     const std::string_view left = base::text(*earlier.task, "handoff");  // it may have written its own
-    task["prompt"] = fmt::format("{}\n\n{}", base::text(task, "prompt"),
-                                 base::trim(left).empty() ? earlier.handoff : left);
+    std::string prompt{base::text(task, "prompt")};
+    if (const std::string_view request = untold_request(*earlier.task); !request.empty())
+        prompt.append(continuation::request).append(request).append(continuation::report);
+    else
+        prompt += "\n\n";
+    task["prompt"] = prompt.append(base::trim(left).empty() ? earlier.handoff : left);
+    if (base::flag(*earlier.task, store::task::is_private)) task[store::task::is_private] = true;
     task["continuedFrom"] = base::member(*earlier.task, "id");
     task["chatPrompt"] = std::move(written);
 }

@@ -90,8 +90,9 @@ bool has_waiting_message(Connection& db, const Request& request) {
 // The task that took the message; null when it has to run by itself.
 Json steer(Connection& db, const Request& request) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
-        request.continued || request.earlier || !request.purpose.empty() || !request.plugins.empty() ||
-        !request.depends_on.empty() || request.conversation.empty() || base::trim(request.prompt).empty())
+        request.continued || request.earlier || !request.purpose.empty() || !request.chat_prompt.empty() ||
+        !request.plugins.empty() || !request.depends_on.empty() || request.conversation.empty() ||
+        base::trim(request.prompt).empty())
         return nullptr;
     const Record agent = store::load_record(db, Table::agents, request.agent);
     if (!agent || !right_to_start(*agent)) return nullptr;
@@ -140,14 +141,21 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
 // The same request once more. Of an answer that came in parts only the one that broke off: what was done
 // before that must not be done twice.
 void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
-    request.purpose = asked_between_agents(earlier);
+    request.purpose = asked_by_others(earlier);
+    // Who was to suggest something only still gets no tools.
+    request.without_tools = request.purpose.contains("scheduleId") && base::flag(earlier, "quick");
     if (!request.branch) request.branch = place_of(earlier, request);
     if (!request.files.empty()) keep_files(profile, earlier, request);
-    if (!base::flag(earlier, store::task::continued) || base::is_text(earlier, "status", "completed")) return;
-    request.continued = true;
+    const bool is_part =
+        base::flag(earlier, store::task::continued) && !base::is_text(earlier, "status", "completed");
+    if (!is_part && !tells_more_than_chat(earlier)) return;
+    if (is_part) {
+        request.continued = true;
+        request.purpose.update(parts_before(earlier));
+    }
     request.prompt = base::text(earlier, "prompt");
     request.chat_prompt = original_request(earlier);
-    request.purpose.update(parts_before(earlier));
+    if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
 // What follows an imported conversation begins one of its own.
@@ -171,7 +179,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
             try_again(profile.folder, *earlier, request);
         task = steer(*db, request);
         if (task.is_null()) {
-            request.without_tools = run.quick && begins_conversation(*db, request.conversation);
+            request.without_tools |= run.quick && begins_conversation(*db, request.conversation);
             task = prepare(*db, profile.folder, request);
         }
         savepoint.release();

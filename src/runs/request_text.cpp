@@ -101,6 +101,12 @@ std::string first_line_of_request(const store::QuickRecord& task) {
     return {};
 }
 
+bool tells_more_than_chat(const Json& task) {
+    const std::string_view written = base::text(task, "chatPrompt");
+    return !base::trim(written).empty() && written != base::text(task, "prompt") &&
+           !base::flag(task, store::task::continued) && base::member(task, "continuedFrom").is_null();
+}
+
 std::string language_text(const Json& task) {
     if (const auto text = base::optional_text(task, "languageText")) return *text;
     return original_request(task);

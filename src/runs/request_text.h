@@ -26,6 +26,10 @@ std::string original_request(const Json& task);
 std::string request_of(const store::QuickRecord& task);             // the same
 std::string first_line_of_request(const store::QuickRecord& task);  // that says something
 
+// Whether its agent was given what stands in no message: the news of a schedule, the result of the step
+// before.
+bool tells_more_than_chat(const Json& task);
+
 // The text that tells the language of the answer: `languageText` where others wrote the request for the
 // person.
 std::string language_text(const Json& task);

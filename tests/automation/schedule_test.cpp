@@ -414,6 +414,13 @@ TEST_F(Schedules, TellOfTheirReportInTheAgentsChat) {
     EXPECT_EQ(end("Two new jobs\n[[tavrel:continue]]"), 0) << "the rest is still to come";
     EXPECT_EQ(end("Three new jobs"), 1);
     EXPECT_EQ(stored()["lastResult"], "reported");
+
+    end_last_task("failed");
+    Json again = record(Table::tasks, stored()["lastTaskId"]);
+    again.update({{"id", "again"}, {"status", "completed"}, {"output", "Four new jobs"}});
+    save_record(Table::tasks, again);
+    runs::take_after_run_steps({test.profile, queue, again});
+    EXPECT_EQ(stored()["lastTaskId"], "again") << "the person has tried it once more";
 }
 
 }  // namespace

@@ -334,6 +334,34 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
         EXPECT_EQ(part[member], earlier[member]) << "what came before is not done again";
 }
 
+// No message says what a schedule has gathered, or what came of a workflow's step before.
+TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
+    save(Table::tasks, {{"id", "news"},
+                        {"status", "failed"},
+                        {"conversationId", chat},
+                        {"scheduleId", "schedule:1"},
+                        {"private", true},
+                        {"prompt", "Tell me the news\n\n[1] It rains"},
+                        {"chatPrompt", "Tell me the news"}});
+    NewRun run = message("Tell me the news");
+    run.again = "news";
+    const Json again = create(run);
+    for (const char* const member : {"scheduleId", "private", "prompt", "chatPrompt"})
+        EXPECT_EQ(again[member], load(Table::tasks, "news")[member]);
+
+    run = message("Go on");
+    run.continue_from = "news";
+    Json next = create(run);
+    for (const char* const chat_prompt : {"Go on", "And on"}) {  // also when that broke off as well
+        EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr("Tell me the news\n\n[1] It rains\n\n"));
+        EXPECT_EQ(next["chatPrompt"], chat_prompt);
+        EXPECT_EQ(next["private"], true);
+        run = message("And on");
+        run.continue_from = next["id"];
+        next = create(run);
+    }
+}
+
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     test.lock()->run(
         "INSERT INTO conversations VALUES('old','claude','p',?1)",
