@@ -296,8 +296,9 @@ TEST_F(GoingBack, OnAFullDiskAsksForRoomAndTakesNoOlderCopy) {
         for (const health::FoundFile& safety : health::numbered_copies(profile / "backups"))
             fs::remove(safety.path);
     }
-    std::ofstream{file} << "noise";
     leave(5'000'000);
+    EXPECT_EQ(failure_of([&] { health::mend_backup(profile, copy); }), no_room);
+    std::ofstream{file} << "noise";
     EXPECT_EQ(failure_of([&] { health::prepare_latest_backup(profile); }), no_room);
     fs::remove(filler);
     health::prepare_latest_backup(profile);

@@ -27,6 +27,17 @@ std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& o
     return backups;
 }
 
+// What a full disk keeps from being written looks like trouble of another kind.
+template <class Work>
+auto or_tell_full_disk(const fs::path& folder, Work&& work) {
+    try {
+        return work();
+    } catch (const Failure&) {
+        if (!store::has_room(folder, 0)) throw FullDisk{};
+        throw;
+    }
+}
+
 // Gives the report; the file is complete when this returns.
 Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<fs::path>& backups,
                   Unreadable unreadable) {
@@ -63,14 +74,14 @@ Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unre
     const fs::path copy = profile / repaired_file;
     remove_copy(copy);
     try {
-        Connection damaged = open_for_check(file);
-        Json report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
-        leave_report(copy, report);
-        return report;
+        return or_tell_full_disk(profile, [&] {
+            Connection damaged = open_for_check(file);
+            Json report = rebuild_into(copy, damaged, backups_without(profile, ""), unreadable);
+            leave_report(copy, report);
+            return report;
+        });
     } catch (const Failure&) {
-        const bool is_disk_full = !store::has_room(profile, 0);
         remove_copy(copy);
-        if (is_disk_full) throw FullDisk{};
         throw;
     }
 }
@@ -124,12 +135,11 @@ Json mend_backup(const fs::path& profile, const std::string& filename) {
     const fs::path folder = place_for_copies(damaged.parent_path());
     const auto mended =
         base::or_say("Cannot create the repaired copy", [&] { return unfinished_copy(profile); });
-    Json report;
-    {
+    Json report = or_tell_full_disk(folder, [&] {
         const BackupReader reader{damaged};
-        report =
-            rebuild_into(mended->path(), *reader, backups_without(profile, damaged), Unreadable::leave_out);
-    }
+        return rebuild_into(mended->path(), *reader, backups_without(profile, damaged),
+                            Unreadable::leave_out);
+    });
     const std::string name = new_name(beginning_by_size(mended->path(), "workspace-manual-"), ".sqlite3");
     fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // it is as old as what is in it
     mended->publish(folder / name);
