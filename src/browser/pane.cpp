@@ -157,11 +157,18 @@ std::shared_ptr<const void> Pane::use(std::shared_ptr<Pane> pane) {
 }
 
 void Pane::keep(const std::filesystem::path& fetched, const std::string& name) const {
-    try {
-        const std::filesystem::path folder = runs::downloads_folder(*profile_.workspace.lock());
+    const auto keep_in = [&](const std::string& folder) {
         tell_download(keep_download(fetched, folder, name).string());
+    };
+    try {
+        keep_in(runs::downloads_folder(*profile_.workspace.lock()));
     } catch (const std::exception&) {
-        tell_download(nullptr);
+        // It may lie on a disk that is not there at the moment.
+        try {
+            keep_in(runs::usual_downloads_folder());
+        } catch (const std::exception&) {
+            tell_download(nullptr);
+        }
     }
 }
 

@@ -174,6 +174,10 @@ TEST_F(Pane, ThePersonWorksInThePage) {
 
     choose_photo();
 
+    const std::string disk = home.path / "disk";
+    tavrel->call("browser_downloads", {{"action", "set"}, {"payload", {{"path", disk}}}});
+    std::filesystem::remove(disk);
+    base::write_file(disk, "nothing is plugged in");
     for (const char* const name : {"report.pdf", "report (2).pdf"}) {
         press(120);
         const Json download = tavrel->event("quarn:browser-download");
