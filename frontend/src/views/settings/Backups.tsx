@@ -2,7 +2,8 @@ import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { workspace, workspaceCall } from "../../bridge/workspace";
+import type { Setting } from "../../bridge/records";
+import { useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
@@ -70,9 +71,13 @@ function contents({ counts }: Preview) {
   ].join(" · ");
 }
 
+/** What could do something a second time is off in every copy. */
+const isSwitchedOff = ({ id, enabled }: Setting) => !!enabled && /^(publish-channel:|mobile-access$)/.test(id);
+
 /** Looks into a copy first. Going back replaces everything, so the page begins anew after it. */
 function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
+  const pauses = useWorkspace(({ settings }) => settings.some(isSwitchedOff));
   const restore = async () => {
     // What is written here now must not be saved over what comes back, nor what was removed here be removed there.
     await Promise.all([flushInterfaceState(), closeNotices()]);
@@ -139,6 +144,14 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
             "Soubory toho, co jste od té doby smazali, se nevrátí",
           )}
           .
+        </p>
+      )}
+      {preview.value && pauses && (
+        <p>
+          {t(
+            "Channels, mailboxes and phones stay switched off until you turn them on again.",
+            "Kanály, poštovní schránky a telefony zůstanou vypnuté, dokud je znovu nezapnete.",
+          )}
         </p>
       )}
       {!preview.value && !preview.problem && (
