@@ -89,11 +89,28 @@ std::vector<std::size_t> marks_in(std::string_view text) {
     std::vector<std::size_t> marks;
     bool in_code = false;
     for (const std::string_view line : base::lines(text)) {
-        if (base::trim_start(line).starts_with("```")) in_code = !in_code;
+        const std::string_view start = base::trim_start(line);
+        if (start.starts_with("```") || start.starts_with("~~~")) in_code = !in_code;
         const auto mark = in_code ? std::nullopt : mark_in(line);
         if (mark) marks.push_back(static_cast<std::size_t>(line.data() - text.data()) + *mark);
     }
     return marks;
+}
+
+std::string words_behind(std::string_view text, std::size_t mark) {
+    const std::string_view rest = text.substr(mark + 2);
+    std::string words{rest.substr(0, rest.find('\n'))};
+    std::erase_if(words, [](char c) { return c == '*' || c == '_' || c == '`'; });
+    return base::collapse(words);
+}
+
+// Nothing when the agent has just changed it.
+std::optional<std::size_t> find_step(std::string_view text, const Step& step) {
+    const std::string wanted = base::collapse(step.words);
+    std::int64_t before = 0;
+    for (const std::size_t mark : marks_in(text))
+        if (words_behind(text, mark) == wanted && before++ == step.at) return mark;
+    return std::nullopt;
 }
 
 std::string without_marks(std::string text) {
@@ -193,14 +210,13 @@ Json restore_plan(Connection& db, std::string_view agent, std::string_view id, c
     return save_plan(db, agent, base::text(*plan, "title"), *text, "user");
 }
 
-Json tick_step(Connection& db, std::string_view agent, std::string_view id, const Json& step, bool done) {
+Json tick_step(Connection& db, std::string_view agent, std::string_view id, const Step& step, bool done) {
     const Record plan = load_own(db, agent, id);
     if (!plan) throw Failure{"Unknown plan"};
     std::string text{base::text(*plan, "text")};
-    const std::vector<std::size_t> marks = marks_in(text);
-    const std::size_t at = step.is_number_unsigned() ? step.get<std::size_t>() : marks.size();
-    if (at >= marks.size()) return *plan;  // the agent has just changed it
-    text[marks[at]] = done ? 'x' : ' ';
+    const auto mark = find_step(text, step);
+    if (!mark) return *plan;
+    text[*mark] = done ? 'x' : ' ';
     if (base::is_text(*plan, "text", text)) return *plan;
     Json ticked = *plan;
     if (has_just_been_ticked(*plan)) {

@@ -22,8 +22,14 @@ Json save_plan(store::Connection& db, std::string_view agent, std::string_view t
 void rename_plan(store::Connection& db, std::string_view agent, std::string_view id, std::string_view title);
 void delete_plan(store::Connection& db, std::string_view agent, std::string_view id);
 Json restore_plan(store::Connection& db, std::string_view agent, std::string_view id, const Json& version);
-// Marks one of the steps, "- [ ] Book the hall". The earlier texts stay: it says the same as before.
-Json tick_step(store::Connection& db, std::string_view agent, std::string_view id, const Json& step,
+// One of the steps, "- [ ] Book the hall": its words without the signs of their format, and which one it is
+// where several have the same.
+struct Step {
+    std::string_view words;
+    std::int64_t at = 0;
+};
+// Marks it. The earlier texts stay: the plan says the same as before.
+Json tick_step(store::Connection& db, std::string_view agent, std::string_view id, const Step& step,
                bool done);
 
 // A paragraph of the agent's instructions, with the titles alone.

@@ -157,7 +157,8 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
     auto todo = id.empty() ? items.end() : std::ranges::find_if(items, [&](const Json& item) {
         return base::is_text(item, "id", id);
     });
-    if (todo == items.end()) {
+    const bool is_new = todo == items.end();
+    if (is_new) {
         if (items.size() >= most_todos)
             throw Failure{
                 fmt::format("The list keeps at most {} tasks; clear finished ones first", most_todos)};
@@ -166,7 +167,8 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
     }
     const Json owner = base::member(*todo, "owner");
     apply(db, *todo, changes);
-    if (by != "user" && changes.contains(store::only_for))
+    // A task that the person brings back is as private as it was.
+    if ((is_new || by != "user") && changes.contains(store::only_for))
         (*todo)[store::only_for] = changes[store::only_for];
     else if (by == "user" && owner != base::member(*todo, "owner"))
         todo->erase(store::only_for);

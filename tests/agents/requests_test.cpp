@@ -79,7 +79,7 @@ TEST_F(Requests, TellWhenAPlanWasChangedByThePersonMeanwhile) {
     const Json request{{"kind", "plan"}, {"title", "Launch"}, {"text", "- [ ] Book"}};
     carry_out({request});
     const std::string id = (*planning::plans_of(*test.lock(), "ada")[0])["id"];
-    planning::tick_step(*test.lock(), "ada", id, 0u, true);
+    planning::tick_step(*test.lock(), "ada", id, {"Book"}, true);
     carry_out({request});
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("You changed the plan “Launch”")));
     carry_out({{{"kind", "plan"}, {"title", "Launch"}, {"text", "new"}}});

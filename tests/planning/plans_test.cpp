@@ -63,24 +63,24 @@ TEST_F(Plans, HaveStepsThatThePersonTicks) {
     const auto text_with = [](char first, char second, char last) {
         return fmt::format(
             "# Trip\n- [{}] Date\n  * [{}]  Hostel [ ]\n- [] no\n-[ ] no\n- [ ]\n"
-            "```\n- [ ] code\n```\n> 12. [{}] Letter\n",
+            "```\n- [ ] code\n```\n~~~\n- [ ] Date\n~~~\n> 12. [{}] **Date**\n",
             first, second, last);
     };
     const Json plan = save_plan(db, "ada", "Trip", text_with('x', ' ', ' '), "agent");
     const std::string id = plan["id"];
-    EXPECT_EQ(tick_step(db, "ada", id, 0u, false)["text"], text_with(' ', ' ', ' '));
-    EXPECT_EQ(tick_step(db, "ada", id, 1u, true)["text"], text_with(' ', 'x', ' '));
-    const Json ticked = tick_step(db, "ada", id, 2u, true);
+    EXPECT_EQ(tick_step(db, "ada", id, {"Date"}, false)["text"], text_with(' ', ' ', ' '));
+    EXPECT_EQ(tick_step(db, "ada", id, {"Hostel [ ]"}, true)["text"], text_with(' ', 'x', ' '));
+    const Json ticked = tick_step(db, "ada", id, {"Date", 1}, true);
     EXPECT_EQ(ticked["text"], text_with(' ', 'x', 'x'));
     EXPECT_EQ(ticked["updatedBy"], "user");
     ASSERT_EQ(ticked["versions"].size(), 1u) << "one for all these ticks";
     EXPECT_EQ(ticked["versions"][0]["text"], plan["text"]);
-    for (const Json& step : {Json(3u), Json(-1), Json("0")})
-        EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step;
-    EXPECT_EQ(failure_of([&] { tick_step(db, "Ada", id, 0u, true); }), "Unknown plan");
+    for (const Step& step : {Step{"Date", 2}, Step{"Date", -1}, Step{"code"}, Step{"Dat"}})
+        EXPECT_EQ(tick_step(db, "ada", id, step, true), ticked) << step.words << step.at;
+    EXPECT_EQ(failure_of([&] { tick_step(db, "Ada", id, {"Date"}, true); }), "Unknown plan");
 
     const Json rewritten = save_plan(db, "ada", "Trip", text_with('x', 'x', 'x'), "agent");
-    EXPECT_EQ(tick_step(db, "ada", id, 0u, false)["versions"][0]["text"], rewritten["text"]);
+    EXPECT_EQ(tick_step(db, "ada", id, {"Date"}, false)["versions"][0]["text"], rewritten["text"]);
 }
 
 TEST_F(Plans, BelongToOneAgentUnderNamesOfTheirOwn) {

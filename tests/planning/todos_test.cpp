@@ -86,6 +86,10 @@ TEST_F(Todos, OfPrivateThingsAreForTheirAgentUntilThePersonGivesThemAway) {
     EXPECT_EQ(seen_by("bob"), 0u);
     save_todo(db, {{"id", letter["id"]}, {"owner", "user"}, {"due", "2027-02-01"}}, "user");
     EXPECT_EQ(seen_by("bob"), 0u);
+    delete_todo(db, letter["id"].get<std::string>());
+    letter = save_todo(db, letter, "user");  // brought back
+    EXPECT_EQ(seen_by("ada"), 1u);
+    EXPECT_EQ(seen_by("bob"), 0u);
     save_todo(db, {{"id", letter["id"]}, {"owner", ""}}, "user");
     EXPECT_EQ(seen_by("bob"), 1u);
 }

@@ -91,6 +91,8 @@ function drawInline(token: Token): ReactNode {
       return <Name text={token.text} />;
     case "br":
       return <br />;
+    case "checkbox":
+      return <Step label={(token as Tokens.Generic).label} done={token.checked} />;
     case "raised":
       return <sup>{token.text}</sup>;
     case "formula":
@@ -171,13 +173,7 @@ const Item = memo(
     <li dir="auto" data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
-          {token.type === "checkbox" ? (
-            <Step label={item.text.replace(/[*_`]/g, "")} done={token.checked} />
-          ) : token.type === "text" ? (
-            drawInline(token)
-          ) : (
-            drawBlock(token, growing)
-          )}
+          {token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}
         </Fragment>
       ))}
     </li>

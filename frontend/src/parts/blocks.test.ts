@@ -1,4 +1,4 @@
-import type { Token } from "marked";
+import type { Token, Tokens } from "marked";
 import { expect, test } from "vitest";
 import { type ReadText, readBlocks } from "./blocks";
 import type { FormulaToken } from "./formulas";
@@ -70,6 +70,23 @@ test.each([
   };
   look(readBlocks(text).blocks.map(({ token }) => token));
   expect(found).toEqual(expected);
+});
+
+test("steps bear the words beside them, also in lists with empty lines", () => {
+  const labels: unknown[] = [];
+  const look = (tokens: Token[] = []) => {
+    for (const token of tokens) {
+      if (token.type === "checkbox") labels.push((token as Tokens.Generic).label);
+      if ("items" in token) look(token.items);
+      if ("tokens" in token) look(token.tokens);
+    }
+  };
+  look(
+    readBlocks("- [ ] The **hall**\n\n- [x] A band\n\n  of four\n\nThen:\n1. [ ] Cards").blocks.map(
+      ({ token }) => token,
+    ),
+  );
+  expect(labels.map((label) => String(label).split("\n")[0])).toEqual(["The hall", "A band", "Cards"]);
 });
 
 const countCells = (text: string) =>

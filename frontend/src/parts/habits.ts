@@ -60,10 +60,17 @@ function nameNote({ tokens }: Tokens.Blockquote) {
   inner.splice(0, 1, label, ...ownLine, ...(rest ? [{ type: "text", raw: rest, text: rest }] : []));
 }
 
+/** What is to be ticked bears the words beside it. Where lists have empty lines, it stands within a paragraph. */
+function nameStep({ text, tokens: [first] }: Tokens.ListItem) {
+  const box = first?.type === "paragraph" ? (first as Tokens.Paragraph).tokens[0] : first;
+  if (box?.type === "checkbox") (box as Tokens.Generic).label = text.replace(/[*_`]/g, "");
+}
+
 /** A cell can have several lines only by "<br>". */
 export function mend(token: Token, inCell = false): void {
   if (inCell && token.type === "html" && /^<br\s*\/?>$/i.test(token.raw)) token.type = "br";
   if (token.type === "blockquote") nameNote(token as Tokens.Blockquote);
+  if (token.type === "list_item") nameStep(token as Tokens.ListItem);
   if (token.type === "footnote") token.tokens!.unshift(raised(token.number), { type: "text", raw: " ", text: " " });
   if (token.type === "table") {
     const { header, rows } = token as Tokens.Table;

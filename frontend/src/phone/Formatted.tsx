@@ -42,6 +42,8 @@ function drawInline(token: Token): ReactNode {
       return <code>{token.text}</code>;
     case "br":
       return <br />;
+    case "checkbox":
+      return token.checked ? "☑ " : "☐ ";
     case "raised":
       return <sup>{token.text}</sup>;
     case "link":
@@ -127,12 +129,7 @@ function drawBlock(token: Token): ReactNode {
       return createElement(
         token.ordered ? "ol" : "ul",
         token.ordered && token.start ? { start: token.start } : null,
-        ...(token as Tokens.List).items.map((item, index) => (
-          <li key={index}>
-            {item.task && (item.checked ? "☑ " : "☐ ")}
-            {item.tokens.map(drawKeyed)}
-          </li>
-        )),
+        ...(token as Tokens.List).items.map((item, index) => <li key={index}>{item.tokens.map(drawKeyed)}</li>),
       );
     case "code":
       if (token.lang === "tavrel-news") return <News text={token.text} />;
@@ -147,9 +144,10 @@ function drawBlock(token: Token): ReactNode {
       return <hr />;
     case "text":
       return inline(token.tokens ?? [token]);
+    case "checkbox":
+      return drawInline(token);
     case "space":
     case "def":
-    case "checkbox":
       return null;
     default:
       return <p>{"tokens" in token ? inline(token.tokens) : token.raw}</p>;

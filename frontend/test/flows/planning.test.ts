@@ -122,6 +122,33 @@ test("what the person writes or reads of a plan stays while its agent writes, to
   expect(faults).toEqual([]);
 });
 
+test("a step is ticked where it stands, whatever its plan looks like", async () => {
+  const text = "- [ ] Hall\n\n- [ ] **Band**\n\n~~~\n- [ ] Cards\n~~~\n\n1. [ ] Cards\n2. [ ] Hall";
+  const plan = { id: "agent-plan:ada:1", agentId: "ada", title: "Launch", text, updatedAt: 1, versions: [] };
+  const ticked: unknown[] = [];
+  await open(sample(10), {
+    plan_action: ({ action, payload: { step, at } }) => {
+      if (action !== "tick") return [plan];
+      ticked.push([step, at]);
+      return plan;
+    },
+  });
+  await visit("plan/plans/ada");
+  const steps = page.getByRole("article").getByRole("checkbox");
+  await steps.first().waitFor();
+  for (let place = 0; place < 4; place++) {
+    await steps.nth(place).press(" ");
+    await expect.poll(() => ticked.length).toBe(place + 1);
+  }
+  expect(ticked).toEqual([
+    ["Hall", 0],
+    ["Band", 0],
+    ["Cards", 0],
+    ["Hall", 1],
+  ]);
+  expect(faults).toEqual([]);
+});
+
 test("the plans of a removed agent can still be read", async () => {
   const plan = {
     id: "agent-plan:eve:1",

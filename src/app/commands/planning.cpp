@@ -113,7 +113,8 @@ Json restore_plan(Connection& db, const Json& payload) {
 
 Json tick_step(Connection& db, const Json& payload) {
     return planning::tick_step(db, agent_of(payload), base::text(payload, "id"),
-                               base::member(payload, "step"), base::flag(payload, "done"));
+                               {base::text(payload, "step"), base::integer(payload, "at")},
+                               base::flag(payload, "done"));
 }
 
 }  // namespace

@@ -163,10 +163,10 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
     setShown("text");
   };
   const tick = (step: HTMLInputElement) => {
-    const steps = step.closest("article")!.querySelectorAll("[data-task] > input");
-    tickStep(plan, [...steps].indexOf(step), step.checked)
-      .then(onChange)
-      .catch(report);
+    const nameOf = ({ ariaLabel }: Element) => ariaLabel!.split("\n", 1)[0]!;
+    const steps = [...step.closest("article")!.querySelectorAll("[data-task] input")];
+    const same = steps.filter((one) => nameOf(one) === nameOf(step));
+    tickStep(plan, nameOf(step), same.indexOf(step), step.checked).then(onChange).catch(report);
   };
   const remove = async () => {
     await deletePlan(plan);

@@ -38,8 +38,9 @@ export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & 
   (await change("save", plan)) as Plan;
 export const deletePlan = ({ agentId, id }: Plan) => change("delete", { agentId, id });
 
-export const tickStep = async ({ agentId, id }: Plan, step: number, done: boolean) =>
-  (await change("tick", { agentId, id, step, done })) as Plan;
+/** `at`: which one, where several steps have the same words. */
+export const tickStep = async ({ agentId, id }: Plan, step: string, at: number, done: boolean) =>
+  (await change("tick", { agentId, id, step, at, done })) as Plan;
 
 /** With the texts that it had before. */
 export async function bringBack({ agentId, title, text, versions }: Plan): Promise<Plan> {
