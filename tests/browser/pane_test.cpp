@@ -123,7 +123,7 @@ class Pane : public Test {
             },
             what.c_str());
         const std::lock_guard held{mutex};
-        told.clear();
+        std::erase(told, what);  // what else came is waited for later
     }
 
     // Of the browser, with that in their commands.
