@@ -6,7 +6,7 @@ import { useAnswer } from "../bridge/useAnswer";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useWholeRun } from "../bridge/wholeRuns";
 import { saveRecord, useWorkspace, workspaceCall } from "../bridge/workspace";
-import { t } from "../texts";
+import { inShort, t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Approval.module.css";
 import { Asking } from "./Asking";
@@ -60,7 +60,8 @@ function Sent({ id }: { id: string }) {
 }
 
 /** A request that starts only when the person says so. */
-export function RunApproval({ task: known, name }: { task: Task; name: string }) {
+export function RunApproval({ task: known, name: whole }: { task: Task; name: string }) {
+  const name = inShort(whole);
   const byCodex = useWorkspace(({ accounts }) =>
     accounts.some((account) => account.id === known.accountId && methodOf(account).decides === "program"),
   );
@@ -98,9 +99,10 @@ export function RunApproval({ task: known, name }: { task: Task; name: string })
 
 const longestSpoken = 300;
 
-function ToolQuestion({ run, request, name }: { run: string; request: ToolRequest; name: string }) {
+function ToolQuestion({ run, request, name: whole }: { run: string; request: ToolRequest; name: string }) {
   const { wish, target, said, code, changes, input, lasts } = readToolWish(request.tool, request.input, request.before);
   const id = useId();
+  const name = inShort(whole);
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   const stays = canStay(request.tool);
   const about = target || changes?.map(({ path }) => path).join(", ") || code?.text;

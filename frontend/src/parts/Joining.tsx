@@ -1,6 +1,6 @@
 import type { Agent } from "../bridge/records";
 import { useWorkspace } from "../bridge/workspace";
-import { t } from "../texts";
+import { inShort, t } from "../texts";
 
 interface Props {
   agent: Agent | undefined;
@@ -12,7 +12,12 @@ interface Props {
 export function useJoining(agent: Agent | undefined, projectId: string): string | undefined {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === projectId)?.name);
   if (!agent || !project || agent.projects?.includes(projectId)) return undefined;
-  return t("This adds {0} to the project “{1}”.", "{0} se tím připojí k projektu „{1}“.", agent.name, project);
+  return t(
+    "This adds {0} to the project “{1}”.",
+    "{0} se tím připojí k projektu „{1}“.",
+    inShort(agent.name),
+    inShort(project),
+  );
 }
 
 export function Joining({ agent, projectId, className }: Props) {

@@ -24,7 +24,7 @@ export function Page({ title, lead, actions, wide, children }: PageProps) {
       <div className={css.column} data-wide={wide || undefined}>
         <header className={css.header}>
           <div>
-            <h1>{title}</h1>
+            <h1 className="two-lines">{title}</h1>
             {lead && <p>{lead}</p>}
           </div>
           {actions && <div className={css.actions}>{actions}</div>}
@@ -50,7 +50,7 @@ export function Section({
     <section className={css.section}>
       <header className={css.header}>
         <div>
-          <h2>{title}</h2>
+          <h2 className="two-lines">{title}</h2>
           {lead && <p>{lead}</p>}
         </div>
         {actions && <div className={css.actions}>{actions}</div>}

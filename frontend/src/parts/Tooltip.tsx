@@ -5,6 +5,18 @@ import css from "./Tooltip.module.css";
 
 const delay = 450;
 
+/** Who points at a name that is longer than its place reads the whole of it. */
+function showWhole({ target }: Event) {
+  if (!(target instanceof HTMLElement) || target.closest("[data-tip], textarea, input")) return;
+  const { textOverflow, webkitLineClamp } = getComputedStyle(target);
+  const isCut =
+    (textOverflow === "ellipsis" && target.scrollWidth > target.clientWidth) ||
+    (webkitLineClamp !== "none" && target.scrollHeight > target.clientHeight + 1);
+  if (!isCut || target.closest("[title]")) return;
+  target.title = target.textContent;
+  target.addEventListener("pointerout", () => target.removeAttribute("title"), { once: true });
+}
+
 /** One tip for the whole page: it shows the `data-tip` of whatever is under the pointer or has the keyboard. */
 export function Tooltips() {
   const [target, setTarget] = useState<HTMLElement>();
@@ -30,12 +42,14 @@ export function Tooltips() {
     };
     const escape = (event: KeyboardEvent) => event.key === "Escape" && leave();
     document.addEventListener("pointerover", aim);
+    document.addEventListener("pointerover", showWhole);
     document.addEventListener("focusin", aim);
     document.addEventListener("pointerdown", leave);
     document.addEventListener("keydown", escape);
     return () => {
       leave();
       document.removeEventListener("pointerover", aim);
+      document.removeEventListener("pointerover", showWhole);
       document.removeEventListener("focusin", aim);
       document.removeEventListener("pointerdown", leave);
       document.removeEventListener("keydown", escape);

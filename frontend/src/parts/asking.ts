@@ -1,5 +1,5 @@
 import type { Account } from "../bridge/records";
-import { t } from "../texts";
+import { inShort, t } from "../texts";
 
 /** An account with which an agent may come to work; `decides` as its kind has it in methods.json. */
 export type Possible = Pick<Account, "alias"> & { decides?: string };
@@ -21,7 +21,7 @@ export function asksFirst(possible: readonly Possible[]): { label: string; hint:
       : t(
           "You approve changes and commands, but not with {0}: there it changes files in its folder without asking.",
           "Změny a příkazy povolujete vy. Neplatí to pro {0}: tam mění soubory ve své složce bez ptaní.",
-          others.map(({ alias }) => alias).join(", "),
+          others.map(({ alias }) => inShort(alias)).join(", "),
         );
   return {
     label: t("Asks before acting", "Ptá se, než něco udělá"),

@@ -138,6 +138,15 @@ export function useMinute() {
   useStore(minute);
 }
 
+/**
+ * A name inside a sentence, which has to be read to its end. Cut between characters, for half an emoji is none; after
+ * a word, if it can be.
+ */
+export function inShort(name: string, most = 60): string {
+  const cut = [...name].slice(0, most).join("");
+  return cut === name ? name : `${cut.replace(/[\s,.:;-]+\S*$/, "")}…`;
+}
+
 /** "Mon, Tue and Fri" */
 export const formatList = (items: readonly string[]) =>
   formatOf(Intl.ListFormat, { type: "conjunction" }).format(items);

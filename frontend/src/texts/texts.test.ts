@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
 import { Refusal } from "../bridge/call";
-import { counted, firstLanguage, formatDuration, localeOf, setLanguage, t } from ".";
+import { counted, firstLanguage, formatDuration, inShort, localeOf, setLanguage, t } from ".";
 import { explain } from "./problems";
 
 afterEach(() => setLanguage("en"));
@@ -53,6 +53,15 @@ test.each([
 test("a duration is rounded as a whole", async () => {
   await setLanguage("en");
   expect([59.7, 3599, 7190].map(formatDuration)).toEqual(["1 min", "1 hr 0 min", "2 hr 0 min"]);
+});
+
+test.each([
+  ["Ada", "Ada"],
+  ["Letters to the regulars, and to those who were once", "Letters to the regulars, and…"],
+  ["Donaudampfschifffahrtsgesellschaft", "Donaudampfschifffahrtsgesellsc…"],
+  ["🫖".repeat(31), `${"🫖".repeat(30)}…`],
+])("a long name inside a sentence ends after a word: %s", (name, short) => {
+  expect(inShort(name, 30)).toBe(short);
 });
 
 test("a text that a table lacks stays English", async () => {

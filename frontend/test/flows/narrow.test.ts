@@ -2,17 +2,20 @@ import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
 import { faults, open, page } from "./pages";
 
-/** Where a person gives things names, one of them is a word that is wider than the page. */
+/** A name of 300 characters, whose first word is wider than the page. */
+const longName =
+  `Donaudampfschifffahrtselektrizitätenhauptbetriebswerkbauunterbeamtengesellschaft ${"and its friends ".repeat(14)}`.trim();
+
+/** Where a person gives things names, one of them is that long. */
 function withLongWords(records: ReturnType<typeof sample>) {
-  const word = "Donaudampfschifffahrtselektrizitätenhauptbetriebswerkbauunterbeamtengesellschaft";
   const [first] = records.conversations!;
   const [agent] = records.agents!;
   const [project] = records.projects!;
   const watch = records.settings!.find(({ id }) => id === "schedule:jobs");
-  Object.assign(first, { title: word });
-  Object.assign(agent, { role: word });
-  Object.assign(project, { name: word });
-  Object.assign(watch, { name: word });
+  Object.assign(first, { title: longName });
+  Object.assign(agent, { name: longName, role: longName });
+  Object.assign(project, { name: longName });
+  Object.assign(watch, { name: longName });
   return records;
 }
 
@@ -28,6 +31,7 @@ test("a tiling desktop gives the window little room: every page fits, and an ope
   };
   await page.locator("nav a").first().waitFor();
   const wide: string[] = [];
+  const tall: string[] = [];
   for (const place of [...(await ways("nav")), "#/projects/shop"]) {
     await show(place);
     for (const part of new Set([place, ...(await ways("main nav"))])) {
@@ -42,9 +46,19 @@ test("a tiling desktop gives the window little room: every page fits, and an ope
         ),
       );
       if (isWide) wide.push(part);
+      const isTall = await page.evaluate(
+        (name) =>
+          [...document.querySelectorAll("main *")].some((it) => it.textContent === name && it.clientHeight > 80),
+        longName,
+      );
+      if (isTall) tall.push(part);
     }
   }
-  expect(wide).toEqual([]);
+  expect({ wide, tall }).toEqual({ wide: [], tall: [] });
+
+  await show("#/agents");
+  await page.getByText(longName, { exact: true }).first().hover();
+  await page.getByTitle(longName).waitFor();
 
   await show("#/chat/chat-0");
   const field = page.getByRole("textbox", { name: /^Write to/ });

@@ -101,7 +101,11 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
   };
   return (
     <div>
-      <Entry leading={<Initial name={alias} />} title={alias} detail={detail(account)}>
+      <Entry
+        leading={<Initial name={alias} />}
+        title={<span className="two-lines">{alias}</span>}
+        detail={detail(account)}
+      >
         {observed?.plan && <Badge>{observed.plan[0]!.toUpperCase() + observed.plan.slice(1)}</Badge>}
         <State account={account} expired={expired} />
         {expired && status === "connected" && (

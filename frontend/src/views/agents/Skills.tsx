@@ -5,11 +5,11 @@ import { saveRecord, useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
-import { formatList, t } from "../../texts";
+import { formatList, inShort, t } from "../../texts";
 import { titleOf } from "../skills/titles";
 import { type Binding, accountsWithout, giveTexts, isBinding, takeAlong, takeAway } from "../skills/setup";
 
-const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => alias));
+const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => inShort(alias)));
 
 interface Props {
   agent: Agent;

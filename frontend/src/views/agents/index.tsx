@@ -24,7 +24,9 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
     <li className={css.member}>
       <a href={address("agents", agent.id)}>
         <Avatar face={agent.avatar} size={64} working={working} />
-        <strong id={name}>{agent.name}</strong>
+        <strong id={name} className="two-lines">
+          {agent.name}
+        </strong>
         {agent.role && <p>{agent.role}</p>}
         <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, known).label}</small>
       </a>

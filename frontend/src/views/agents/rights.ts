@@ -2,7 +2,7 @@ import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import type { Workspace } from "../../bridge/workspace";
 import { asksFirst } from "../../parts/asking";
-import { formatList, t } from "../../texts";
+import { formatList, inShort, t } from "../../texts";
 
 type Permission = NonNullable<Agent["permission"]>;
 
@@ -59,7 +59,7 @@ export function rights(agent: Agent, known: Known) {
   const all = allRights(agent, known);
   const without = onlyAnswering(agent, known);
   if (without.length === 0) return all;
-  const names = formatList(without.map(({ alias }) => alias));
+  const names = formatList(without.map(({ alias }) => inShort(alias)));
   const answers = t(
     "With {0}, it can't open files, calendars, websites or earlier chats. With an agent program such as Claude Code, it can.",
     "Přes {0} neotevře soubory, kalendáře, weby ani dřívější chaty. S programem agenta, třeba Claude Code, ano.",

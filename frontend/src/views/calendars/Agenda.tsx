@@ -5,7 +5,7 @@ import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { Card, Page, Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
-import { formatList, t } from "../../texts";
+import { formatList, inShort, t } from "../../texts";
 import { EventLine, dateOf } from "./Events";
 import { useAgenda } from "./agenda";
 import css from "./calendars.module.css";
@@ -62,7 +62,7 @@ export default function Agenda() {
   const nothing = days.every(([, events]) => events.length === 0);
   const unread = calendars?.filter(({ error }) => error) ?? [];
   const full = calendars?.filter(({ events }) => events.length >= mostEvents) ?? [];
-  const names = (some: typeof unread) => formatList(some.map(({ name }) => t("“{0}”", "„{0}“", name)));
+  const names = (some: typeof unread) => formatList(some.map(({ name }) => t("“{0}”", "„{0}“", inShort(name))));
   return (
     <Page
       title={t("Calendar", "Kalendář")}

@@ -81,7 +81,7 @@ export default function Calendars({ rest }: { rest: string[] }) {
                 <Entry
                   key={calendar.id}
                   leading={<Initial name={String(calendar.name)} />}
-                  title={String(calendar.name)}
+                  title={<span className="two-lines">{String(calendar.name)}</span>}
                   detail={comes(read)}
                 >
                   {read?.error && <Badge tone="bad">{t("can't be read", "nejde přečíst")}</Badge>}

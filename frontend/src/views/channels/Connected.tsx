@@ -21,7 +21,7 @@ import { NetworkSign } from "../../parts/NetworkSign";
 import { Entry, Problem } from "../../parts/Page";
 import { Remove } from "../../parts/Remove";
 import { notify } from "../../parts/Toast";
-import { formatDay, t } from "../../texts";
+import { formatDay, inShort, t } from "../../texts";
 import { Settings } from "./Settings";
 
 const week = 7 * 86_400;
@@ -66,10 +66,10 @@ export function Connected({ channel, onAgain }: Props) {
     <div>
       <Entry
         leading={<NetworkSign framed name={channel.platform} />}
-        title={channel.name}
+        title={<span className="two-lines">{channel.name}</span>}
         detail={[
           networkNames[channel.platform],
-          writer ? t("{0} writes", "píše {0}", writer.name) : t("nobody writes", "nikdo nepíše"),
+          writer ? t("{0} writes", "píše {0}", inShort(writer.name)) : t("nobody writes", "nikdo nepíše"),
           whoDecides(channel),
         ].join(" · ")}
       >

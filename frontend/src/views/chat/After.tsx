@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { Agent, Task } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { useAbout } from "../work/useAbout";
 import css from "./chat.module.css";
 
@@ -33,7 +33,12 @@ export function After({ task, name, waits, onChange }: Props) {
   return (
     <label className={css.after}>
       <input type="checkbox" checked={waits} onChange={({ target }) => onChange(target.checked)} />
-      {t("Start only if {0} finishes this first: “{1}”", "Začít, jen když {0} nejdřív dokončí: „{1}“", name, about)}
+      {t(
+        "Start only if {0} finishes this first: “{1}”",
+        "Začít, jen když {0} nejdřív dokončí: „{1}“",
+        inShort(name),
+        inShort(about),
+      )}
     </label>
   );
 }

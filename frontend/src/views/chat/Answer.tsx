@@ -255,7 +255,7 @@ export const Answer = memo(function Answer(props: AnswerProps) {
     >
       <header>
         <Face agent={agent} size={26} working={task?.status === "running"} />
-        <h2>{name}</h2>
+        <h2 className="two-lines">{name}</h2>
         {at > 0 && !running && <small>{formatAgo(at)}</small>}
         {teamCheck?.by && <small>{t("team answer", "odpověď týmu")}</small>}
         {versions && <Versions {...versions} />}

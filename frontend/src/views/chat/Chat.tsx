@@ -14,7 +14,7 @@ import { Empty } from "../../parts/Empty";
 import { Working } from "../../parts/Progress";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { type ListHandle, VirtualList } from "../../parts/VirtualList";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { Browser } from "../browser/Browser";
 import { setOpen, useIsOpen, useStandsBeside } from "../browser/browser";
@@ -214,10 +214,10 @@ export function Chat({ id }: { id: string }) {
           }
           placeholder={
             running
-              ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", name)
+              ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", inShort(name))
               : from && !writer
                 ? t("Write what you need", "Napište, co potřebujete")
-                : t("Write to {0}", "Zpráva pro: {0}", writer?.name ?? name)
+                : t("Write to {0}", "Zpráva pro: {0}", inShort(writer?.name ?? name))
           }
           onSend={sendMessage}
           onStop={waiting && (() => stopRun(waiting.id))}

@@ -3,7 +3,7 @@ import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Status } from "../../parts/Status";
-import { formatComing, formatNumber, t, useMinute } from "../../texts";
+import { formatComing, formatNumber, inShort, t, useMinute } from "../../texts";
 import css from "./chat.module.css";
 
 const worthAWord = 90;
@@ -21,7 +21,7 @@ function Hint({ account }: { account: Account }) {
         "{0}: {2} vyčerpal {1} limitu. Obnoví se: {3}",
         fullest.label,
         formatNumber(fullest.percent / 100, { style: "percent" }),
-        account.alias,
+        inShort(account.alias),
         formatComing(new Date(fullest.resetsAt * 1000)),
       )}
     </Status>

@@ -9,7 +9,7 @@ import { Empty, Strands } from "../../parts/Empty";
 import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { projectOption } from "../../parts/options";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
@@ -135,7 +135,9 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
         choice={choice}
         onChoice={setChoice}
         placeholder={
-          agent ? t("Write to {0}", "Zpráva pro: {0}", agent.name) : t("Write what you need", "Napište, co potřebujete")
+          agent
+            ? t("Write to {0}", "Zpráva pro: {0}", inShort(agent.name))
+            : t("Write what you need", "Napište, co potřebujete")
         }
         onSend={start}
         team={

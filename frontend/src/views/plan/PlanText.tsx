@@ -188,8 +188,10 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
     <article className={css.plan}>
       <header>
         <div>
-          <h2>{plan.title}</h2>
-          <small>{t("{0}, by {1}", "{0}, {1}", formatAgo(plan.updatedAt), writerOf(plan.updatedBy, name))}</small>
+          <h2 className="two-lines">{plan.title}</h2>
+          <small className="two-lines">
+            {t("{0}, by {1}", "{0}, {1}", formatAgo(plan.updatedAt), writerOf(plan.updatedBy, name))}
+          </small>
         </div>
         <CopyButton formatted text={plan.text} label={t("Copy the text", "Kopírovat text")} />
         {plan.versions.length > 0 && (

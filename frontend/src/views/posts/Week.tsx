@@ -9,7 +9,7 @@ import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Section } from "../../parts/Page";
-import { formatComing, formatDate, formatTime, t } from "../../texts";
+import { formatComing, formatDate, formatTime, inShort, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { allWays } from "../channels/ways";
 import { Change } from "./Change";
@@ -103,7 +103,7 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
         writer && (
           <button type="button" aria-describedby={time} onClick={fill}>
             <Plus aria-hidden />
-            {t("Let {0} write it", "Ať to napíše {0}", writer.name)}
+            {t("Let {0} write it", "Ať to napíše {0}", inShort(writer.name, 25))}
           </button>
         )
       )}

@@ -58,7 +58,7 @@ function Tile({ project, overview, onRemove }: TileProps) {
       <a href={address("projects", id)}>
         <ProjectIcon icon={icon} name={name} size={44} />
         <div>
-          <strong>{name}</strong>
+          <strong className="two-lines">{name}</strong>
           <p>{instructions || folder?.replaceAll("/", "/\u200b") || t("No instructions yet", "Zatím bez pokynů")}</p>
           {overview && <small>{chatsText(overview)}</small>}
         </div>

@@ -11,7 +11,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -247,12 +247,7 @@ export const AtOnce = ({ plan }: { plan: Parameters<typeof startsAtOnce>[0] }) =
   );
 
 const linesOf = (text: string) => text.split("\n");
-/** Cut between characters, for with half an emoji the back end refuses the whole schedule; after a word, if it can be. */
-function nameAfter(prompt: string): string {
-  const [line = ""] = linesOf(prompt.trim());
-  const cut = [...line].slice(0, 60).join("");
-  return cut === line ? line : `${cut.replace(/[\s,.:;-]+\S*$/, "")}…`;
-}
+const nameAfter = (prompt: string) => inShort(linesOf(prompt.trim())[0]!);
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
   lastError: null, // said how it stood before

@@ -128,8 +128,10 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
     <li className={css.line} data-off={!enabled || undefined}>
       <Avatar face={agent?.avatar} size={44} working={task?.status === "running"} />
       <a href={place(id)}>
-        <strong id={title}>{name}</strong>
-        <span>
+        <strong id={title} className="two-lines">
+          {name}
+        </strong>
+        <span className="two-lines">
           {whenInWords(schedule)}
           {"\u00a0"}· {agent?.name ?? t("Its agent was removed", "Jeho agent byl odebrán")}
         </span>

@@ -84,7 +84,11 @@ export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
           <tbody>
             {lines.slice(0, whole ? undefined : most).map(({ key, accountId, model, runs, ...tokens }) => (
               <tr key={key}>
-                <td>{names.find(({ id }) => id === accountId)?.alias ?? t("A removed account", "Odebraný účet")}</td>
+                <td>
+                  <span className="two-lines">
+                    {names.find(({ id }) => id === accountId)?.alias ?? t("A removed account", "Odebraný účet")}
+                  </span>
+                </td>
                 <td>{explain(model)}</td>
                 <td>{formatNumber(runs)}</td>
                 {[tokens.read, tokens.cached, tokens.written].map((count, index) => (

@@ -4,14 +4,14 @@ import { isOver } from "../../bridge/runs";
 import { loadRun, useWorkspace } from "../../bridge/workspace";
 import { address } from "../../frame/place";
 import { Markdown } from "../../parts/Markdown";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { Face } from "../chat/Face";
 import type { From } from "../chat/timeline";
 import css from "./together.module.css";
 
 function useSender({ agentId, agentName }: Pick<Sender, "agentId" | "agentName">) {
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
-  return { agent, name: agent?.name ?? agentName };
+  return { agent, name: inShort(agent?.name ?? agentName) };
 }
 
 /** Above a message that another agent wrote, with the way to the chat it comes from. */

@@ -5,7 +5,7 @@ import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspa
 import { Asking } from "../../parts/Asking";
 import { Problem } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { accept, act } from "../projects/card";
 import { ProposedSchedule, type ScheduleProposal } from "./ProposedSchedule";
 
@@ -29,7 +29,7 @@ export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
   const decide = (status: SkillProposal["status"]) => saveRecord("settings", { ...proposal, status });
   return (
     <Asking
-      title={t("{0} would like to learn: {1}", "{0} se chce naučit: {1}", proposal.agentName, proposal.name)}
+      title={t("{0} would like to learn: {1}", "{0} se chce naučit: {1}", inShort(proposal.agentName), proposal.name)}
       answers={[
         { label: t("Let it learn this", "Naučit"), tone: "agent", onPress: () => decide("approved") },
         { label: t("No", "Ne"), onPress: () => decide("rejected") },
@@ -55,7 +55,11 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   };
   return (
     <Asking
-      title={t("{0} suggests a change to the project card", "{0} navrhuje změnu karty projektu", proposal.agentName)}
+      title={t(
+        "{0} suggests a change to the project card",
+        "{0} navrhuje změnu karty projektu",
+        inShort(proposal.agentName),
+      )}
       about={place}
       answers={[
         {

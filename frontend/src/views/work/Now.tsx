@@ -15,7 +15,7 @@ import { Section } from "../../parts/Page";
 import { PaneHead } from "../../parts/Pane";
 import { Queued } from "./Queued";
 import { RunChanges } from "../../parts/RunChanges";
-import { formatAgo, t, useMinute } from "../../texts";
+import { formatAgo, inShort, t, useMinute } from "../../texts";
 import { Face } from "../chat/Face";
 import { TeamWork } from "../team/TeamWork";
 import type { TeamTask } from "../team/team";
@@ -33,7 +33,11 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
   const about = useContext(About)(task);
   useMinute();
   const working = task.status === "running";
-  const facts = [name, project?.name, !working && formatAgo(task.finishedAt ?? task.createdAt)];
+  const facts = [
+    inShort(name),
+    project && inShort(project.name),
+    !working && formatAgo(task.finishedAt ?? task.createdAt),
+  ];
   return (
     <li className={css.piece}>
       <a href={address("work", placeOfRun(task))}>
@@ -69,7 +73,7 @@ function Step({ run }: { run: WorkflowRun }) {
         </span>
         <span>
           <strong>{step?.kind === "approve" ? step.text : run.name}</strong>
-          <small>{[run.name, formatAgo(run.outputs.at(-1)?.at ?? run.createdAt)].join(" · ")}</small>
+          <small>{[inShort(run.name), formatAgo(run.outputs.at(-1)?.at ?? run.createdAt)].join(" · ")}</small>
         </span>
       </a>
       {last?.taskId && (

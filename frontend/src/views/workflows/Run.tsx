@@ -67,7 +67,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
         <Avatar face={agent?.avatar} size={36} working={isNow && task?.status === "running"} />
       )}
       <div>
-        <strong>{name}</strong>
+        <strong className="two-lines">{name}</strong>
         <p className={css.task}>{step.kind === "approve" ? step.text : step.prompt}</p>
         {output?.taskId && (
           <details className={css.output} open={last}>

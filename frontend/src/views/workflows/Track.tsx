@@ -21,7 +21,7 @@ export function Track({ steps, run }: { steps: Step[]; run?: WorkflowRun }) {
             ) : (
               <Avatar face={agent?.avatar} size={28} working={state === "now"} />
             )}
-            <span>{name}</span>
+            <span className="two-lines">{name}</span>
           </li>
         );
       })}

@@ -69,7 +69,7 @@ function Tile({ workflow, onStart, onRemove }: TileProps) {
     <li className={css.tile}>
       <a href={address("catalog", "workflows", workflow.id)}>
         <header>
-          <strong>{workflow.name}</strong>
+          <strong className="two-lines">{workflow.name}</strong>
           {state && (
             <Badge tone={state.tone} dot={last.status === "running"}>
               {isAtWork(last) ? state.label : `${state.label} · ${formatAgo(last.finishedAt ?? last.createdAt)}`}
