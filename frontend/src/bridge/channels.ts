@@ -2,7 +2,7 @@ import { call } from "./call";
 import { withProject } from "./membership";
 import { doesPromotion } from "./promotion";
 import type { Agent, Setting } from "./records";
-import { refreshWorkspace, saveRecord, useWorkspace, workspace } from "./workspace";
+import { changeAgent, refreshWorkspace, useWorkspace, workspace } from "./workspace";
 
 /** Where posts go: an account, a page, a mailbox of one network. */
 export interface Channel extends Setting {
@@ -124,14 +124,12 @@ export const usePromoter = (): Agent | undefined =>
 export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
   const { agents, projects: all } = workspace.get();
   const projectId = channel.projectId || (all.length === 1 && all[0]!.id);
-  for (const agent of agents) {
-    const { publishChannels = [] } = agent;
-    const others = publishChannels.filter((id) => id !== channel.id);
-    if (agent.id !== agentId && others.length === publishChannels.length) continue;
-    await saveRecord("agents", {
-      ...agent,
-      publishChannels: agent.id === agentId ? [...others, channel.id] : others,
-      ...(agent.id === agentId && { projects: withProject(agent, projectId || "") }),
+  for (const { id, publishChannels } of agents) {
+    if (id !== agentId && !publishChannels?.includes(channel.id)) continue;
+    await changeAgent(id, (agent) => {
+      const others = (agent.publishChannels ?? []).filter((one) => one !== channel.id);
+      if (id !== agentId) return { publishChannels: others };
+      return { publishChannels: [...others, channel.id], projects: withProject(agent, projectId || "") };
     });
   }
 }

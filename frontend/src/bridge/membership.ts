@@ -1,5 +1,5 @@
 import type { Agent } from "./records";
-import { saveRecord, workspace } from "./workspace";
+import { changeAgent, workspace } from "./workspace";
 
 /** An agent's projects with this one, as the last: the first is where it works when nobody says otherwise. */
 export const withProject = ({ projects = [] }: Pick<Agent, "projects">, id: string): string[] =>
@@ -10,5 +10,5 @@ export async function joinProject(agentId: string, projectId: string): Promise<v
   const { agents, projects } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);
   if (!agent || agent.projects?.includes(projectId) || !projects.some(({ id }) => id === projectId)) return;
-  await saveRecord("agents", { ...agent, projects: withProject(agent, projectId) });
+  await changeAgent(agentId, (stored) => ({ projects: withProject(stored, projectId) }));
 }

@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
-import type { Task } from "./records";
-import { type Snapshot, type Workspace, withSnapshot } from "./workspace";
+import { expect, test, vi } from "vitest";
+import type { Setting, Task } from "./records";
+import { type Snapshot, type Workspace, changeSetting, withSnapshot } from "./workspace";
+
+const call = vi.hoisted(() => vi.fn());
+vi.mock("./call", () => ({ call }));
 
 const task = (id: string, row: number, status = "running") => ({ id, row, status, createdAt: 7 }) as Task;
 const current: Workspace = {
@@ -52,4 +55,19 @@ test("a record that lacks what its page relies on gets it", () => {
   });
   expect(next.accounts[0]!.alias).toBe("");
   expect(next.settings).toEqual([{ id: "schedule:daily", time: "07:00", days: [] }]);
+});
+
+test("of two changes that come at once each keeps what the other did", async () => {
+  let stored: Setting = { id: "list", items: ["a", "b", "c"] };
+  call.mockImplementation(async (_, { action, payload }) => {
+    if (action === "save") stored = payload.value;
+    return { lists: { settings: { records: [stored] } } };
+  });
+  const without = (item: string) =>
+    changeSetting("list", ({ items }) => ({ items: (items as string[]).filter((one) => one !== item) }));
+  const failing = changeSetting("list", () => {
+    throw new Error("no");
+  });
+  await Promise.all([without("a"), expect(failing).rejects.toThrow(), without("b")]);
+  expect(stored).toEqual({ id: "list", items: ["c"] });
 });

@@ -16,6 +16,7 @@ import type {
 } from "./records";
 import { createStore, useStore } from "./store";
 import { refreshTodos } from "./todos";
+import { makeQueue } from "./turns";
 
 /** The actions of `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
@@ -210,6 +211,23 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
   await workspaceCall("save", { kind, value });
   await refreshWorkspace();
 }
+
+/** For what is saved as a whole though the person changes a part: each press begins with what the last one left. */
+export const inTurn = makeQueue();
+
+export const changeSetting = (id: string, change: (stored: Setting) => object): Promise<void> =>
+  inTurn(async () => {
+    await refreshWorkspace();
+    const stored = workspace.get().settings.find((row) => row.id === id) ?? { id };
+    await saveRecord("settings", { ...stored, ...change(stored) });
+  });
+
+export const changeAgent = (id: string, change: (stored: Agent) => Partial<Agent>): Promise<void> =>
+  inTurn(async () => {
+    await refreshWorkspace();
+    const stored = workspace.get().agents.find((agent) => agent.id === id);
+    if (stored) await saveRecord("agents", { ...stored, ...change(stored) });
+  });
 
 export async function removeRecord(kind: "accounts" | "agents" | "projects", id: string): Promise<void> {
   await workspaceCall("deleteEntity", { kind, id });

@@ -1,5 +1,5 @@
 import type { Account, Setting } from "../../bridge/records";
-import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { changeSetting, useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { Choices } from "../../parts/Choice";
 import { Card, Entry, Section } from "../../parts/Page";
@@ -47,8 +47,8 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
   const advanced = useAdvanced();
   if (!advanced && !row) return null;
   const { mode = "balanced", roles = {} } = row ?? {};
-  const save = (change: Partial<RoutingRow>) =>
-    saveRecord("settings", { mode, roles, ...row, id: "routing", ...change });
+  const save = (change: (roles: RoutingRow["roles"]) => Partial<RoutingRow>) =>
+    changeSetting("routing", (stored: RoutingRow) => ({ mode, roles, ...stored, ...change(stored.roles) }));
   const choice = (role: string, title: string) => (
     <Entry title={title}>
       <ModelChoice
@@ -58,7 +58,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
         chosen={readRoute(roles[role])}
         automatic={{ label: t("None", "Žádný") }}
         onChange={({ accountId, model }) =>
-          save({ roles: { ...roles, [role]: accountId ? `${accountId}:${model}` : "" } })
+          save((roles) => ({ roles: { ...roles, [role]: accountId ? `${accountId}:${model}` : "" } }))
         }
       />
     </Entry>
@@ -76,7 +76,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
         label={t("Automatic", "Automaticky")}
         value={modes().some(({ value }) => value === mode) ? mode : "balanced"}
         options={modes()}
-        onChange={(mode) => save({ mode })}
+        onChange={(mode) => save(() => ({ mode }))}
       />
       <Card>
         {choice("planning", t("First choice", "První volba"))}

@@ -1,5 +1,6 @@
 import { type RefObject, useCallback, useEffect, useState } from "react";
 import { call } from "../../bridge/call";
+import { makeQueue } from "../../bridge/turns";
 import { pane } from "./browser";
 
 export type Shown =
@@ -15,14 +16,8 @@ const isInstalled = async (agentId: string) => {
   return (status as { chrome: boolean }).chrome;
 };
 
-let last: Promise<unknown> = Promise.resolve();
-
-/** One after the other: the chat that goes and the one that comes may have the same agent. */
-function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
-  const next = last.then(work);
-  last = next.catch(() => undefined);
-  return next;
-}
+/** The chat that goes and the one that comes may have the same agent. */
+const inTurn = makeQueue();
 
 /** Holds an agent's browser before the person, as large as the frame, for as long as the frame can be seen. */
 export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) {

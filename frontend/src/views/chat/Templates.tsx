@@ -1,7 +1,7 @@
 import { BookMarked, BookmarkPlus, Trash2 } from "lucide-react";
 import type { WriteText } from "../../bridge/drafts";
 import type { Setting } from "../../bridge/records";
-import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
+import { changeSetting, useWorkspace } from "../../bridge/workspace";
 import { IconButton } from "../../parts/Button";
 import { Menu, type MenuItem } from "../../parts/Menu";
 import { notify } from "../../parts/Toast";
@@ -21,7 +21,7 @@ const itemsOf = (settings: readonly Setting[]): Partial<Template>[] => {
 };
 
 const change = (next: (items: Partial<Template>[]) => Partial<Template>[]) =>
-  saveRecord("settings", { id: row, items: next(itemsOf(workspace.get().settings)) });
+  changeSetting(row, (stored) => ({ items: next(itemsOf([stored])) }));
 
 async function keep(text: string) {
   await change((items) => [{ id: crypto.randomUUID(), text }, ...items]);

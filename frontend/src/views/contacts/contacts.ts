@@ -1,6 +1,6 @@
 import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
-import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { changeSetting, refreshWorkspace } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
 import { plain } from "../../texts/plain";
 
@@ -83,18 +83,10 @@ export function search(entries: Entry[], text: string): Entry[] {
 }
 
 const most = 2000;
-let latest: Promise<unknown> = Promise.resolve();
 
-/** All contacts are one record, so changes wait for each other, and each begins with what is stored by then. */
-function changeList(change: (contacts: readonly Stored[]) => Stored[]): Promise<void> {
-  const done = latest.then(async () => {
-    await refreshWorkspace();
-    const items = change(storedContacts(workspace.get().settings));
-    await saveRecord("settings", { id: row, items });
-  });
-  latest = done.catch(() => undefined);
-  return done;
-}
+/** All contacts are one record. */
+const changeList = (change: (contacts: readonly Stored[]) => Stored[]) =>
+  changeSetting(row, (stored) => ({ items: change(storedContacts([stored])) }));
 
 export const saveContact = (contact: Contact, changes: Partial<Contact>) =>
   changeList((contacts) => {

@@ -1,5 +1,5 @@
 import type { Setting } from "../../bridge/records";
-import { refreshWorkspace, saveRecord, workspace } from "../../bridge/workspace";
+import { changeSetting } from "../../bridge/workspace";
 import { t } from "../../texts";
 
 /** What agents are told of the person's business. Every answer may be missing. */
@@ -10,10 +10,7 @@ const row = "business-profile";
 export const storedProfile = (settings: readonly Setting[]) => settings.find(({ id }) => id === row);
 
 /** What was written stays as it is elsewhere: another window may have saved another answer. */
-export async function saveProfile(changes: Profile): Promise<void> {
-  await refreshWorkspace();
-  await saveRecord("settings", { ...storedProfile(workspace.get().settings), ...changes, id: row });
-}
+export const saveProfile = (changes: Profile) => changeSetting(row, () => changes);
 
 /** Agents read no more of one answer, and no more of all together. */
 export const mostOfOne = 1200;

@@ -4,7 +4,7 @@ import { call } from "../../bridge/call";
 import { type Mailbox, isMailbox, mailboxOf } from "../../bridge/mailboxes";
 import type { Agent } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
-import { refreshWorkspace, saveRecord, useWorkspace } from "../../bridge/workspace";
+import { changeAgent, refreshWorkspace, useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
@@ -115,10 +115,13 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
   const close = () => setOpen(undefined);
 
   const has = ({ publishChannels }: Agent) => !!publishChannels?.includes(id);
-  const others = ({ publishChannels = [] }: Agent) => publishChannels.filter((one) => one !== id);
   // An agent reads the first one only.
-  const give = (agent: Agent) => saveRecord("agents", { ...agent, publishChannels: [id, ...others(agent)] });
-  const takeBack = (agent: Agent) => saveRecord("agents", { ...agent, publishChannels: others(agent) });
+  const save = (agent: Agent, first: string[]) =>
+    changeAgent(agent.id, ({ publishChannels = [] }) => ({
+      publishChannels: [...first, ...publishChannels.filter((one) => one !== id)],
+    }));
+  const give = (agent: Agent) => save(agent, [id]);
+  const takeBack = (agent: Agent) => save(agent, []);
 
   const readers = agents.filter(has);
   const rest = agents.filter((agent) => !has(agent));

@@ -2,7 +2,7 @@ import { FolderOpen, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
-import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { inTurn, refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
@@ -134,14 +134,16 @@ function Allowed({ base }: { base: string }) {
   if (listing.problem !== undefined) return <Problem problem={listing.problem} onRetry={listing.reload} />;
   if (!listing.value) return <Working small label={t("Reading the folders…", "Načítají se složky…")} />;
   const { folders } = listing.value;
-  const allow = async (name: string, allowed: boolean) => {
-    const next = folders.map((folder) => (folder.name === name ? { ...folder, allowed } : folder));
-    await workspaceCall("saveAgentFolders", {
-      base,
-      allowed: next.filter((folder) => folder.allowed).map((folder) => folder.name),
+  const allow = (name: string, allowed: boolean) =>
+    inTurn(async () => {
+      const latest = await workspaceCall("agentFolders", { base });
+      const next = latest.folders.map((folder) => (folder.name === name ? { ...folder, allowed } : folder));
+      await workspaceCall("saveAgentFolders", {
+        base,
+        allowed: next.filter((folder) => folder.allowed).map((folder) => folder.name),
+      });
+      listing.set({ base, folders: next });
     });
-    listing.set({ base, folders: next });
-  };
   if (folders.length === 0) return <p>{t("There are no folders in it.", "Nejsou v ní žádné složky.")}</p>;
   return (
     <div className={css.folders}>

@@ -1,4 +1,4 @@
-import { saveRecord, useWorkspace } from "../../bridge/workspace";
+import { changeAgent, useWorkspace } from "../../bridge/workspace";
 import type { Agent } from "../../bridge/records";
 import { methodOf } from "../../bridge/methods";
 import { Markdown } from "../../parts/Markdown";
@@ -17,22 +17,21 @@ export function BuiltIn({ skill }: { skill: BuiltInSkill }) {
     accounts.some(
       (account) => (!accountId || accountId === "auto" || accountId === account.id) && methodOf(account).agent,
     );
-  const save = (agent: Agent, tavrelSkills: string[]) => saveRecord("agents", { ...agent, tavrelSkills });
+  const save = ({ id }: Agent, given: string[]) =>
+    changeAgent(id, ({ tavrelSkills }) => ({
+      tavrelSkills: [...(tavrelSkills ?? []).filter((name) => name !== skill.name), ...given],
+    }));
   return (
     <>
       <Given
         holders={agents.filter(has).map((agent) => ({
           agent,
-          takeAway: () =>
-            save(
-              agent,
-              agent.tavrelSkills!.filter((name) => name !== skill.name),
-            ),
+          takeAway: () => save(agent, []),
         }))}
         others={agents.filter((agent) => !has(agent) && canRead(agent))}
         nobody={t("You don't have an agent that can use it yet.", "Zatím nemáte agenta, který by ji mohl použít.")}
         what={() => t("It reads this when a task calls for it.", "Přečte si to, když to úkol vyžaduje.")}
-        onGive={(agent) => save(agent, [...(agent.tavrelSkills ?? []), skill.name])}
+        onGive={(agent) => save(agent, [skill.name])}
       />
       <article className={css.text}>
         <Markdown text={skill.text.replace(/^---\n[^]*?\n---\n/, "")} />

@@ -12,21 +12,18 @@ import { Card, Entry, Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import { Editor } from "./Editor";
 import { Tools } from "./Tools";
-import { type Tested, type ToolServer, saveServers, serversIn, test, writeCommand } from "./servers";
+import { type Tested, type ToolServer, removeServer, saveServer, serversIn, test, writeCommand } from "./servers";
 
 const fresh = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
 
 /** Programs of others that give agents more tools. */
 export default function ToolServers() {
-  const settings = useWorkspace(({ settings }) => settings);
   const agents = useWorkspace(({ agents }) => agents);
-  const servers = serversIn(settings);
+  const servers = useWorkspace(({ settings }) => serversIn(settings));
   const found = useAnswer(() => workspaceCall("ownServers", {}), []).value ?? [];
-  const [open, setOpen] = useState<{ server: ToolServer; at?: number }>();
+  const [open, setOpen] = useState<{ server: ToolServer; isNew?: boolean }>();
   const [tested, setTested] = useState<{ name: string; result: Tested }>();
 
-  const put = (server: ToolServer, at = servers.length) =>
-    saveServers(settings, [...servers.slice(0, at), server, ...servers.slice(at + 1)]);
   const nameOf = (id: string) => agents.find((agent) => agent.id === id)?.name;
   const whose = ({ agents }: ToolServer) =>
     Array.isArray(agents)
@@ -34,7 +31,7 @@ export default function ToolServers() {
       : t("For all agents that work with files", "Pro všechny agenty, kteří pracují se soubory");
   const others = found.filter((one) => !servers.some((server) => writeCommand(server) === writeCommand(one)));
   const add = (
-    <Button icon={Plus} tone="main" onPress={() => setOpen({ server: fresh() })}>
+    <Button icon={Plus} tone="main" onPress={() => setOpen({ server: fresh(), isNew: true })}>
       {t("Add a tool server", "Přidat server nástrojů")}
     </Button>
   );
@@ -54,7 +51,7 @@ export default function ToolServers() {
             title={server.name}
             detail={`${from === "codex" ? "Codex" : "Claude Code"} · ${writeCommand(server)}`}
           >
-            <Button size="small" onPress={() => setOpen({ server: { ...fresh(), ...server } })}>
+            <Button size="small" onPress={() => setOpen({ server: { ...fresh(), ...server }, isNew: true })}>
               {t("Add", "Přidat")}
             </Button>
           </Entry>
@@ -98,22 +95,18 @@ export default function ToolServers() {
                     quiet
                     label={t("Let agents use {0}", "Agenti smějí používat {0}", server.name)}
                     checked={server.enabled === true}
-                    onChange={(enabled) => put({ ...server, enabled }, at)}
+                    onChange={(enabled) => saveServer({ ...server, enabled }, server)}
                   />
                   <Menu
                     placement="bottom-end"
                     items={[
-                      { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => setOpen({ server, at }) },
+                      { label: t("Edit", "Upravit"), icon: Pencil, onChoose: () => setOpen({ server }) },
                       null,
                       {
                         label: t("Remove", "Odebrat"),
                         icon: Trash2,
                         danger: true,
-                        onChoose: () =>
-                          saveServers(
-                            settings,
-                            servers.filter((_, place) => place !== at),
-                          ),
+                        onChoose: () => removeServer(server),
                       },
                     ]}
                   >
@@ -129,8 +122,8 @@ export default function ToolServers() {
       {open && (
         <Editor
           server={open.server}
-          isNew={open.at === undefined}
-          onSave={(server) => put(server, open.at)}
+          isNew={open.isNew === true}
+          onSave={(server) => saveServer(server, open.isNew ? undefined : open.server)}
           onClose={() => setOpen(undefined)}
         />
       )}

@@ -1,5 +1,17 @@
-import { expect, test } from "vitest";
-import { checkWords, readCommand, readVariables, writeCommand, writeVariables } from "./servers";
+import { expect, test, vi } from "vitest";
+import {
+  type ToolServer,
+  checkWords,
+  readCommand,
+  readVariables,
+  removeServer,
+  saveServer,
+  writeCommand,
+  writeVariables,
+} from "./servers";
+
+const call = vi.hoisted(() => vi.fn());
+vi.mock("../../bridge/call", () => ({ call }));
 
 test("a command and its variables are read as they are written", () => {
   const command = { command: "npx", args: ["-y", "server", "/home/ann/My files", "", '{"level": 2}'] };
@@ -21,4 +33,22 @@ test("a server that no agent would get is not saved", () => {
   expect(() => checkWords(server)).not.toThrow();
   expect(() => checkWords({ ...server, args: ["/home/ann/Ann's shop"] })).toThrow();
   expect(() => checkWords({ ...server, env: { "MY-TOKEN": "a" } })).toThrow();
+});
+
+test("servers that are switched, changed and removed at once are what the person made of them", async () => {
+  const shown: ToolServer[] = ["shop", "notes", "web"].map((name) => ({ name, command: "serve", args: [name] }));
+  let stored = JSON.stringify({ id: "mcp-servers", servers: shown });
+  call.mockImplementation(async (_, { action, payload }) => {
+    if (action === "save") stored = JSON.stringify(payload.value);
+    return { lists: { settings: { records: [JSON.parse(stored)] } } };
+  });
+  const [shop, notes, web] = shown as [ToolServer, ToolServer, ToolServer];
+  await Promise.all([
+    saveServer({ ...shop, enabled: true }, shop),
+    saveServer({ ...shop, enabled: false }, shop),
+    saveServer({ ...web, name: "site" }, web),
+    removeServer(notes),
+    saveServer(notes),
+  ]);
+  expect(JSON.parse(stored).servers).toEqual([{ ...shop, enabled: false }, { ...web, name: "site" }, notes]);
 });

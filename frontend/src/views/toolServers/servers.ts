@@ -1,6 +1,6 @@
 import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
-import { saveRecord } from "../../bridge/workspace";
+import { changeSetting } from "../../bridge/workspace";
 
 /** A program that gives agents more tools, as the settings row "mcp-servers" keeps it. */
 export interface ToolServer {
@@ -40,9 +40,23 @@ export const serversIn = (settings: Setting[]): ToolServer[] => {
   return Array.isArray(servers) ? (servers as ToolServer[]) : [];
 };
 
-export function saveServers(settings: Setting[], servers: ToolServer[]) {
-  return saveRecord("settings", { ...settings.find(({ id }) => id === rowId), id: rowId, servers });
-}
+const changeServers = (change: (servers: ToolServer[]) => ToolServer[]) =>
+  changeSetting(rowId, (stored) => ({ servers: change(serversIn([stored])) }));
+
+/** Servers have no ids; one that was only switched is still the same. */
+const isSame = (one: ToolServer, other?: ToolServer) =>
+  JSON.stringify({ ...one, enabled: true }) === JSON.stringify({ ...other, enabled: true });
+
+/** Adds a server, or puts it in the place of the one that it was before. */
+export const saveServer = (server: ToolServer, before?: ToolServer) =>
+  changeServers((servers) =>
+    servers.some((one) => isSame(one, before))
+      ? servers.map((one) => (isSame(one, before) ? server : one))
+      : [...servers, server],
+  );
+
+export const removeServer = (server: ToolServer) =>
+  changeServers((servers) => servers.filter((one) => !isSame(one, server)));
 
 export const test = (server: ToolServer) => call("mcp_test", { server });
 
