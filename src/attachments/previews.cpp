@@ -7,6 +7,7 @@
 #include "attachments/documents/documents.h"
 #include "attachments/folder_scan.h"
 #include "attachments/kinds.h"
+#include "attachments/names.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
@@ -148,7 +149,7 @@ fs::path save_pasted_text(const fs::path& profile, std::string_view text, const 
 
 fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::path& name) {
     const fs::path folder = folder_of_pasted(profile) / ("pasted-" + base::new_uuid());
-    const fs::path named = folder / (name.has_filename() ? name : file).filename();
+    const fs::path named = folder / clean_name((name.has_filename() ? name : file).filename().native());
     base::or_say("Cannot store attachments", [&] {
         base::make_private_folder(folder.parent_path());
         base::make_private_folder(folder);

@@ -186,6 +186,12 @@ std::string title_of(const Json& copy) {
     return title.empty() ? "photo" : title.string();
 }
 
+std::string file_name_of(const Json& copy) {
+    std::string name{base::text(copy, "name", "media")};
+    if (!is_media(name)) name += fs::path{base::text(copy, "path")}.extension().string();
+    return name;
+}
+
 Json import_selected_media(const Library& library, const std::string& project, const fs::path& file,
                            const Json& run, const Json& more) {
     library.with([&](Connection& db) { require_existing_project(db, project); });
@@ -250,13 +256,12 @@ Json import_dropped_media(const store::Profile& profile, const std::string& proj
                           const std::string& base64) {
     require_existing_project(*profile.workspace.lock(), project);
     check_dropped_name(name);
-    check_media_file_type(name);
     const auto bytes = base::read_base64(base64);
     if (!bytes) throw Failure{"Cannot read dropped attachment"};
     if (bytes->empty() || bytes->size() > largest_drop)
         throw Failure{"Dropped attachment must be non-empty and at most 16 MiB"};
     const ImportFolder folder{profile};
-    return import_selected_media(profile, project, folder.keep(name, *bytes));
+    return import_selected_media(profile, project, as_networks_take_it(folder.keep(name, *bytes), folder));
 }
 
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
@@ -320,10 +325,8 @@ void forget_media_of(Connection& db, std::string_view project) {
 std::optional<fs::path> export_media_library_copy(const store::Profile& profile, const std::string& id) {
     const Record copy = load_copy(*profile.workspace.lock(), id);
     const fs::path file = check_media_asset_path(profile.folder, *copy);
-    std::string name{base::text(*copy, "name", "media")};
-    if (!is_media(name)) name += file.extension().string();  // agents give names without an ending
     const auto chosen =
-        profile.desktop.choose({.kind = platform::FileDialog::save_file, .file_name = std::move(name)});
+        profile.desktop.choose({.kind = platform::FileDialog::save_file, .file_name = file_name_of(*copy)});
     if (chosen.empty()) return std::nullopt;
     const fs::path& target = chosen.front();
     std::error_code error;

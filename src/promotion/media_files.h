@@ -18,6 +18,9 @@ bool is_phone_photo(
 // What people call a copy, without the ending of a file: "Mr. Baker" has none.
 std::string title_of(const Json& copy);
 
+// The same as the name of a file, with the kind that agents leave out.
+std::string file_name_of(const Json& copy);
+
 // Copies one file into a project's library and gives the copy's record, in which `more` stands too. The run
 // that brings it is null for the person's own.
 Json import_selected_media(const Library& library, const std::string& project,

@@ -133,11 +133,13 @@ Json run_outputs(Connection& db, std::string_view run) {
         if (base::is_text(*job, "runId", run)) finished.push_back(base::member(*job, "id"));
     }
     Json outputs = Json::array();
-    for (const Record& copy : copies_of(db, base::text(*task, "projectId"))) {
-        if (outputs.size() == most_outputs) break;
-        if (base::is_text(*copy, "runId", run) &&
-            std::ranges::count(finished, base::member(*copy, "mediaJobId")) > 0)
-            outputs.push_back(*copy);
+    for (const std::string& project : run_projects(*task)) {
+        for (const Record& copy : copies_of(db, project)) {
+            if (outputs.size() == most_outputs) return outputs;
+            if (base::is_text(*copy, "runId", run) &&
+                std::ranges::count(finished, base::member(*copy, "mediaJobId")) > 0)
+                outputs.push_back(*copy);
+        }
     }
     return outputs;
 }

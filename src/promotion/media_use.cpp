@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "base/failure.h"
+#include "promotion/media_files.h"
 #include "store/agent_record.h"
 #include "store/records.h"
 
@@ -102,7 +103,7 @@ Json collect_revision_sources(const store::Profile& profile, std::string_view co
         seen.push_back(id);
         const Record found = load_named(*db, id);
         if (!is_copy(found) || base::member(*found, "projectId") != project) continue;
-        sources.push_back({{"name", base::member(*found, "name")},
+        sources.push_back({{"name", file_name_of(*found)},
                            {"path", check_media_asset_path(profile.folder, *found).string()}});
         const Json& origins = base::array(*found, "sources");
         next.insert(next.end(), origins.begin(), origins.end());

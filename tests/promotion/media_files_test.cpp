@@ -54,6 +54,8 @@ TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
     EXPECT_EQ(promotion::store_chat_media_attachment(bakery.profile, "shop", "run", {photo}).at(0)["name"],
               "Chléb.ráno.jpg")
         << "given in a chat";
+    EXPECT_EQ(import_dropped_media(bakery.profile, "shop", "Chléb.avif.HEIC", base::base64(bytes))["name"],
+              "Chléb.avif.jpg");
 }
 
 TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
@@ -309,6 +311,7 @@ TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
     const std::string reel = bakery.copy("reel.mp4");
     const auto made_from = [&](const std::string& id, const Json& sources) {
         Json copy = bakery.load(Table::attachments, id);
+        if (id == square) copy["name"] = "On a square";  // as agents name them
         copy["sources"] = sources;
         bakery.save(Table::attachments, copy);
     };
@@ -318,7 +321,7 @@ TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
     std::vector<std::string> names;
     for (const Json& source : promotion::collect_revision_sources(bakery.profile, reel, "mia"))
         names.push_back(source["name"]);
-    EXPECT_THAT(names, ElementsAre("reel.mp4", "square.jpg", "photo.jpg"));
+    EXPECT_THAT(names, ElementsAre("reel.mp4", "On a square.jpg", "photo.jpg"));
     EXPECT_EQ(failure_of([&] { promotion::collect_revision_sources(bakery.profile, reel, "tom"); }),
               "Choose a promotion agent");
     EXPECT_EQ(failure_of([&] { promotion::collect_revision_sources(bakery.profile, reel, "eva"); }),
