@@ -403,6 +403,10 @@ test("a request that was kept as a template is there wherever one writes, until 
   const templates = () => page.getByRole("button", { name: "Request templates" }).press("Enter");
   const choose = (name: string) => page.getByRole("menuitem", { name }).press("Enter");
   const reception = page.getByRole("textbox", { name: "Your question" });
+  await reception.waitFor();
+  await templates();
+  await choose("Write the first template");
+  await expect.poll(() => reception.evaluate((field) => field === document.activeElement)).toBe(true);
   await reception.fill("Write an offer for two");
   await templates();
   await choose("Save this text as a template");

@@ -57,13 +57,23 @@ export function Templates({ text, onChange }: { text: string; onChange: WriteTex
     label: firstLine(template.text),
     onChoose: () => onChange((before) => (before.trim() ? `${before.trimEnd()}\n\n${template.text}` : template.text)),
   }));
+  const isFirst = templates.length === 0;
   const last: MenuItem = known
     ? { label: t("Remove this template", "Odebrat tuto šablonu"), icon: Trash2, onChoose: () => remove(known) }
     : {
-        label: t("Save this text as a template", "Uložit napsané jako šablonu"),
+        label:
+          isFirst && !written
+            ? t("Write the first template", "Napsat první šablonu")
+            : t("Save this text as a template", "Uložit napsané jako šablonu"),
+        hint: isFirst
+          ? t(
+              "A template is a request that you send again and again. Write it, then save it in this menu.",
+              "Šablona je požadavek, který posíláte opakovaně. Napište ho a pak ho v této nabídce uložte.",
+            )
+          : undefined,
         icon: BookmarkPlus,
-        disabled: !written,
-        onChoose: () => keep(written),
+        disabled: !isFirst && !written,
+        onChoose: () => (written ? keep(written) : undefined), // the field takes the keyboard after each choice
       };
   return (
     <Menu placement="top-start" items={choices.length > 0 ? [...choices, null, last] : [last]}>
