@@ -131,8 +131,9 @@ Json refresh_held(store::Workspace& workspace, const Accounts& accounts, const s
         reporter && reporter->finds_expiry && (told.kind == signed_out || lacks_sign_in(told.answer));
 
     const auto db = workspace.lock();
-    const store::Record now = load_needed(*db, Table::accounts, id);
-    if (!now || *now != known.account) throw Failure{"Account configuration changed during refresh; retry"};
+    const Known now = read(*db, id);
+    if (now.account != known.account || now.key != known.key)
+        throw Failure{"Account configuration changed during refresh; retry"};
     Json observation = observation_of(known, told, has_expired);
     save_anew(*db, Table::settings, observation);
     if (told.kind == lacks_program) accounts.note_missing_program();

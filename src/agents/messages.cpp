@@ -108,8 +108,7 @@ struct Means {
 // An answer goes where the person has let the question come from; `asking` is null for a question.
 Means means_of(const Json& agent, const Record& asking) {
     const Json& chosen = asking && !base::text(*asking, "accountId").empty() ? *asking : agent;
-    const std::string_view account = base::text(chosen, "accountId");
-    return {std::string{account.empty() ? "auto" : account}, std::string{base::text(chosen, "model")},
+    return {runs::wished_account(chosen), std::string{base::text(chosen, "model")},
             std::string{asking ? base::text(*asking, "effort") : ""}};
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <fmt/format.h>
 
-#include "accounts/methods.h"
 #include "automation/context.h"
 #include "automation/reports.h"
 #include "automation/rights.h"
@@ -165,13 +164,8 @@ std::string choose_model(const Json& schedule, const Json& agent, const Json& ac
         if (auto model = runs::economy_model(account); !model.empty()) return model;
     }
     const std::string_view own_account = base::text(schedule, "accountId");
-    if (own_account.empty() || base::is_text(agent, "accountId", own_account)) {
-        if (auto model = chosen(agent); !model.empty()) return model;
-    }
-    const Json& models = base::array(account, "models");
-    const std::string& wanted = accounts::method_of(account).model;
-    const bool needs_one = wanted == "listed" || wanted == "needed";
-    return needs_one && !models.empty() && models[0].is_string() ? models[0].get<std::string>() : "";
+    const bool is_agents = own_account.empty() || base::is_text(agent, "accountId", own_account);
+    return is_agents ? chosen(agent) : "";
 }
 
 runs::Approval approval_of(const Json& schedule) {

@@ -52,12 +52,11 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const std::size_t number = place_of(run) + 1;
     const Record agent = store::load_needed(db, Table::agents, base::text(step, "agentId"));
     if (!agent) throw Failure{fmt::format("The agent of step {} no longer exists", number)};
-    const std::string_view own = base::text(*agent, "accountId");
     const Json& result = last_result(run);
     const auto files =
         result.is_null() ? base::texts(base::member(run, "input"), "files") : std::vector<std::string>{};
     const runs::Route route =
-        runs::route_account(db, "planning", own.empty() ? "auto" : own, base::text(*agent, "model"),
+        runs::route_account(db, "planning", runs::wished_account(*agent), base::text(*agent, "model"),
                             {store::rights_of_agent(*agent), !files.empty()});
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");

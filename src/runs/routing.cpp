@@ -130,13 +130,21 @@ std::string economy_model(const Json& account) {
     return accounts::quick_model(base::member(account, "models"));
 }
 
+std::string wished_account(const Json& record) {
+    const std::string_view id = base::text(record, "accountId");
+    return std::string{id.empty() ? "auto" : id};
+}
+
 Route route_account(store::Connection& db, std::string_view role, std::string_view wish,
                     std::string_view model, const accounts::Wanted& wanted) {
     if (wish != "auto") {
         const Record account = store::load_needed(db, Table::accounts, wish);
         if (!account) throw Failure{"Choose an account"};
-        if (!model_fits_method(base::text(*account, "method"), model)) throw Failure{wrong_provider};
-        return {account, std::string{model}, "Explicit account selected by user"};
+        const accounts::Method& method = accounts::method_of(*account);
+        if (!model_fits_method(method.name, model)) throw Failure{wrong_provider};
+        const bool needs_one = method.model == "needed" || method.model == "listed";
+        return {account, model.empty() && needs_one ? default_model(*account) : std::string{model},
+                "Explicit account selected by user"};
     }
     const std::vector<Route> routes = best_routes(db, role, model, wanted);
     if (routes.empty())

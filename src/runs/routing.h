@@ -22,6 +22,9 @@ struct Route {
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
                     std::string_view model, const accounts::Wanted& wanted = {});
 
+// The account that an agent or a task names, as route_account() takes it.
+std::string wished_account(const Json& record);
+
 // Those to which "auto" can lead an agent that asks before it acts.
 std::vector<std::string> accounts_for_asking(store::Connection& db);
 

@@ -80,6 +80,17 @@ TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
     EXPECT_EQ(load(Table::settings, "agent-order")["ids"], Json::array({"ann"}));
     post("/api/choice", {{"agentId", "ann"}, {"conversationId", chat}, {"clear", true}});
     EXPECT_EQ(send()["model"], "");
+
+    save(Table::accounts, {{"id", "local"},
+                           {"alias", "Here"},
+                           {"method", "ollama"},
+                           {"status", "connected"},
+                           {"models", {"small", "large"}}});
+    Json agent = load(Table::agents, "ann");
+    agent["accountId"] = "local";
+    save(Table::agents, agent);
+    EXPECT_EQ(get("/api/choices?agent=ann&conversation=" + chat).json()["answers"]["name"], "Here");
+    EXPECT_EQ(send()["model"], "small") << "it needs one, and nobody has chosen any";
 }
 
 // Of an answer in parts only the one that broke off; the request stands in the chat already.

@@ -369,6 +369,14 @@ TEST_F(PhoneViews, OfferWhatAChatCanBeAnsweredWith) {
     EXPECT_EQ(choose(chosen).json()["chosen"], chosen);
     EXPECT_EQ(get(choices).json()["chosen"], chosen);
     EXPECT_EQ(get("/api/choices?agent=ben&conversation=" + chat).json()["chosen"], nullptr);
+    const auto answers = [&] { return get(choices).json()["answers"]["model"]; };
+    EXPECT_EQ(answers(), "opus");
+    const Json service = *store::load_record(*test.lock(), Table::accounts, "service");
+    Json away = service;
+    away["status"] = "error";
+    save(Table::accounts, away);
+    EXPECT_EQ(answers(), "") << "its own, as long as the chosen one is away";
+    save(Table::accounts, service);
     EXPECT_EQ(choose({{"clear", true}}).json()["chosen"], nullptr);
     EXPECT_EQ(get(choices).json()["chosen"], nullptr);
     EXPECT_EQ(get("/api/choices?agent=none").error(), "Agent nenalezen.");

@@ -52,6 +52,8 @@ TEST_F(Routing, TakesTheFirstAccountThatFits) {
     add("empty", "ollama", Json::array());
     add("local", "ollama", {"llama"});
     EXPECT_EQ(route("planning"), "codex gpt-5");
+    EXPECT_EQ(route("planning", "codex"), "codex ") << "the program has a default of its own";
+    EXPECT_EQ(route("planning", "local"), "local llama");
     add("unnamed", "api", Json::array(), "not-configured");
     EXPECT_EQ(route("planning", "auto", "sonnet"), "claude sonnet");
     prefer("economy", {{"planning", "local:llama"}});

@@ -5,6 +5,7 @@ import { useAnswer } from "../bridge/useAnswer";
 import { Button } from "../parts/Button";
 import { Problem } from "../parts/Page";
 import { Row, RowPlace } from "../parts/Row";
+import { report } from "../parts/Toast";
 import { formatAgo, formatNumber, t } from "../texts";
 import { Choice } from "./Preferences";
 import { Sheet } from "./Sheet";
@@ -30,8 +31,9 @@ interface Chosen {
 
 interface Choices {
   accounts: Account[];
-  agent: { accountId: string | null; model: string | null };
   chosen: Chosen | null;
+  /** What the next message goes to; without a name to whichever account is free. */
+  answers: { accountId: string; name: string | null; model: string };
 }
 
 const answer = async <Value,>(path: string) => readJson<Value>(await get(path));
@@ -69,8 +71,16 @@ function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps)
   const choose = async (change: Partial<Chosen>) => {
     const next = { accountId: "", model: "", effort: "", ...chosen, ...change };
     const wish = next.accountId ? next : { clear: true };
-    const saved = await post<Pick<Choices, "chosen">>("/api/choice", { agentId: agent.id, conversationId, ...wish });
-    onChange({ ...choices, ...saved });
+    try {
+      const saved = await post<Omit<Choices, "accounts">>("/api/choice", {
+        agentId: agent.id,
+        conversationId,
+        ...wish,
+      });
+      onChange({ accounts, ...saved });
+    } catch (problem) {
+      report(problem);
+    }
   };
   const known = account?.modelEfforts[chosen?.model ?? ""]?.filter((effort) => effort in efforts);
   const levels = (known?.length ? known : (account?.efforts ?? [])) as (keyof typeof efforts)[];
@@ -122,9 +132,7 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
     [query],
   );
   const choices = useAnswer(() => answer<Choices>(`/api/choices?${query}`), [query]);
-  const { accounts = [], chosen, agent: own } = choices.value ?? {};
-  const account = accounts.find(({ id }) => id === (chosen?.accountId ?? own?.accountId));
-  const model = chosen ? chosen.model : own?.model;
+  const { accounts = [], answers } = choices.value ?? {};
   const show = (conversation?: string) => {
     onClose();
     openInstead({ kind: "chat", agent: agent.id, conversation });
@@ -154,9 +162,9 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
         >
           <span>
             {t("Answers with", "Odpovídá přes")}
-            <small>{usedOf(home, account?.id)}</small>
+            <small>{usedOf(home, answers?.accountId)}</small>
           </span>
-          {[account?.name ?? t("Any account", "Kterýkoli účet"), model].filter(Boolean).join(" · ")}
+          {[answers?.name ?? t("Any account", "Kterýkoli účet"), answers?.model].filter(Boolean).join(" · ")}
         </button>
       )}
       {isChoosing && choices.value && (

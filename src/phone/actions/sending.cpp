@@ -73,15 +73,10 @@ Record find_agent(Connection& db, const Json& wish) {
     return agent;
 }
 
-std::string account_of(const Json& agent) {
-    const std::string_view account = base::text(agent, "accountId");
-    return std::string{account.empty() ? "auto" : account};
-}
-
 std::string create_chat(Connection& db, const Json& agent, std::string_view wish,
                         const std::string& id = "") {
     const runs::Route route =
-        runs::route_account(db, "planning", account_of(agent), "", {store::rights_of_agent(agent)});
+        runs::route_account(db, "planning", runs::wished_account(agent), "", {store::rights_of_agent(agent)});
     const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
     return store::create_conversation(db, base::text(*route.account, "id"),
                                       is_its_own ? wish : store::first_project(agent),
@@ -123,10 +118,10 @@ Json send(Computer& computer, const Request& request) {
     {
         const auto db = profile.workspace.lock();
         if (wish.conversation.empty()) wish.conversation = create_chat(*db, *agent, "");
-        const Json choice = usable_choice(*db, wish.conversation);
-        wish.account = choice.is_null() ? account_of(*agent) : base::text(choice, "accountId");
-        wish.model = base::text(choice.is_null() ? *agent : choice, "model");
-        wish.effort = base::text(choice, "effort");
+        const Answering answering = answering_in(*db, *agent, wish.conversation);
+        wish.account = answering.account;
+        wish.model = answering.model;
+        wish.effort = answering.effort;
     }
     Json task = runs::create_run(profile, computer.queue,
                                  {.request = wish, .again = std::string{base::text(request.body, "again")}});

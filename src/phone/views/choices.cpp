@@ -6,6 +6,7 @@
 #include "accounts/models.h"
 #include "base/failure.h"
 #include "phone/views/chat.h"
+#include "runs/routing.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
 
@@ -50,6 +51,14 @@ Json chosen_for(Connection& db, std::string_view conversation) {
     return base::member(*store::load_organization(db, conversation), "chatChoice");
 }
 
+Json shown_answering(Connection& db, const Json& agent, std::string_view conversation) {
+    const Answering answering = answering_in(db, agent, conversation);
+    const Record account = store::load_record(db, Table::accounts, answering.account);
+    return {{"accountId", answering.account},
+            {"name", account ? base::member(*account, "alias") : Json()},
+            {"model", answering.model}};
+}
+
 Json checked_choice(Connection& db, const Json& wish) {
     const std::string_view model = base::text(wish, "model");
     const std::string_view effort = base::text(wish, "effort");
@@ -76,26 +85,28 @@ Json choices(Connection& db, const Request& request) {
              {{"accountId", base::member(*agent, "accountId")},
               {"effort", base::member(*agent, "effort")},
               {"model", base::member(*agent, "model")}}},
+            {"answers", shown_answering(db, *agent, conversation)},
             {"chosen", is_chat_of(db, conversation, id) ? chosen_for(db, conversation) : Json()}};
 }
 
 Json choose(Connection& db, const Request& request) {
     const std::string_view conversation = base::text(request.body, "conversationId");
-    if (!is_chat_of(db, conversation, base::text(request.body, "agentId"))) throw Failure{"Chat nenalezen."};
+    const std::string_view id = base::text(request.body, "agentId");
+    const Record agent = store::load_needed(db, Table::agents, id);
+    if (!agent || !is_chat_of(db, conversation, id)) throw Failure{"Chat nenalezen."};
     const Json choice = base::flag(request.body, "clear") ? Json() : checked_choice(db, request.body);
     store::patch_organization(db, conversation, {{"chatChoice", choice}});
-    return {{"chosen", choice}};
+    return {{"chosen", choice}, {"answers", shown_answering(db, *agent, conversation)}};
 }
 
-Json usable_choice(Connection& db, std::string_view conversation) {
-    Json choice = chosen_for(db, conversation);
+Answering answering_in(Connection& db, const Json& agent, std::string_view conversation) {
+    const Json choice = chosen_for(db, conversation);
     const Record account = store::load_record(db, Table::accounts, base::text(choice, "accountId"));
-    if (!account || !base::is_text(*account, "status", "connected")) return nullptr;
-    // The page names the account that answers also where nobody has chosen a model.
-    if (!choice.contains("model") && accounts::method_of(*account).model == "needed")
-        if (const auto models = accounts::list_account_models_for_phone(*account); !models.empty())
-            choice["model"] = models.front();
-    return choice;
+    const bool holds = account && base::is_text(*account, "status", "connected");
+    const Json& chosen = holds ? choice : agent;
+    return {.account = runs::wished_account(chosen),
+            .model = std::string{base::text(chosen, "model")},
+            .effort = std::string{base::text(holds ? choice : Json(), "effort")}};
 }
 
 }  // namespace phone

@@ -51,9 +51,6 @@ async function keepAnswering(choice: ChatChoice, agent: Agent, { conversationId,
   if (!sameMembers(chosenFor(conversationId), chatChoice)) await organize(conversationId, { chatChoice });
 }
 
-const modelNames = ({ models, extraModels }: Account) =>
-  [...(models ?? []), ...(extraModels ?? [])].map((model) => (typeof model === "string" ? model : model.id));
-
 /** Whether an account can do what its agent may, as "Automatic" looks at it. */
 export const canServe = (account: Account, agent: Agent | undefined, forAsking: readonly string[] = []) =>
   agent?.permission === "ask"
@@ -73,11 +70,8 @@ export function routeOf(
   // A chat stays with its account as long as that can answer: the agent's program remembers what was said.
   const accountId =
     choice.accountId || agent?.accountId || (chat?.type === "native" && connected(chat.accountId)) || "auto";
-  const account = accounts.find(({ id }) => id === accountId);
   const ofAgent = accountId === agent?.accountId ? agent.model : undefined;
-  const needsModel = account && ["needed", "listed"].includes(methodOf(account).model ?? "");
-  const needed = needsModel ? modelNames(account)[0] : undefined;
-  return { accountId, model: choice.model || ofAgent || needed || "" };
+  return { accountId, model: choice.model || ofAgent || "" };
 }
 
 export interface Message {
