@@ -96,9 +96,15 @@ std::string request_of(const store::QuickRecord& task) {
 
 std::string first_line_of_request(const store::QuickRecord& task) {
     const std::string request = request_of(task);
-    for (const std::string_view line : base::lines(request))
+    const bool is_from_agent = task.value("askedBy").is_object() || task.value("answeredBy").is_object();
+    for (const std::string_view line : base::lines(is_from_agent ? without_heading(request) : request))
         if (!base::trim(line).empty()) return std::string{line};
     return {};
+}
+
+std::string_view without_heading(std::string_view message) {
+    const std::size_t end = message.find("\n\n");
+    return end == std::string_view::npos ? message : message.substr(end + 2);
 }
 
 bool tells_more_than_chat(const Json& task) {

@@ -26,6 +26,9 @@ std::string original_request(const Json& task);
 std::string request_of(const store::QuickRecord& task);             // the same
 std::string first_line_of_request(const store::QuickRecord& task);  // that says something
 
+// Above what agents write to each other stands who wrote it.
+std::string_view without_heading(std::string_view message LIFETIME_BOUND);
+
 // Whether its agent was given what stands in no message: the news of a schedule, the result of the step
 // before.
 bool tells_more_than_chat(const Json& task);

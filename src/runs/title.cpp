@@ -22,12 +22,21 @@ bool is_in_word(std::string_view line, std::size_t at) {
     return at > 0 && at + 1 < line.size() && is_part(line[at - 1]) && is_part(line[at + 1]);
 }
 
-// An underscore within a word is none of Markdown's marks: it belongs to a name, as in IMG_4201.jpg.
+// Not where the sign belongs to what is said: "C#", "a > b", "2 * 3", IMG_4201.jpg.
+bool is_mark(std::string_view line, std::size_t at) {
+    switch (line[at]) {
+        case '#':
+        case '>': return line.substr(0, at).find_first_not_of("#> ") == std::string_view::npos;
+        case '*': return at == 0 || line.substr(at - 1, 3) != " * ";
+        case '_': return !is_in_word(line, at);
+        default: return std::string_view{"`[]"}.find(line[at]) != std::string_view::npos;
+    }
+}
+
 std::string without_markdown(std::string_view line) {
     std::string text;
     for (std::size_t at = 0; at < line.size(); ++at) {
-        const bool is_mark = std::string_view{"#*`>_[]"}.find(line[at]) != std::string_view::npos;
-        if (!is_mark || (line[at] == '_' && is_in_word(line, at))) text += line[at];
+        if (!is_mark(line, at)) text += line[at];
     }
     return text;
 }
@@ -39,13 +48,7 @@ std::string plain_line(std::string_view text) {
     const std::vector<std::string_view> lines = base::lines(text);
     const auto first =
         std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
-    return first == lines.end() ? "" : base::collapse(without_markdown(*first));
-}
-
-// Above what agents write to each other stands who wrote it.
-std::string_view without_heading(std::string_view message) {
-    const std::size_t end = message.find("\n\n");
-    return end == std::string_view::npos ? message : message.substr(end + 2);
+    return first == lines.end() ? "" : base::collapse(without_markdown(base::trim(*first)));
 }
 
 std::string name_of_chat(store::Connection& db, const Json& conversation) {

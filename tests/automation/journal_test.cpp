@@ -37,6 +37,8 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
     save_record(Table::projects, {{"id", "shop"}, {"name", "Shop"}});
     const std::string chat = store::create_conversation(*test.lock(), "claude", "shop", "ada");
     finish("late", "2026-03-28T22:59:59Z", {{"prompt", "\n\n Yesterday \nmore"}});
+    finish("asked", "2026-03-28T13:00:00Z",
+           {{"prompt", "Agent Ben writes:\n\nHow many?"}, {"askedBy", {{"agentId", "ben"}}}});
     finish("first", "2026-03-28T23:00:00Z",
            {{"conversationId", chat}, {"plansUpdated", {"Spring", "Spring"}}});
     finish("last", "2026-03-29T21:59:59Z", {{"status", "failed"}, {"prompt", std::string(141, 'x')}});
@@ -51,7 +53,7 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
     EXPECT_EQ(day["projects"], Json::array({{{"name", "Shop"}, {"runs", 1}}}));
     EXPECT_EQ(day["plans"], Json{"Spring"});
     EXPECT_EQ(titles_on("2026-03-29"), "Count;" + std::string(140, 'x') + "…;");
-    EXPECT_EQ(titles_on("2026-03-28"), "Yesterday;");
+    EXPECT_EQ(titles_on("2026-03-28"), "How many?;Yesterday;");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-02-30"); }), "Choose a day");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-3-1"); }), "Choose a day");
 }

@@ -35,6 +35,43 @@ test("an import that had no room on the disk waits for another try", async () =>
   expect(item()).toMatchObject({ stage: "done", problem: undefined });
 });
 
+test.each([
+  ["No projects.json or memories.json with content was found. ChatGPT exports have no project list.", undefined],
+  ["projects.json is too large", { message: "projects.json is too large" }],
+])("chats come along without the projects beside them: %s", async (failure, problem) => {
+  let status = "ready";
+  const answers: Record<string, (args: { action?: string }) => unknown> = {
+    inspect_import_files: () => [
+      {
+        path: "b.zip",
+        filename: "b.zip",
+        supported: true,
+        conversationData: true,
+        source: "anthropic",
+        categories: ["conversations", "projects"],
+      },
+    ],
+    begin_import: () => "job-b",
+    finish_import: () => {
+      status = "completed";
+      return { newConversations: 1, newMessages: 2, updatedMessages: 0 };
+    },
+    workspace_call: ({ action }) => {
+      if (action === "previewExportParts") throw new Error(failure);
+      return { samples: [], lists: { imports: { records: [{ id: "job-b", status }], whole: true } } };
+    },
+  };
+  call.mockImplementation(async (command: string, args: object) => answers[command]?.(args));
+  const item = () => importing.get().find(({ facts }) => facts.path === "b.zip")!;
+
+  await addFiles(["b.zip"]);
+  const looked = { event: "quarn:import-progress", payload: { id: "job-b", status: "ready" } };
+  window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
+  await vi.waitFor(() => expect(item()).toMatchObject({ stage: "ready", problem }));
+  await bringIn(item());
+  expect(item()).toMatchObject({ stage: "done", report: { newConversations: 1 } });
+});
+
 test("what Claude Code's helpers said is not chosen beside the sessions that it is part of", async () => {
   const sessions = ["projects/shop/1.jsonl", "projects/shop/1/agent-af3.jsonl", "projects/agent-shop/2.jsonl"];
   call.mockImplementation(async (command: string) =>

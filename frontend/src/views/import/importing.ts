@@ -217,10 +217,25 @@ async function findChats({ facts: { path }, source, account, sessions }: Item) {
   change(path, { looked, titles: samples.map(({ title }) => title) });
 }
 
+/** Most exports of Claude have a place for projects and memories, also when nothing is in it. */
+const isEmpty = (problem: unknown) =>
+  problem instanceof Error && problem.message.startsWith("No projects.json or memories.json with content was found.");
+
+async function findParts(item: Item) {
+  const { path } = item.facts;
+  try {
+    change(path, { parts: await workspaceCall("previewExportParts", { path }) });
+  } catch (problem) {
+    // The chats come along all the same.
+    if (!hasChats(item)) throw problem;
+    if (!isEmpty(problem)) change(path, { problem });
+  }
+}
+
 async function lookThrough(item: Item) {
   const { path } = item.facts;
   change(path, { stage: "looking", count: 0, problem: undefined });
-  if (item.withParts) change(path, { parts: await workspaceCall("previewExportParts", { path }) });
+  if (item.withParts) await findParts(item);
   if (hasChats(item)) await findChats(item);
   change(path, { stage: "ready" });
 }
