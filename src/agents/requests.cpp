@@ -17,6 +17,7 @@
 #include "runs/notification.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
+#include "store/private_answers.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/settings.h"
@@ -271,14 +272,17 @@ void answer(Asking& asking) {
               .answers = std::string{base::text(asked_by, "runId")}},
              [&](Connection& db, const Json&) { store::delete_record(db, Table::settings, row); });
     } catch (const Failure& failure) {
+        const Json& is_private = base::member(asking.task, store::task::is_private);
+        Json facts{{"answeredBy", asking.sender()}};
+        store::keep_private(
+            facts, {{store::task::is_private, is_private}, {"agentId", base::member(asked_by, "agentId")}});
         const auto db = asking.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_answer_refused"};
         runs::post_note(*db,
                         {{"conversationId", base::member(asked_by, "conversationId")},
                          {"id", base::member(asking.task, "id")},
                          {"model", base::member(asking.task, "model")}},
-                        text + "\n\n(" + explain_refusal(asking.language, failure) + ")",
-                        {{"answeredBy", asking.sender()}});
+                        text + "\n\n(" + explain_refusal(asking.language, failure) + ")", facts);
         store::delete_record(*db, Table::settings, row);
         savepoint.release();
     }

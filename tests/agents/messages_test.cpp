@@ -69,6 +69,23 @@ TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
     EXPECT_LT(tasks().size(), 40u);
 }
 
+// Then the answer is a note in the chat, which others could find.
+TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
+    Json answered{{"id", "t"},
+                  {"agentId", "bob"},
+                  {"status", "completed"},
+                  {"output", "The door opens with 4711"},
+                  {"private", true},
+                  {"askDepth", 3},
+                  {"askedBy", {{"agentId", "ada"}, {"conversationId", chat}, {"runId", "x"}}}};
+    save(Table::tasks, answered);
+    runs::Finished run{test.profile, queue, answered};
+    agents::answer_asking_agent(run);
+    const Json note = store::load_messages(*test.lock(), chat)["messages"].back();
+    EXPECT_THAT(note["text"].get<std::string>(), HasSubstr("4711"));
+    EXPECT_EQ(note["metadata"]["onlyFor"], "ada");
+}
+
 TEST_F(Colleagues, TellWhyNoAnswerComes) {
     turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Then without Bob"}};
     write("Ask Bob");
