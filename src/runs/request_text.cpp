@@ -110,7 +110,8 @@ std::string_view without_heading(std::string_view message) {
 bool tells_more_than_chat(const Json& task) {
     const std::string_view written = base::text(task, "chatPrompt");
     return !base::trim(written).empty() && written != base::text(task, "prompt") &&
-           !base::flag(task, store::task::continued) && base::member(task, "continuedFrom").is_null();
+           !store::purpose_of(task).is_part && !base::flag(task, store::task::continued) &&
+           base::member(task, "continuedFrom").is_null();
 }
 
 std::string language_text(const Json& task) {
