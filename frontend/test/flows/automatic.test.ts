@@ -59,6 +59,7 @@ test("a workflow is put in order by keyboard, and goes on when the person says y
   await button("Move down").first().press("Enter");
   await button("Save").first().press("Enter");
   await button("Continue").waitFor();
+  await button("Apply").waitFor(); // what the last step has changed, without which the next one would begin
   await visit("work");
   await page.getByText("Does the letter sound right?").waitFor();
   await page.getByRole("textbox", { name: "A note for the next agent" }).fill("With kind regards");

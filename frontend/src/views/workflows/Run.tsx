@@ -13,6 +13,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { Markdown } from "../../parts/Markdown";
 import { Select } from "../../parts/Menu";
 import { Page, Problem } from "../../parts/Page";
+import { RunChanges } from "../../parts/RunChanges";
 import { Queued } from "../work/Queued";
 import { formatMoment, t } from "../../texts";
 import { Approval, Result } from "./Approval";
@@ -52,6 +53,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
   );
   const task = useWorkspace(({ tasks }) => tasks[run.activeTaskId ?? ""]);
   const output = run.outputs.find((one) => one.step === index);
+  const done = useWorkspace(({ tasks }) => tasks[output?.taskId ?? ""]);
   const isNow = index === run.step && isAtWork(run);
   const stopped = index === run.step && run.error;
   // A step that is under way or was cut off has a chat as well.
@@ -75,6 +77,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
             <Result task={output.taskId} judged={last && run.status === "waiting"} />
           </details>
         )}
+        {done && <RunChanges task={done} />}
         {output?.note && <blockquote>{output.note}</blockquote>}
         {isNow && run.status === "waiting" && <Approval run={run} />}
         {isNow && task && <Now task={task} name={name} />}
