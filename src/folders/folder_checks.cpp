@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/program_home.h"
 
 namespace folders {
 
@@ -66,6 +67,15 @@ bool is_excluded(const fs::path& resolved) {
            });
 }
 
+// Wherever the person has put it: that folder can have any name. One that holds their whole home as well
+// closes nothing.
+bool is_home_of_agent_program(const fs::path& folder) {
+    return std::ranges::any_of(platform::program_homes, [&](const platform::ProgramHome& program) {
+        const fs::path own = (program.folder() / program.sign_in).parent_path();
+        return base::is_inside(folder, own) && !base::is_inside(platform::home_folder(), own);
+    });
+}
+
 // Of two resolved paths.
 bool overlap(const fs::path& one, const fs::path& other) {
     const auto [a, b] = std::mismatch(one.begin(), one.end(), other.begin(), other.end());
@@ -121,7 +131,7 @@ fs::path check_folder_candidate(std::string_view text, const fs::path& profile_f
     if (std::ranges::count(network_systems, platform::file_system_of(existing)) != 0)
         throw Failure{"Choose a local drive folder. Mapped network workspaces are not supported yet."};
     if (candidate == candidate.root_path()) throw Failure{"Choose a named folder, not an entire drive"};
-    if (is_excluded(candidate))
+    if (is_excluded(candidate) || is_home_of_agent_program(existing))
         throw Failure{
             "Choose a working-files directory outside system, credential and excluded service folders"};
     for (const fs::path& own : {profile_folder, platform::own_program().parent_path()}) {

@@ -99,6 +99,25 @@ TEST_F(WorkFolders, AreRefusedInPlainWords) {
     EXPECT_EQ(folders::check_folder_candidate((home / "new" / "").string(), profile), home / "new");
 }
 
+TEST_F(WorkFolders, AreNeverWhereAnAgentProgramKeepsItsSignIn) {
+    live_in_home();
+    const fs::path moved = make(home / "tools" / "assistant");
+    const fs::path work = make(home / "tools" / "shop");
+    const auto refusal_of = [&](const fs::path& folder) {
+        return failure_of([&] { folders::check_folder_candidate(folder.string(), profile); });
+    };
+    for (const char* const variable : {"CODEX_HOME", "CLAUDE_CONFIG_DIR"}) {
+        EXPECT_EQ(refusal_of(moved), "");
+        ::setenv(variable, moved.c_str(), 1);
+        EXPECT_EQ(refusal_of(moved), excluded);
+        EXPECT_EQ(refusal_of(moved / "notes"), excluded);
+        EXPECT_EQ(refusal_of(work), "");
+        ::setenv(variable, home.c_str(), 1);
+        EXPECT_EQ(refusal_of(work), "") << "with everything in one place, there would be none to work in";
+        ::unsetenv(variable);
+    }
+}
+
 TEST_F(WorkFolders, AreRefusedBelowSettingsOfAnAgentProgram) {
     live_in_home();
     const fs::path inside = make(home / "work" / "project");
