@@ -90,6 +90,18 @@ std::string_view untold_request(const Json& earlier) {
     return goes_on && prompt.find(continuation::request) != prompt.npos ? request_in(prompt) : "";
 }
 
+// What the last part had switched on for this task, its next part needs as well: else an agent that needs
+// both its browser and a plugin would ask for one and lose the other, again and again.
+std::vector<std::string> plugins_for(const Json& task, const FollowUp& wish) {
+    if (wish.kind == FollowUp::plugin) return {wish.name};
+    // Another account that has gone on since may have others.
+    if (!base::flag(task, "pluginsForTask") || !base::array(task, store::task::tried_accounts).empty())
+        return {};
+    std::vector<std::string> plugins = base::texts(task, "plugins");
+    if (plugins.empty()) plugins.emplace_back("*");  // nothing is called so, and then Codex takes them all
+    return plugins;
+}
+
 bool is_about(const Json& earlier, const Json& request) {
     const Json& conversation = base::member(request, "conversationId");
     return base::member(earlier, "conversationId") == conversation ||
@@ -164,24 +176,23 @@ std::optional<Request> next_request(const Json& task) {
     Json purpose = asked_by_others(task);
     purpose.update(parts_before_next(task, *wish));
     const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
-    return Request{
-        .conversation = text("conversationId"),
-        .account = text("accountId"),
-        .agent = text("agentId"),
-        .model = text("model"),
-        .prompt = std::move(prompt),
-        .include_context = base::flag(task, "includeContext", true),
-        .include_history = task.contains("historyPassages"),
-        .effort = text("effort"),
-        .plugins = wish->kind == FollowUp::plugin ? std::vector{wish->name} : std::vector<std::string>{},
-        .needs_browser = wish->kind == FollowUp::browser,
-        .continued = goes_on,
-        .for_task = !goes_on,
-        .chat_prompt = goes_on ? original_request(task) : text("chatPrompt"),
-        .language_text = language_text(task),
-        .attached = base::member(task, "attachments"),
-        .purpose = std::move(purpose),
-        .starts_if_allowed = true};
+    return Request{.conversation = text("conversationId"),
+                   .account = text("accountId"),
+                   .agent = text("agentId"),
+                   .model = text("model"),
+                   .prompt = std::move(prompt),
+                   .include_context = base::flag(task, "includeContext", true),
+                   .include_history = task.contains("historyPassages"),
+                   .effort = text("effort"),
+                   .plugins = plugins_for(task, *wish),
+                   .needs_browser = wish->kind == FollowUp::browser || base::flag(task, "needsBrowser"),
+                   .continued = goes_on,
+                   .for_task = !goes_on,
+                   .chat_prompt = goes_on ? original_request(task) : text("chatPrompt"),
+                   .language_text = language_text(task),
+                   .attached = base::member(task, "attachments"),
+                   .purpose = std::move(purpose),
+                   .starts_if_allowed = true};
 }
 
 void continue_earlier(Json& task, const Earlier& earlier) {

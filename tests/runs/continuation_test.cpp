@@ -63,3 +63,32 @@ TEST(Continuations, SeeWhenTheSameObstacleComesBack) {
     const char* const part = "This was a part of “The barn and the sea”.";
     EXPECT_FALSE(reports_same_obstacle(*continuation_prompt("Translate “The Barn and the Sea”", part), part));
 }
+
+// Else an agent that needs a plugin and its browser would ask for one after the other for ever.
+TEST(Continuations, KeepWhatWasSwitchedOnForTheTask) {
+    const struct {
+        Json task;
+        std::vector<std::string> plugins;
+        bool browser;
+    } cases[] = {
+        {{{"output", "[[tavrel:plugin pdf]]"}}, {"pdf"}, false},
+        {{{"output", "[[tavrel:plugin pdf]]"}, {"needsBrowser", true}}, {"pdf"}, true},
+        {{{"output", "[[tavrel:browser]]"}, {"pluginsForTask", true}, {"plugins", {"pdf@shop"}}},
+         {"pdf@shop"},
+         true},
+        {{{"output", "[[tavrel:continue]]"}, {"pluginsForTask", true}, {"plugins", {"pdf@shop"}}},
+         {"pdf@shop"},
+         false},
+        {{{"output", "[[tavrel:continue]]"}, {"pluginsForTask", true}, {"plugins", nullptr}}, {"*"}, false},
+        {{{"output", "[[tavrel:continue]]"}, {"plugins", {"its own"}}}, {}, false},
+    };
+    for (const auto& [changes, plugins, browser] : cases) {
+        Json task{
+            {"status", "completed"}, {"executionMode", "work"}, {"access", "ask"}, {"agentBrowser", true}};
+        task.update(changes);
+        const auto next = next_request(task);
+        ASSERT_TRUE(next) << changes;
+        EXPECT_EQ(next->plugins, plugins) << changes;
+        EXPECT_EQ(next->needs_browser, browser) << changes;
+    }
+}
