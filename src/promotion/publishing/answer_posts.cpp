@@ -199,7 +199,7 @@ Json make_post(const Asking& asking, const Json& item) {
                  {"channelId", base::member(*channel, "id")},
                  {"text", text_of(item, "text", 5000)},
                  {"title", text_of(item, "title", 300)},
-                 {"to", text_of(item, "to", 200)},
+                 {"to", text_of(item, "to", 300)},
                  {"subject", text_of(item, "subject", 300)},
                  {"placement", wants_story && platform.hasStories ? "story" : "feed"},
                  {"at", at.value_or(now)},
