@@ -7,6 +7,7 @@
 #include "base/failure.h"
 #include "base/parallel.h"
 #include "base/text.h"
+#include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/quick_record.h"
 #include "store/records.h"
@@ -64,6 +65,16 @@ std::vector<Chat> chats_of_projects(Connection& reader) {
     return found;
 }
 
+// Where nobody can read to which project the person has moved a chat, it stays there.
+bool is_unfiled(Connection& db, const std::string& chat) {
+    try {
+        return store::conversation_exists(db, chat) &&
+               base::text(*store::load_needed_organization(db, chat), "projectId").empty();
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 std::string project_id(std::string_view chatgpt_id) {
     constexpr std::size_t most = 40;
     while (chatgpt_id.starts_with(beginning))
@@ -82,9 +93,7 @@ Json list_chatgpt_projects(store::Workspace& workspace) {
     std::map<std::string, Json> projects;
     std::set<std::pair<std::string, std::string>> seen;  // each later export brings its record anew
     for (const Chat& chat : chats_of_projects(reader)) {
-        if (!seen.emplace(chat.project, chat.id).second ||
-            !base::text(*store::load_organization(reader, chat.id), "projectId").empty())
-            continue;
+        if (!seen.emplace(chat.project, chat.id).second || !is_unfiled(reader, chat.id)) continue;
         Json& project = projects[chat.project];
         if (project.is_null())
             project = {{"id", chat.project},
@@ -121,10 +130,14 @@ Json file_chatgpt_project(store::Workspace& workspace, std::string_view chatgpt_
                      {"icon", ""},
                      {"url", ""},
                      {"source", {{"provider", "openai"}, {"gizmo", chatgpt_id}}}});
-    for (const Json& chat : (*chosen)["conversations"])
-        store::set_project(*db, chat.get<std::string>(), id);
+    int filed = 0;
+    for (const std::string& chat : base::texts(*chosen, "conversations")) {
+        if (!is_unfiled(*db, chat)) continue;  // it was deleted or moved meanwhile
+        store::set_project(*db, chat, id);
+        ++filed;
+    }
     savepoint.release();
-    return {{"projectId", id}, {"conversations", (*chosen)["conversations"].size()}};
+    return {{"projectId", id}, {"conversations", filed}};
 }
 
 }  // namespace imports

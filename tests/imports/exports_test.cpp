@@ -4,6 +4,7 @@
 #include "attachments/zip_file.h"
 #include "import/chat_files.h"
 #include "import/chat_record.h"
+#include "import/chatgpt_projects.h"
 #include "import/export_parts.h"
 #include "import/gemini.h"
 #include "import/inspection.h"
@@ -231,6 +232,38 @@ TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
     for (const auto& [title, loaded] : ben.chats())
         std::ranges::copy(said(loaded), std::back_inserter(all));
     EXPECT_THAT(all, UnorderedElementsAre("user: Hello", "user: Good morning"));
+}
+
+TEST_F(Exports, OfChatGptFindTheirWayIntoTheProjectsThatTheyNamed) {
+    Json chats = Json::array();
+    for (const std::string id : {"first", "second", "moved", "damaged", "other"}) {
+        const Json said{{"id", id},
+                        {"author", {{"role", "user"}}},
+                        {"content", {{"content_type", "text"}, {"parts", {"Hello"}}}}};
+        chats.push_back({{"id", id},
+                         {"title", id},
+                         {"gizmo_id", id == "other" ? "g-1" : "g-p-1"},
+                         {"current_node", id},
+                         {"mapping", {{id, {{"id", id}, {"message", said}}}}}});
+    }
+    ann.import(ann.file("conversations.json", base::write_json(chats)), "openai");
+    const auto id_of = [account = ann.account_for("openai")](const char* chat) {
+        return imports::conversation_id("openai", account, chat);
+    };
+    save_record(*ann.lock(), store::Table::projects, {{"id", "garden"}, {"name", "Garden"}});
+    patch_organization(*ann.lock(), id_of("moved"), {{"projectId", "garden"}});
+    patch_organization(*ann.lock(), id_of("damaged"), {{"pinned", true}});
+    ann.lock()->run("UPDATE organization SET payload='x' WHERE conversation_id=?1", id_of("damaged"));
+
+    store::Workspace& workspace = ann.profile.workspace;
+    const Json found = imports::list_chatgpt_projects(workspace);
+    ASSERT_EQ(found.size(), 1) << found;
+    EXPECT_THAT(found[0]["titles"], UnorderedElementsAre("first", "second"));
+    const Json filed = imports::file_chatgpt_project(workspace, "g-p-1", " Shop ");
+    EXPECT_EQ(filed["conversations"], 2);
+    EXPECT_EQ(load_organization(*ann.lock(), id_of("first"))->at("projectId"), filed["projectId"]);
+    EXPECT_EQ(load_organization(*ann.lock(), id_of("moved"))->at("projectId"), "garden");
+    EXPECT_EQ(imports::list_chatgpt_projects(workspace), Json::array());
 }
 
 TEST_F(Exports, BringTheirFilesToTheMessagesThatNameThem) {
