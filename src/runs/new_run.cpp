@@ -190,10 +190,13 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         return task;
     }
     const Paths files{request.files.begin(), request.files.end()};
+    const std::string id{base::text(task, "id")};
     try {
         task = prepare_attachments(profile, std::move(task), files);
     } catch (const std::exception&) {
         queue.start_next();  // others may have waited behind it
+        const Record stored = store::load_record(*profile.workspace.lock(), Table::tasks, id);
+        if (stored && base::is_text(*stored, "status", "cancelled")) return *stored;  // nothing went wrong
         throw;
     }
     return start_if_allowed(profile, queue, task);

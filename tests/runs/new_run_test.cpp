@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "platform/folders.h"
 #include "providers/steering.h"
+#include "runs/attachments.h"
 #include "runs/decision.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
@@ -119,6 +120,25 @@ TEST_F(NewRuns, TakeFilesAlong) {
     const auto failed = store::find_records(*test.lock(), Table::tasks, {.statuses = {"failed"}});
     ASSERT_EQ(failed.size(), 1);
     EXPECT_EQ((*failed[0])["chosenFiles"], Json(run.request.files)) << "to be tried again with them";
+}
+
+TEST_F(NewRuns, AreNoFailureWhenThePersonStopsThemWhileTheirFilesAreStored) {
+    set_media_library(
+        [](const store::Profile& profile, const std::string&, const std::string& id, const Paths&) {
+            const auto db = profile.workspace.lock();
+            Json task = *store::load_record(*db, Table::tasks, id);
+            task["status"] = "cancelled";
+            store::save_record(*db, Table::tasks, task);
+            return std::vector<Json>{};
+        });
+    NewRun run = message("Look at this");
+    run.request.purpose = {{"mediaAgent", true}};
+    base::write_file(test.folder.path / "notes.txt", "x");
+    run.request.files = {test.folder.path / "notes.txt"};
+    const Json task = create(run);
+    set_media_library(nullptr);
+    EXPECT_EQ(task["status"], "cancelled");
+    EXPECT_EQ(task["chosenFiles"], Json(run.request.files)) << "to be tried again with them";
 }
 
 TEST_F(NewRuns, LoadTheChosenPluginsAlsoWhenFilesComeAlong) {
