@@ -6,6 +6,7 @@
 #include "failure_of.h"
 #include "restore_points/restore_points.h"
 #include "store/disk_room.h"
+#include "store/health/portable_copy.h"
 #include "store/health/recovery.h"
 #include "store/imports/imports.h"
 #include "store/imports/steps.h"
@@ -110,6 +111,19 @@ TEST_F(FullDisk, OfSomebodyElseKeepsAnImportOnlyUntilThereIsRoom) {
     give_back_room(*test->workspace);
     EXPECT_EQ(staged(), 0);
     save_something();
+}
+
+TEST_F(FullDisk, IsNotFilledByACopyForAnotherComputer) {
+    for (int i = 0; i < 12; ++i)
+        save_record(*test->lock(), Table::agents,
+                    {{"id", std::to_string(i)}, {"picture", base::base64(base::random_bytes(megabyte))}});
+    test->open_again();
+    const std::uintmax_t before = disk.free();
+    const TestFolder folder;
+    constexpr const char* too_little = "There is too little room on the disk for a copy of the workspace";
+    EXPECT_EQ(failure_of([&] { health::export_copy(test->file(), "a long password", folder.path, "1"); }),
+              too_little);
+    EXPECT_GT(disk.free() + megabyte, before);
 }
 
 // A repair or an older copy would be no help.

@@ -146,8 +146,10 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     std::error_code error;
     if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
     const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
+    need_room(copy->path().parent_path(), 2 * fs::file_size(workspace));  // it is written anew
     base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
+    need_room(folder, fs::file_size(copy->path()));  // what is sealed can't be packed any smaller
     const fs::path half = folder / (".tavrel-" + base::new_uuid() + ".part");
     const auto note = note_export(workspace.parent_path(), half);
     const auto archive =
