@@ -83,8 +83,8 @@ bool only_switches_off(Json schedule, const Record& stored) {
 
 // What runs have left in the record is never the form's to say.
 void keep_run_state(Json& schedule, const Record& stored) {
-    for (const char* const member : {"lastDate", "lastTaskId", "conversationId", "retryDate", "lastSlot",
-                                     "lastRunAt", "lastResult", "lastFinishedAt"})
+    for (const char* const member : {"lastDate", "lastTaskId", "conversationId", "earlierChats", "retryDate",
+                                     "lastSlot", "lastRunAt", "lastResult", "lastFinishedAt"})
         schedule[member] = stored ? base::member(*stored, member) : Json();
     // A start that was gathering what it needs makes no task now: it was for what stood there before.
     if (stored && !base::text(*stored, "dispatchId").empty()) {

@@ -32,6 +32,7 @@ using store::Table;
 
 constexpr std::int64_t day = 86'400;
 constexpr std::size_t most_prompt = 16'000;  // bytes
+constexpr std::size_t most_earlier_chats = 30;
 constexpr const char* no_agent = "The schedule's agent no longer exists";
 
 Record load_schedule(Connection& db, const Json& schedule) {
@@ -46,6 +47,18 @@ LastTasks last_task_of(Connection& db, const Json& schedule) {
     if (status == "queued" || status == "running" || status == "waiting-approval") tasks.open.insert(id);
     if (status == "interrupted") tasks.interrupted.insert(id);
     return tasks;
+}
+
+// The page of a schedule still shows what it reported before the person went on in that chat.
+void report_in(Json& schedule, const std::string& conversation) {
+    const std::string before{base::text(schedule, "conversationId")};
+    if (!before.empty() && before != conversation) {
+        Json earlier = base::array(schedule, "earlierChats");
+        earlier.push_back(before);
+        if (earlier.size() > most_earlier_chats) earlier.erase(earlier.begin());
+        schedule["earlierChats"] = std::move(earlier);
+    }
+    schedule["conversationId"] = conversation;
 }
 
 // A failed start counts as well.
@@ -234,8 +247,8 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
         news::save_copies(*db, base::text(start.schedule, "id"), findings.pages, base::text(task, "id"));
     }
     Json schedule = *stored;
+    report_in(schedule, request.conversation);
     schedule.update({{"lastTaskId", task["id"]},
-                     {"conversationId", request.conversation},
                      {"dispatchId", nullptr},
                      {"dispatchPrevious", nullptr},
                      {retry_is_due, nullptr},
@@ -253,7 +266,7 @@ void mark(Json& schedule, const Moment& moment, const std::string& conversation,
                                         {"lastSlot", base::member(schedule, "lastSlot")}};
     }
     count_start(schedule, moment);
-    schedule["conversationId"] = conversation;
+    report_in(schedule, conversation);
     schedule["lastError"] = nullptr;
     schedule["dispatchId"] = base::new_uuid();
     if (is_retry) schedule["retryDate"] = schedule[retry_is_due] = moment.date;

@@ -135,6 +135,18 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
 }
 
+TEST_F(Schedules, KnowWhereTheyReportedBeforeThePersonWentOnThere) {
+    save();
+    tick("07:00");
+    end_last_task("completed");
+    const Json first = stored()["conversationId"];
+    save_record(Table::tasks, {{"id", "asked"}, {"conversationId", first}, {"status", "completed"}});
+    tick("07:00", "2026-03-10");
+    EXPECT_NE(stored()["conversationId"], first);
+    EXPECT_EQ(stored()["earlierChats"], Json::array({first}));
+    EXPECT_EQ(save()["earlierChats"], Json::array({first}));
+}
+
 TEST_F(Schedules, AreAtWorkUntilTheLastPartOfTheirReport) {
     save();
     tick("07:00");

@@ -26,11 +26,13 @@ function Briefings({ schedule }: { schedule: Schedule }) {
     const task = tasks[schedule.lastTaskId ?? ""];
     return isOpen(task) && task?.status !== "waiting-approval";
   });
-  const { id, conversationId, lastTaskId } = schedule;
+  const { id, conversationId, earlierChats, lastTaskId } = schedule;
   // Once the person has asked something about a briefing, the next one comes in another chat.
   const chats = useWorkspace(({ tasks }) => {
     const own = Object.values(tasks).filter(({ scheduleId }) => scheduleId === id);
-    return [...new Set([conversationId, ...own.map((task) => task.conversationId)])].filter(Boolean).join();
+    return [...new Set([conversationId, ...(earlierChats ?? []), ...own.map((task) => task.conversationId)])]
+      .filter(Boolean)
+      .join();
   });
   const runs = useAnswer(async () => {
     const all = chats ? chats.split(",").map((chat) => workspaceCall("runsOfConversation", { id: chat })) : [];

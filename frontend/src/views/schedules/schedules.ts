@@ -55,6 +55,8 @@ export interface Schedule {
   lastResult?: string | null;
   lastFinishedAt?: number | null;
   conversationId?: string | null;
+  /** Where it reported before the person went on there. */
+  earlierChats?: string[] | null;
   /** Set while it gathers what its agent will need. */
   dispatchId?: string | null;
 }
