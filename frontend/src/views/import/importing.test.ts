@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { addFiles, bringIn, importing } from "./importing";
+import { refreshWorkspace } from "../../bridge/workspace";
+import { addFiles, bringIn, followOthers, importing } from "./importing";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", async (original) => ({ ...(await original<object>()), call }));
@@ -91,4 +92,28 @@ test("what Claude Code's helpers said is not chosen beside the sessions that it 
   await addFiles(["claude.zip"]);
   const item = importing.get().find(({ facts }) => facts.path === "claude.zip");
   expect(item?.sessions).toEqual(["projects/shop/1.jsonl", "projects/agent-shop/2.jsonl"]);
+});
+
+test("a file waits for the import that an earlier page has begun, and then its turn comes", async () => {
+  vi.useFakeTimers();
+  let other = "committing";
+  const answers: Record<string, () => unknown> = {
+    inspect_import_files: () => [
+      { path: "b.zip", filename: "b.zip", supported: true, conversationData: true, source: "openai", categories: [] },
+    ],
+    begin_import: () => "next",
+    workspace_call: () => ({ lists: { imports: { records: [{ id: "earlier", status: other }], whole: true } } }),
+  };
+  call.mockImplementation(async (command: string) => answers[command]?.());
+  importing.set([]);
+  await refreshWorkspace();
+  await addFiles(["b.zip"]);
+  const end = followOthers();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(importing.get()[0]!.stage).toBe("waiting");
+  other = "completed";
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(importing.get()[0]).toMatchObject({ stage: "looking", job: "next" });
+  end();
+  vi.useRealTimers();
 });

@@ -307,6 +307,15 @@ export async function addFiles(paths: string[]): Promise<void> {
   void goOn();
 }
 
+const often = 2000;
+
+/** When an import of an earlier page has ended, nobody here is told: this looks, until the returned function is called. */
+export function followOthers(): () => void {
+  const look = () => void refreshWorkspace().then(goOn, () => undefined);
+  const timer = setInterval(look, often);
+  return () => clearInterval(timer);
+}
+
 /** An import that an earlier page has begun. */
 export const isOpen = ({ id, status }: ImportJob, items: readonly Item[]) =>
   (status === "ready" || status === "analyzing" || status === "committing") && !items.some(({ job }) => job === id);

@@ -1,4 +1,5 @@
 import { FolderInput } from "lucide-react";
+import { useEffect } from "react";
 import { call } from "../../bridge/call";
 import { useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
@@ -11,7 +12,7 @@ import { ChatGptProjects } from "./ChatGptProjects";
 import { ChosenFile, Losses } from "./ChosenFile";
 import { LocalWork } from "./LocalWork";
 import css from "./import.module.css";
-import { type Looked, addFiles, goOn, importing, isOpen } from "./importing";
+import { type Looked, addFiles, followOthers, goOn, importing, isOpen } from "./importing";
 import { reportText } from "./words";
 
 const chooseFiles = async () => addFiles(await call("choose_import_files"));
@@ -47,6 +48,11 @@ function Files() {
   const items = useStore(importing);
   const open = useWorkspace(({ imports }) => (imports as Looked[]).filter((job) => isOpen(job, items)));
   const isEmpty = items.length + open.length === 0;
+  const othersWork = open.some(({ status }) => status !== "ready");
+  useEffect(() => {
+    void goOn();
+    return othersWork ? followOthers() : undefined;
+  }, [othersWork]);
   const over = useFileDrop((paths) => void addFiles(paths).catch(report));
   const choose = (
     <Button tone={isEmpty ? "main" : "normal"} icon={FolderInput} onPress={chooseFiles}>
