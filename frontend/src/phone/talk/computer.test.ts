@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { explain } from "../../texts/problems";
 import { nameWishes, post } from "./computer";
 import { Away } from "./road";
 
@@ -27,4 +28,8 @@ test("a wish that comes again because nobody was behind the proxy is the same on
   await create({ name: "Ben" });
   expect(sent[1]).toBe(sent[0]);
   expect(nameOf({ name: "Ann" })).not.toBe(nameOf({ name: "Ben" }));
+});
+
+test("whoever presses something while the computer is away reads why, and no more", () => {
+  expect(explain(new Away("The computer is not available."))).toBe("The computer is not available.");
 });

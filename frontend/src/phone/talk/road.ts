@@ -1,7 +1,7 @@
-import { noAnswer } from "../../bridge/call";
+import { Refusal, noAnswer } from "../../bridge/call";
 
-/** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. */
-export class Away extends Error {
+/** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. Told as it stands. */
+export class Away extends Refusal {
   override name = "Away";
   readonly why = navigator.onLine ? "asleep" : "offline";
   /** `says` is a sentence for the person, where more is known than that nobody answers. */
