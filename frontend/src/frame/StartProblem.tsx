@@ -57,7 +57,11 @@ function Mend({ findings }: { findings: Findings }) {
   const goBack = (filename?: string) =>
     go(async () => {
       const { createdAt } = (await call("db_health", { action: "restoreLatest", filename })) as { createdAt: number };
-      return t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatMoment(createdAt));
+      const ready = t("The backup of {0} is ready.", "Záloha z {0} je připravená.", formatMoment(createdAt));
+      return `${ready} ${t(
+        "Channels, mailboxes and phones stay switched off until you turn them on again.",
+        "Kanály, poštovní schránky a telefony zůstanou vypnuté, dokud je znovu nezapnete.",
+      )}`;
     });
   if (step === "working") return <Progress label={t("Preparing a repaired copy", "Připravuje se opravená kopie")} />;
   if (ready !== undefined)

@@ -1,8 +1,9 @@
 import { useEffect, useState } from "react";
 import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
-import { type Answer, useAnswer } from "../../bridge/useAnswer";
+import { isMailbox } from "../../bridge/mailboxes";
 import type { Setting } from "../../bridge/records";
+import { type Answer, useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
@@ -13,7 +14,7 @@ import { Card, Entry, Page, Problem, Section } from "../../parts/Page";
 import { OpenPortableCopy } from "../../parts/PortableCopy";
 import { Working } from "../../parts/Progress";
 import { closeNotices, notify } from "../../parts/Toast";
-import { counted, formatAgo, formatBytes, formatMoment, formatNumber, t, useMinute } from "../../texts";
+import { counted, formatAgo, formatBytes, formatList, formatMoment, formatNumber, t, useMinute } from "../../texts";
 
 interface Backup {
   filename: string;
@@ -71,13 +72,23 @@ function contents({ counts }: Preview) {
   ].join(" · ");
 }
 
-/** What could do something a second time is off in every copy. */
-const isSwitchedOff = ({ id, enabled }: Setting) => !!enabled && /^(publish-channel:|mobile-access$)/.test(id);
+/** Whatever reaches out is off in every copy, and so is what the person may have taken away since: the pages of that. */
+function pagesSwitchedOff(settings: Setting[]) {
+  const on = settings.filter(({ enabled }) => enabled === true);
+  const pages: [string, (setting: Setting) => boolean][] = [
+    [t("Channels", "Kanály"), (setting) => setting.kind === "publish-channel" && !isMailbox(setting)],
+    [t("Mail", "Pošta"), isMailbox],
+    [t("Phone", "Telefon"), ({ id }) => id === "mobile-access"],
+    ["GitHub", ({ kind }) => kind === "service-connection"],
+    [t("Skills", "Dovednosti"), ({ kind }) => kind === "environment-binding"],
+  ];
+  return pages.filter(([, isOfPage]) => on.some(isOfPage)).map(([name]) => name);
+}
 
 /** Looks into a copy first. Going back replaces everything, so the page begins anew after it. */
 function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
-  const pauses = useWorkspace(({ settings }) => settings.some(isSwitchedOff));
+  const off = pagesSwitchedOff(useWorkspace(({ settings }) => settings));
   const restore = async () => {
     // What is written here now must not be saved over what comes back, nor what was removed here be removed there.
     await Promise.all([flushInterfaceState(), closeNotices()]);
@@ -146,11 +157,12 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
           .
         </p>
       )}
-      {preview.value && pauses && (
+      {preview.value && off.length > 0 && (
         <p>
           {t(
-            "Channels, mailboxes and phones stay switched off until you turn them on again.",
-            "Kanály, poštovní schránky a telefony zůstanou vypnuté, dokud je znovu nezapnete.",
+            "Switched off until you turn it on again: {0}.",
+            "Vypnuté zůstane, dokud to znovu nezapnete: {0}.",
+            formatList(off),
           )}
         </p>
       )}
