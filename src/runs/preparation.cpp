@@ -33,7 +33,8 @@ using store::Table;
 std::span<const PreparationStep> steps;
 
 void check_request(const Request& request) {
-    if (request.confirmed) return;
+    // What goes on was taken before, and has grown by what was done since.
+    if (request.confirmed || request.continued || request.for_task) return;
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     if (base::trim(request.prompt).empty() || base::count_characters(request.prompt) > 16'000)
         throw Failure{"Message must contain 1–16000 characters"};

@@ -233,6 +233,10 @@ TEST_F(NewRuns, TakeLongMessagesByCharacters) {
     for (int i = 0; i < 16'000; ++i)
         prompt += "č";
     EXPECT_EQ(create(message(prompt))["status"], "queued");
+    NewRun longer = message(prompt + "č");
+    EXPECT_EQ(failure_of([&] { create(longer); }), "Message must contain 1–16000 characters");
+    longer.request.for_task = true;
+    EXPECT_EQ(create(longer)["status"], "queued") << "with what was done since";
 }
 
 TEST_F(NewRuns, GiveAnAgentItsWorkSettings) {
