@@ -32,9 +32,10 @@ inline void shorten_workflow_run(Json& run) {
 // find what has changed.
 inline store::Record short_copies(const store::Record& copies) {
     Json pages = Json::object();
-    for (const auto& [address, text] : base::member(*copies, "pages").items())
-        if (text.is_string() && text.get_ref<const std::string&>().starts_with("[PAGE NOT AVAILABLE"))
-            pages[address] = text;
+    for (const auto& [address, copy] : base::member(*copies, "pages").items()) {
+        const std::string text = copy.is_string() ? copy.get<std::string>() : "";
+        if (text.starts_with("[PAGE NOT AVAILABLE")) pages[address] = text.substr(0, text.find('\n'));
+    }
     return std::make_shared<const Json>(Json{{"id", base::member(*copies, "id")},
                                              {"kind", "watch-pages"},
                                              {"pages", std::move(pages)},

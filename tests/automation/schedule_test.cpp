@@ -101,9 +101,13 @@ TEST_F(Schedules, AreCheckedBeforeTheyAreSaved) {
 }
 
 TEST_F(Schedules, KeepWhatTheirRunsHaveLeft) {
-    save({{"lastDate", "2031-01-01"}, {"watchUrls", {"example.org"}}, {"endAt", nullptr}});
+    save({{"lastDate", "2031-01-01"},
+          {"watchUrls", {"example.org"}},
+          {"newsFeeds", {"example.org/rss"}},
+          {"endAt", nullptr}});
     EXPECT_EQ(stored()["lastDate"], nullptr);
     EXPECT_EQ(stored()["watchUrls"], Json{"https://example.org"});
+    EXPECT_EQ(stored()["newsFeeds"], Json{"https://example.org/rss"});
     EXPECT_FALSE(stored().contains("endAt"));
     EXPECT_EQ(stored()["approvedScope"], rights_of(record(Table::agents, "ada")));
     tick("07:00");

@@ -78,7 +78,12 @@ TEST_F(Watching, TellsWhatHasChanged) {
     page_says("gone", 404);
     EXPECT_EQ(look(),
               "\nhttps://jobs.example/ changed since the last check:\n"
-              "+ [PAGE NOT AVAILABLE: the server answered 404]\n- Pilot\n- Cook\n");
+              "+ [PAGE NOT AVAILABLE: the server answered 404]\n");
+    EXPECT_EQ(look(), "");
+    page_says("<p>Pilot<p>Cook<p>Baker");
+    EXPECT_EQ(look(),
+              "\nhttps://jobs.example/ changed since the last check:\n"
+              "+ Baker\n- [PAGE NOT AVAILABLE: the server answered 404]\n");
 }
 
 TEST_F(Watching, KeepsWhereEachPagesLastChangeIsTold) {

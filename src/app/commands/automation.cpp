@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "knowledge/news/addresses.h"
 #include "knowledge/news/briefing.h"
 #include "store/records.h"
 
@@ -69,7 +70,9 @@ Json localize_preset(Connection& db, const Json& payload) {
 }
 
 Json look_at_feeds(Services& services, const Json& payload) {
-    return news::look_at_feeds(base::texts(payload, "feeds"), services.schedules.stop());
+    Json typed{{"newsFeeds", base::member(payload, "feeds")}};
+    news::complete_addresses(typed);
+    return news::look_at_feeds(news::feeds(typed), services.schedules.stop());
 }
 
 // Workflows

@@ -64,14 +64,16 @@ std::int64_t hours_of_news(const Json& schedule) {
 }
 
 void complete_addresses(Json& schedule) {
-    if (!base::member(schedule, "watchUrls").is_array()) return;
-    for (Json& entry : schedule["watchUrls"]) {
-        if (!entry.is_string()) continue;
-        std::string address{base::trim(entry.get_ref<const std::string&>())};
-        const bool has_colon = address.find(':') != std::string::npos;
-        const bool is_whole = address.empty() || address.find("://") != std::string::npos ||
-                              (has_colon && address.find('.') == std::string::npos);
-        entry = is_whole ? address : "https://" + address;
+    for (const char* const list : {"watchUrls", "newsFeeds"}) {
+        if (!base::member(schedule, list).is_array()) continue;
+        for (Json& entry : schedule[list]) {
+            if (!entry.is_string()) continue;
+            std::string address{base::trim(entry.get_ref<const std::string&>())};
+            const bool has_colon = address.find(':') != std::string::npos;
+            const bool is_whole = address.empty() || address.find("://") != std::string::npos ||
+                                  (has_colon && address.find('.') == std::string::npos);
+            entry = is_whole ? address : "https://" + address;
+        }
     }
 }
 

@@ -42,6 +42,18 @@ std::string difference(std::string_view before, std::string_view now) {
     return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
 }
 
+// A page that can't be read keeps what it said last below the reason: once it is back, only what is new counts.
+std::string_view last_words(std::string_view copy) {
+    if (!copy.starts_with(not_available)) return copy;
+    const std::size_t end = copy.find('\n');
+    return end == std::string_view::npos ? std::string_view{} : copy.substr(end + 1);
+}
+
+std::string copy_of(const WatchedPage& page, std::string_view before) {
+    const std::string_view said = last_words(before);
+    return page.is_readable() || said.empty() ? page.text : fmt::format("{}\n{}", page.text, said);
+}
+
 // What the person knows, as far as they were told. Who refuses the task has read there what changed.
 Json known_pages(store::Connection& db, const store::Record& copies) {
     if (!copies) return nullptr;
@@ -94,11 +106,12 @@ std::string compare_with_copies(store::Connection& db, std::string_view schedule
     std::string report;
     for (const WatchedPage& page : pages) {
         const auto before = base::optional_text(known, page.address);
+        const std::string now = copy_of(page, before.value_or(""));
         if (!before) {
             report += first_look(page);
-        } else if (*before != page.text) {
-            report += fmt::format("\n{} changed since the last check:\n{}", page.address,
-                                  difference(*before, page.text));
+        } else if (*before != now) {
+            report +=
+                fmt::format("\n{} changed since the last check:\n{}", page.address, difference(*before, now));
         }
     }
     return std::string{base::first_characters(report, most_report)};
@@ -113,10 +126,12 @@ void save_copies(store::Connection& db, std::string_view schedule, const std::ve
     Json copies = Json::object();
     Json changes = Json::object();
     for (const WatchedPage& page : pages) {
-        copies[page.address] = page.text;
-        const bool is_told = !task.empty() && base::optional_text(known, page.address) != page.text;
+        const auto known_text = base::optional_text(known, page.address);
+        const std::string copy = copy_of(page, known_text.value_or(""));
+        const bool is_told = !task.empty() && known_text != copy;
         changes[page.address] =
             is_told ? Json{{"taskId", task}, {"at", now}} : base::member(earlier_changes, page.address);
+        copies[page.address] = copy;
     }
     Json record = {{"id", copies_id(schedule)},
                    {"kind", "watch-pages"},

@@ -14,7 +14,17 @@ import { explain } from "../../texts/problems";
 import { EachChat } from "./EachChat";
 import css from "./import.module.css";
 import { type Item, type Looked, type Source, bringIn, change, goOn, isSessions, leaveOut } from "./importing";
-import { addedText, chatsText, filesText, messagesText, partsText, reportText, sources, storedText } from "./words";
+import {
+  addedText,
+  chatsText,
+  filesText,
+  isEmpty,
+  messagesText,
+  partsText,
+  reportText,
+  sources,
+  storedText,
+} from "./words";
 
 function SourceChoice({ item }: { item: Item }) {
   const offered = (Object.keys(sources) as Source[]).filter(
@@ -215,7 +225,11 @@ function Inside({ item, last }: { item: Item; last: boolean }) {
 }
 
 function outcomeOf({ report, added, files }: Item): string {
-  const texts = [report && reportText(report), added && addedText(added), files && storedText(files)];
+  const texts = [
+    report && !isEmpty(report) && reportText(report),
+    added && addedText(added),
+    files && storedText(files),
+  ];
   return texts.filter(Boolean).join(" · ") || t("You already have everything in it", "Všechno z něj už tu máte");
 }
 

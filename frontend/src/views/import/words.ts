@@ -18,9 +18,12 @@ export const chatsText = (count: number) =>
 export const messagesText = (count: number) =>
   counted(count, ["{0} message", "{0} messages"], ["{0} zpráva", "{0} zprávy", "{0} zpráv"]);
 
-export function reportText({ newConversations, newMessages, updatedMessages }: Report): string {
-  if (newConversations + newMessages + updatedMessages === 0)
-    return t("You already have everything in it", "Všechno z něj už tu máte");
+export const isEmpty = ({ newConversations, newMessages, updatedMessages }: Report) =>
+  newConversations + newMessages + updatedMessages === 0;
+
+export function reportText(report: Report): string {
+  const { newConversations, newMessages } = report;
+  if (isEmpty(report)) return t("You already have everything in it", "Všechno z něj už tu máte");
   return [
     counted(
       newConversations,
