@@ -4,7 +4,7 @@ import { flushInterfaceState } from "../../bridge/interfaceState";
 import { isMailbox } from "../../bridge/mailboxes";
 import type { Setting } from "../../bridge/records";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+import { inTurn, useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
@@ -30,7 +30,7 @@ interface BackupPolicy {
 
 interface Automation {
   policy: BackupPolicy;
-  status: { status: string; lastAt?: number; nextAt?: number; error?: string };
+  status: { status: string; lastAt?: number; error?: string };
 }
 
 interface Preview {
@@ -188,14 +188,17 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
   if (!answer.value) return null;
   const { policy, status } = answer.value;
   const lastAt = newest?.createdAt ?? status.lastAt;
+  // The answer is as old as the page, and the interval may have changed since.
+  const nextAt = (status.lastAt ?? 0) + policy.intervalHours * 3600;
   const times = [
     lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(lastAt)),
-    status.nextAt && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatMoment(status.nextAt)),
+    nextAt * 1000 > Date.now() && policy.enabled && t("Next backup: {0}", "Další záloha: {0}", formatMoment(nextAt)),
   ].filter(Boolean);
-  const change = async (part: Partial<BackupPolicy>) => {
-    const saved = await workspaceCall("saveBackupPolicy", { ...policy, ...part });
-    answer.set({ policy: saved, status });
-  };
+  const change = (part: Partial<BackupPolicy>) =>
+    inTurn(async () => {
+      const latest = await workspaceCall("backupPolicy", {});
+      answer.set({ ...latest, policy: await workspaceCall("saveBackupPolicy", { ...latest.policy, ...part }) });
+    });
   return (
     <Card>
       {status.error !== undefined && <Problem problem={status.error} onRetry={answer.reload} />}
