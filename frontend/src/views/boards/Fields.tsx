@@ -127,6 +127,7 @@ function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
 export function Fields({ card, palette, onChange }: Props) {
   const { kind, title = "", note = "", source = "" } = card;
   const isShort = kind === "word" || kind === "quote" || kind === "colors";
+  const hasNote = !isShort || card.note !== undefined; // agents may say why it matters
   const label = {
     quote: t("Quote", "Citát"),
     word: t("Word", "Slovo"),
@@ -150,7 +151,7 @@ export function Fields({ card, palette, onChange }: Props) {
           onChange={(source) => onChange({ source })}
         />
       )}
-      {!isShort && (
+      {hasNote && (
         <TextArea label={t("Note", "Poznámka")} maxLength={2000} value={note} onChange={(note) => onChange({ note })} />
       )}
       {kind === "goal" && <Goal card={card} onChange={onChange} />}

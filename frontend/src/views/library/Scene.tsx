@@ -22,7 +22,7 @@ export function Title({ text, shape }: { text: string; shape: Shape }) {
       className={css.title}
       dir="auto"
       data-centred={isOtherScript(text) || undefined}
-      style={{ fontSize: scaled(size), padding: scaled(16) }}
+      style={{ fontSize: scaled(size), padding: scaled(16), marginTop: scaled(-16) }}
     >
       {lines.join("\n")}
     </p>
