@@ -42,7 +42,7 @@ export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen,
         data-tile
         tabIndex={stop}
         aria-label={words.filter(Boolean).join(", ")}
-        onClick={({ shiftKey }) => (marking ? onMark(copy.id, shiftKey) : onOpen(copy))}
+        onClick={({ shiftKey, ctrlKey }) => (marking || ctrlKey ? onMark(copy.id, shiftKey) : onOpen(copy))}
       >
         {isSeen ? (
           <img src={smallPicture(copy.id)} alt="" loading="lazy" draggable={false} onError={() => setSeen(false)} />
