@@ -200,6 +200,9 @@ TEST_F(MediaTools, FindWeakAndDoublePictures) {
     const std::string copy = add("bakery", "copy.jpg");
     const std::string broken = add("bakery", "broken.jpg");
     base::write_file(load(Table::attachments, broken)["path"].get<std::string>(), "x");
+    run["mediaAssets"] = {bread, copy, broken};
+    save(Table::tasks, run);
+    add("bakery", "not for agents.jpg");
     const Json audit = call("audit_library", {{"projectId", "bakery"}});
     EXPECT_EQ(audit["checked"], 2);
     EXPECT_EQ(audit["skipped"], 1);

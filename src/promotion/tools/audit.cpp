@@ -57,7 +57,8 @@ std::vector<Photo> photos_of(const Call& call, const std::string& project) {
     std::vector<Photo> photos;
     for (const Record& copy : promotion::copies_of(call.db, project)) {
         if (photos.size() == most_photos) break;
-        if (base::is_text(*copy, "type", "image")) photos.push_back({copy, std::nullopt});
+        if (base::is_text(*copy, "type", "image") && promotion::asset_granted_to_run(call.db, call.run, copy))
+            photos.push_back({copy, std::nullopt});
     }
     base::in_parallel(photos.size(), [&](std::size_t i) {
         try {
