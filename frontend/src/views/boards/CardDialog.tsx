@@ -79,7 +79,7 @@ export function CardDialog({ board, cards, id }: Props) {
   if (!card) return null;
 
   const save = async () => {
-    await act("saveCard", { boardId: board.id, card: { id, ...changes } });
+    if (Object.keys(changes).length > 0) await act("saveCard", { boardId: board.id, card: { id, ...changes } });
     forget(changes);
   };
   const go = (step: number) => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id);
