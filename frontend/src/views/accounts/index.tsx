@@ -1,5 +1,6 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
+import { Refusal } from "../../bridge/call";
 import { tellsMore, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
@@ -97,7 +98,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
     if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
     else if (methodOf({ method }).key) onOpen({ what: "edit", id });
-    else throw new Error(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
+    else throw new Refusal(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
   };
   return (
     <div>

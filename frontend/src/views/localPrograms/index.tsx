@@ -1,6 +1,6 @@
 import { RefreshCw } from "lucide-react";
 import { useState } from "react";
-import { call } from "../../bridge/call";
+import { Refusal, call } from "../../bridge/call";
 import { openLink } from "../../bridge/links";
 import { useAnswer } from "../../bridge/useAnswer";
 import { Badge } from "../../parts/Badge";
@@ -68,7 +68,7 @@ function Installation({
     onDone(inventory);
     onClose();
     if (status !== "installer-complete")
-      throw new Error(t("{0} wasn't installed.", "{0} se nenainstaloval.", plan.name));
+      throw new Refusal(t("{0} wasn't installed.", "{0} se nenainstaloval.", plan.name));
     notify(t("{0} is installed", "{0} je nainstalovaný", plan.name));
   };
   return (
