@@ -62,10 +62,14 @@ test("a text that its record tells before its pieces are heard is shown once", (
   expect(texts).toEqual(["Hi there, Ana", "Hi there, Ana", "Hi there, Ana, how", "Hi there, Ana, how are you"]);
 });
 
-test("words end a wait for the service", () => {
-  const waiting = withProgress({ activity: [] }, { activity: [{ kind: "retry", text: "Try 1 of 10", at: 1 }] });
-  expect(waiting.activity[0]!.over).toBeUndefined();
-  expect(withProgress(waiting, { delta: "Here" }).activity[0]!.over).toBe(true);
+test.each([
+  ["retry", true],
+  ["file", true],
+  ["background", undefined],
+])("words come after what the agent did or waited for: %s", (kind, over) => {
+  const before = withProgress({ activity: [] }, { activity: [{ kind, text: "…", at: 1 }] });
+  expect(before.activity[0]!.over).toBeUndefined();
+  expect(withProgress(before, { delta: "Here" }).activity[0]!.over).toBe(over);
 });
 
 test("a refusal is shown once, and no answer is taken for one", () => {
@@ -91,5 +95,5 @@ test("that the folder is being saved is said for as long as that takes", () => {
   expect(saving.activity).toHaveLength(2);
   const saved = withProgress(saving, { activity: [] });
   expect(saved.activity).toEqual(steps("a"));
-  expect(stepsOf({ activity }, withProgress(saved, { delta: "Here" }))).toEqual(steps("a"));
+  expect(stepsOf({ activity }, withProgress(saved, { delta: "Here" }))).toMatchObject(steps("a"));
 });

@@ -85,7 +85,8 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
       )
     : current.activity;
   const last = done.at(-1);
-  if (delta && last && ["wait", "retry"].includes(last.kind)) done = [...done.slice(0, -1), { ...last, over: true }];
+  // What goes on in the background does so while the agent speaks.
+  if (delta && last && !last.over && last.kind !== "background") done = [...done.slice(0, -1), { ...last, over: true }];
   // Nothing new means that what had to be done first is done.
   const isSaved = activity?.length === 0;
   if (isSaved) done = withoutRestorePoint(done);

@@ -120,7 +120,7 @@ export interface ActivityEntry {
   kind: string;
   text: string;
   at: number;
-  /** It waited for the service, which has answered since. */
+  /** The agent has spoken since. */
   over?: boolean;
   /** In the browser that the person sees. */
   browser?: boolean;

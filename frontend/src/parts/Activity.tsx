@@ -100,16 +100,18 @@ interface Doing {
 /** What a running agent does at this moment, in one line. */
 export function DoingNow({ entries, name, writing }: Doing) {
   const done = ofThisTry(entries);
-  // Whoever speaks again waits no more.
-  const latest = done.findLast(
-    ({ kind, over }, at) =>
-      kind !== "say" && !over && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
-  );
+  const step = done.findLastIndex(({ kind }) => kind !== "say");
+  const speaks = done.slice(Math.max(step, 0)).some(({ over }) => over);
+  const latest = speaks
+    ? undefined
+    : done.findLast(
+        ({ kind }, at) => kind !== "say" && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
+      );
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">
       <Symbol size={18} working />
-      {latest ? <Words entry={latest} /> : writing ? t("Writing the answer…", "Píše odpověď…") : thought()}
+      {latest ? <Words entry={latest} /> : speaks || writing ? t("Writing the answer…", "Píše odpověď…") : thought()}
     </div>
   );
 }
