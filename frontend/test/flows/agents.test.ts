@@ -211,6 +211,15 @@ test("a new agent comes with a face, and the person may choose another one and a
   expect(faults).toEqual([]);
 });
 
+test("skills that are looked for from an agent's page are for this agent", async () => {
+  await open(sample(3));
+  await visit("agents/cleo");
+  await page.getByRole("button", { name: "Find skills" }).press("Enter");
+  await page.getByRole("button", { name: "View the first one" }).press("Enter");
+  await page.getByRole("button", { name: "Give it to Cleo" }).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("work that waits for a folder says who is at work there", async () => {
   const records = sample(3);
   const work = { ...records.tasks![1], pendingMerge: false, executionMode: "work", workingFolderCanonical: "/shop" };

@@ -7,7 +7,7 @@ import { Button } from "../../parts/Button";
 import { Card, Entry, Section } from "../../parts/Page";
 import { formatList, inShort, t } from "../../texts";
 import { titleOf } from "../skills/titles";
-import { type Binding, accountsWithout, giveTexts, isBinding, takeAlong, takeAway } from "../skills/setup";
+import { type Binding, accountsWithout, giveTexts, isBinding, takeAlong, takeAway, taker } from "../skills/setup";
 
 const namesOf = (accounts: readonly Account[]) => formatList(accounts.map(({ alias }) => inShort(alias)));
 
@@ -31,7 +31,14 @@ export function Skills({ agent, onChange }: Props) {
     <Section
       title={t("Skills", "Dovednosti")}
       actions={
-        <Button size="small" icon={BookOpen} onPress={() => go("agents", "skills")}>
+        <Button
+          size="small"
+          icon={BookOpen}
+          onPress={() => {
+            taker.set(agent.id);
+            go("agents", "skills");
+          }}
+        >
           {t("Find skills", "Najít dovednosti")}
         </Button>
       }

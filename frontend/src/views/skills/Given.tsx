@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { Agent } from "../../bridge/records";
+import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { Avatar } from "../../parts/Avatar";
 import { Button } from "../../parts/Button";
@@ -8,6 +9,7 @@ import { Card, Entry } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
+import { taker } from "./setup";
 import css from "./skills.module.css";
 
 interface Holder {
@@ -34,7 +36,7 @@ interface Props {
 /** Who has a skill, and the way to give it to somebody else. */
 export function Given({ holders, others, what, inProjects, nobody, onGive }: Props) {
   const projects = useWorkspace(({ projects }) => projects);
-  const [chosen, setChosen] = useState("");
+  const chosen = useStore(taker);
   const [project, setProject] = useState("");
   const agent = others.find(({ id }) => id === chosen) ?? others[0];
   return (
@@ -47,7 +49,7 @@ export function Given({ holders, others, what, inProjects, nobody, onGive }: Pro
               label={t("Give it to", "Dát agentovi")}
               value={agent.id}
               options={others.map(({ id, name, role }) => ({ value: id, label: name, hint: role }))}
-              onChange={setChosen}
+              onChange={taker.set}
             />
             {inProjects && projects.length > 0 && (
               <Select

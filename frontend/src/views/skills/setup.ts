@@ -1,5 +1,6 @@
 import { call } from "../../bridge/call";
 import type { Account, Agent, Setting } from "../../bridge/records";
+import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace } from "../../bridge/workspace";
 
 export interface Skill {
@@ -26,6 +27,9 @@ export interface Catalog {
   codex: { folder: string; connectors: string[]; skills: Skill[] };
   agents: { folder: string; skills: Skill[] };
 }
+
+/** For which agent the person looks for skills, from one to the next. */
+export const taker = createStore("");
 
 export interface BuiltInSkill {
   name: string;
