@@ -213,7 +213,7 @@ export async function saveRecord(kind: SavedKind, value: object): Promise<void> 
 }
 
 /** For what is saved as a whole though the person changes a part: each press begins with what the last one left. */
-export const inTurn = makeQueue();
+const inTurn = makeQueue();
 
 export const changeSetting = (id: string, change: (stored: Setting) => object): Promise<void> =>
   inTurn(async () => {

@@ -1,8 +1,9 @@
 import { FolderOpen, SquareTerminal } from "lucide-react";
 import { useState } from "react";
 import { call } from "../../bridge/call";
+import { makeQueue } from "../../bridge/turns";
 import { useAnswer } from "../../bridge/useAnswer";
-import { inTurn, refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
@@ -128,6 +129,9 @@ function WorkFolder() {
     </Card>
   );
 }
+
+// All of them are saved together. Another disk may take its time.
+const inTurn = makeQueue();
 
 function Allowed({ base }: { base: string }) {
   const listing = useAnswer(() => workspaceCall("agentFolders", { base }), [base]);
