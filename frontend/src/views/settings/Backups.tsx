@@ -3,8 +3,9 @@ import { call } from "../../bridge/call";
 import { flushInterfaceState } from "../../bridge/interfaceState";
 import { isMailbox } from "../../bridge/mailboxes";
 import type { Setting } from "../../bridge/records";
+import { makeQueue } from "../../bridge/turns";
 import { type Answer, useAnswer } from "../../bridge/useAnswer";
-import { inTurn, useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
+import { useWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
@@ -181,6 +182,9 @@ const numbers = (offered: number[], used: number, label: (value: number) => stri
   [...new Set([...offered, used])]
     .sort((left, right) => left - right)
     .map((value) => ({ value: String(value), label: label(value) }));
+
+// All of it is saved together. Another disk may take its time.
+const inTurn = makeQueue();
 
 function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Backup }) {
   if (answer.problem !== undefined && !answer.value)
