@@ -10,7 +10,7 @@ import { Tools } from "./Tools";
 import {
   type Tested,
   type ToolServer,
-  checkWords,
+  checkVariables,
   readCommand,
   readVariables,
   test,
@@ -64,7 +64,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
             tone="main"
             disabled={!name.trim() || !command.trim()}
             onPress={attempt(async () => {
-              checkWords(edited);
+              checkVariables(edited);
               await onSave({ ...edited, name: name.trim() });
               onClose();
             })}
