@@ -196,3 +196,21 @@ walk("a program that knows only by asking that its sign-in has ended is signed i
   await checks();
   await page.keyboard.press("Escape");
 });
+
+walk("an account that has refused work says until when", async () => {
+  const limit = { status: "rejected", rateLimitType: "five_hour", resetsAt: Math.round(Date.now() / 1000) + 7200 };
+  const told = [
+    { type: "rate_limit_event", rate_limit_info: limit },
+    { type: "result", is_error: true, result: "You've hit your 5-hour limit" },
+  ];
+  play("read", ...told.map((event) => `print ${JSON.stringify(event)}`));
+  await open("chat/new");
+  await page.getByRole("textbox", { name: "Write what you need" }).fill("And you?");
+  await page.keyboard.press("Enter");
+  await page
+    .getByRole("alert")
+    .getByText(/wait until it renews/)
+    .waitFor();
+  await open("accounts");
+  await page.getByText(/^Limit reached/).waitFor();
+});

@@ -1,5 +1,6 @@
-import { useFreshFigures, useGauges, useObservation } from "../../bridge/limits";
+import { renewsAt, useFreshFigures, useGauges, useObservation } from "../../bridge/limits";
 import type { Account } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
 import { Gauge } from "../../parts/Charts";
 import { formatAgo, formatComing, t, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -13,9 +14,14 @@ export function Figures({ account }: { account: Account }) {
   useFreshFigures(account);
   const observed = useObservation(account);
   const gauges = useGauges(account);
+  const renews = useWorkspace(({ settings }) => renewsAt(account, settings));
   if (account.status !== "connected" || !observed) return null;
   const { balance, loginExpiresAt: end, limitsObservedAt: at } = observed;
+  // A run that was refused may know of a limit that no check has told.
+  const isRefused = renews && gauges.every(({ percent }) => percent < 100);
   const notes = [
+    isRefused &&
+      t("Limit reached. Resets: {0}", "Limit je vyčerpaný. Obnoví se: {0}", formatComing(new Date(renews * 1000))),
     balance && t("Balance: {0}", "Zůstatek: {0}", balance),
     end && t("Signed in until {0}", "Přihlášení platí do: {0}", formatComing(new Date(end * 1000))),
     gauges.length > 0 && at && t("As of {0}", "Stav: {0}", formatAgo(at)),
