@@ -26,10 +26,14 @@ bool is_in_word(std::string_view line, std::size_t at) {
 bool is_mark(std::string_view line, std::size_t at) {
     switch (line[at]) {
         case '#':
-        case '>': return line.substr(0, at).find_first_not_of("#> ") == std::string_view::npos;
-        case '*': return at == 0 || line.substr(at - 1, 3) != " * ";
-        case '_': return !is_in_word(line, at);
-        default: return std::string_view{"`[]"}.find(line[at]) != std::string_view::npos;
+        case '>':
+            return line.substr(0, at).find_first_not_of("#> ") == std::string_view::npos;
+        case '*':
+            return at == 0 || line.substr(at - 1, 3) != " * ";
+        case '_':
+            return !is_in_word(line, at);
+        default:
+            return std::string_view{"`[]"}.find(line[at]) != std::string_view::npos;
     }
 }
 

@@ -42,7 +42,7 @@ std::string difference(std::string_view before, std::string_view now) {
     return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
 }
 
-// A page that can't be read keeps what it said last below the reason: once it is back, only what is new counts.
+// Below why a page can't be read stands what it said last: once it is back, only what is new counts.
 std::string_view last_words(std::string_view copy) {
     if (!copy.starts_with(not_available)) return copy;
     const std::size_t end = copy.find('\n');
