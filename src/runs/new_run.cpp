@@ -148,7 +148,9 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     if (!request.files.empty()) keep_files(profile, earlier, request);
     const bool is_part =
         base::flag(earlier, store::task::continued) && !base::is_text(earlier, "status", "completed");
-    if (!is_part && !tells_more_than_chat(earlier)) return;
+    const Json& went_on_with = base::member(earlier, "continuedFrom");
+    if (!is_part && went_on_with.is_null() && !tells_more_than_chat(earlier)) return;
+    if (!went_on_with.is_null()) request.purpose["continuedFrom"] = went_on_with;
     if (is_part) {
         request.continued = true;
         request.purpose.update(parts_before(earlier));

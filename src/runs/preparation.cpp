@@ -33,8 +33,9 @@ using store::Table;
 std::span<const PreparationStep> steps;
 
 void check_request(const Request& request) {
-    // What goes on was taken before, and has grown by what was done since.
-    if (request.confirmed || request.continued || request.for_task) return;
+    // What goes on was taken before, and has grown by what was done since. Whoever adds to the person's words
+    // keeps to limits of their own.
+    if (request.confirmed || request.continued || request.for_task || !request.chat_prompt.empty()) return;
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     if (base::trim(request.prompt).empty() || base::count_characters(request.prompt) > 16'000)
         throw Failure{"Message must contain 1–16000 characters"};

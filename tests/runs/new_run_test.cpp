@@ -360,12 +360,13 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
 
 // No message says what a schedule has gathered, or what came of a workflow's step before.
 TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
+    const std::string news = "Tell me the news\n\n[1] It rains" + std::string(15'960, '.');
     save(Table::tasks, {{"id", "news"},
                         {"status", "failed"},
                         {"conversationId", chat},
                         {"scheduleId", "schedule:1"},
                         {"private", true},
-                        {"prompt", "Tell me the news\n\n[1] It rains"},
+                        {"prompt", news},
                         {"chatPrompt", "Tell me the news"}});
     NewRun run = message("Tell me the news");
     run.again = "news";
@@ -377,9 +378,12 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     run.continue_from = "news";
     Json next = create(run);
     for (const char* const chat_prompt : {"Go on", "And on"}) {  // also when that broke off as well
-        EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr("Tell me the news\n\n[1] It rains\n\n"));
+        EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr(news + "\n\n"));
         EXPECT_EQ(next["chatPrompt"], chat_prompt);
         EXPECT_EQ(next["private"], true);
+        run = message(chat_prompt);
+        run.again = next["id"];
+        EXPECT_EQ(create(run)["prompt"], next["prompt"]);
         run = message("And on");
         run.continue_from = next["id"];
         next = create(run);
