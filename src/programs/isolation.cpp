@@ -100,7 +100,8 @@ std::vector<std::string> sign_ins_in(const fs::path& work_folder) {
     for (const platform::ProgramHome& home : platform::program_homes) {
         std::error_code error;
         const fs::path file = fs::weakly_canonical(home.folder() / home.sign_in, error);
-        if (!error && base::is_inside(file.parent_path(), work_folder)) found.push_back(file);
+        // Not even its folder has to be there yet.
+        if (!error && file.native().starts_with(work_folder.native() + '/')) found.push_back(file);
     }
     return found;
 }
