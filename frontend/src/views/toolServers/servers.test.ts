@@ -38,10 +38,12 @@ test("a server that no agent would get is not saved", () => {
 });
 
 test("servers that are switched, changed and removed at once are what the person made of them", async () => {
-  const shown: ToolServer[] = ["shop", "notes", "web"].map((name) => ({ name, command: "serve", args: [name] }));
+  const shown: ToolServer[] = ["shop", "notes", "web"].map((name) => ({ args: [name], command: "serve", name }));
   let stored = JSON.stringify({ id: "mcp-servers", servers: shown });
   call.mockImplementation(async (_, { action, payload }) => {
-    if (action === "save") stored = JSON.stringify(payload.value);
+    // The members come back in their order by name.
+    if (action === "save")
+      stored = JSON.stringify(payload.value, ["args", "command", "enabled", "id", "name", "servers"]);
     return { lists: { settings: { records: [JSON.parse(stored)] } } };
   });
   const [shop, notes, web] = shown as [ToolServer, ToolServer, ToolServer];

@@ -45,7 +45,7 @@ const changeServers = (change: (servers: ToolServer[]) => ToolServer[]) =>
 
 /** Servers have no ids; one that was only switched is still the same. */
 const isSame = (one: ToolServer, other?: ToolServer) =>
-  JSON.stringify({ ...one, enabled: true }) === JSON.stringify({ ...other, enabled: true });
+  JSON.stringify({ ...one, enabled: undefined }) === JSON.stringify({ ...other, enabled: undefined });
 
 /** Adds a server, or puts it in the place of the one that it was before. */
 export const saveServer = (server: ToolServer, before?: ToolServer) =>
