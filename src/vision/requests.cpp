@@ -199,7 +199,7 @@ void tell(Connection& db, const Json& task, const Json& row) {
 
 void carry_out_all(store::Profile& profile, Json row, const std::stop_token& stop) {
     const std::string id{base::text(row, "id").substr(requests_rows.size())};
-    const Record task = store::load_record(*profile.workspace.lock(), Table::tasks, id);
+    const Record task = store::load_needed(*profile.workspace.lock(), Table::tasks, id);
     while (task && !row["requests"].empty() && base::integer(row, "lostPictures") < most_lost_pictures) {
         if (stop.stop_requested()) return;
         take_next(profile, *task, row, stop);
@@ -240,8 +240,14 @@ Round carry_out_board_requests(store::Profile& profile) {
         if (std::exchange(is_start, false)) take_down_left(profile);
         const std::vector<Record> waiting =
             store::find_records(*profile.workspace.lock(), Table::settings, {.id_prefix = requests_rows});
-        for (const Record& row : waiting)
-            if (!stop.stop_requested()) carry_out_all(profile, *row, stop);
+        for (const Record& row : waiting) {
+            if (stop.stop_requested()) return;
+            try {
+                carry_out_all(profile, *row, stop);
+            } catch (const std::exception&) {
+                // Its run can't be opened now. That holds back no other.
+            }
+        }
     };
 }
 

@@ -180,6 +180,17 @@ TEST_F(AgentOfBoards, TellsNoOtherAgentWhatItReadInThePersonsMail) {
     EXPECT_EQ(others[0]["title"], "Lake");
 }
 
+TEST_F(AgentOfBoards, WaitsForARunThatCannotBeOpenedNow) {
+    call("add_card", word("Trip", "Tent"));
+    set_next_round([this] { test.lock()->run("UPDATE tasks SET payload='damaged' WHERE id='t'"); });
+    end_run();
+    set_next_round([] {});
+    EXPECT_THAT(titles(trip), ElementsAre());
+    store::save_record(*test.lock(), Table::tasks, task);
+    carry_out_board_requests(test.profile)({});
+    EXPECT_THAT(titles(trip), ElementsAre("Tent"));
+}
+
 TEST_F(AgentOfBoards, LoadsOnlyPicturesThatThePersonOrThePhotoSearchHasNamed) {
     standins::Service web;
     standins::Service search;
