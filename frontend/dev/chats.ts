@@ -306,6 +306,7 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
       summaryAt: all > 20 ? now() - 4000 : null,
       enabled: true,
       busy: action === "summarize",
+      problem: null,
       continuing: false,
     };
   },

@@ -54,6 +54,7 @@ class Summaries : public testing::Test {
     void end(std::string_view status, std::string_view output = "") {
         Json run = queued();
         run.update({{"status", status}, {"output", output}, {"finishedAt", base::now_seconds()}});
+        if (status == "failed") run["error"] = "No more today";
         const auto db = test.lock();
         save_finished_run(*db, run, status == "completed");
     }
@@ -104,10 +105,12 @@ TEST_F(Summaries, AreNotTriedAgainAtOnceAfterAFailure) {
     say(20);
     ASSERT_TRUE(update());
     end("failed");
+    EXPECT_EQ(status()["problem"], "No more today");
     clock.advance(899);
     EXPECT_FALSE(update());
     EXPECT_TRUE(update(Occasion::wish));
     end("cancelled");
+    EXPECT_EQ(status()["problem"], nullptr);
     clock.advance(900);
     EXPECT_TRUE(update());
 }

@@ -84,6 +84,7 @@ function goOnFrom({ place: from, before }: Gap) {
     const next = stops.find(follows) ?? stops.find((stop) => before!.contains(stop)) ?? stops.at(-1);
     // Who scrolls on in a long list leaves behind what they pressed, and is not to be taken back to it.
     if (next) return handOn(next, { preventScroll: true });
+    if (place.matches("[popover][tabindex]")) return (place as HTMLElement).focus(); // still open, and hears Escape
   }
   const page = place?.closest(whole);
   if (page) toHeading(page);

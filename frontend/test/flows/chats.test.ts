@@ -423,3 +423,24 @@ test("a request that was kept as a template is there wherever one writes, until 
   expect(await page.getByRole("menuitem").count()).toBe(1);
   expect(faults).toEqual([]);
 });
+
+test("a surface whose button has made way still hears the keyboard, and a summary that failed says why", async () => {
+  let problem: string | null = null;
+  await open(sample(3), {
+    context_action: async (request, workspace) => {
+      if (request.action === "summarize") problem = "You've hit your limit";
+      return Object.assign(chatCommands.context_action!(request, workspace) as object, { problem });
+    },
+  });
+  await visit("chat/chat-2");
+  const opener = page.getByRole("button", { name: "What the agent remembers" });
+  await opener.press("Enter");
+  await page.getByRole("button", { name: "Summarise now" }).press("Enter");
+  const writing = page.getByText("The summary is being written…");
+  await writing.waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.matches("[popover]"))).toBe(true);
+  await page.keyboard.press("Escape");
+  await writing.waitFor({ state: "detached" });
+  await opener.press("Enter");
+  await page.getByRole("alert").getByText("hit your limit").waitFor();
+});

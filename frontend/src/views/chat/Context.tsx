@@ -25,6 +25,8 @@ interface ContextStatus {
   summaryAt: number | null;
   enabled: boolean;
   busy: boolean;
+  /** Why nothing came of the latest attempt at a summary. */
+  problem: string | null;
   /** The agent's own program still remembers the chat. */
   continuing: boolean;
 }
@@ -115,6 +117,7 @@ function Status({ id, run }: Props) {
           )}
         </p>
       )}
+      {value.problem !== null && !value.busy && <Problem problem={value.problem} />}
       {value.busy ? (
         <Working small label={t("The summary is being written…", "Souhrn se právě píše…")} />
       ) : (
