@@ -162,8 +162,8 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
     EXPECT_TRUE(store::is_hidden(*store::load_header(*test.lock(), hidden)));
     EXPECT_EQ(load(Table::approvals, base::text(planning, "id"))["scopeDigest"], run["snapshot"]["digest"]);
     // What is remembered and told of it is what the person wanted.
-    wait_until([&] { return test.desktop.notifications().size() == 3; }, "the notifications");
-    EXPECT_EQ(test.desktop.notifications()[0], "ada finished the task: Plan the beds");
+    wait_until([&] { return !test.desktop.notifications().empty(); }, "the notification");
+    EXPECT_THAT(test.desktop.notifications(), ElementsAre("ada finished the task: Plan the beds"));
     const auto remembered = [&](std::size_t task) {
         return std::string{
             base::text(load(Table::memory, "auto-" + run["taskIds"][task].get<std::string>()), "text")};

@@ -233,6 +233,7 @@ export interface Task {
   reviewOf?: string | null;
   /** The team for whose work it is. */
   teamRunId?: string | null;
+  teamStage?: "planning" | "worker" | "review" | null;
   /** What has started it by itself. */
   scheduleId?: string | null;
   workflowRunId?: string | null;

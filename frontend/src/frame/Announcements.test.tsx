@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
-import { act, render, screen, waitFor } from "@testing-library/react";
-import { expect, test, vi } from "vitest";
+import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
 import type { Task } from "../bridge/records";
 import { answerToolRequest, followToolRequests } from "../bridge/waiting";
 import { workspace } from "../bridge/workspace";
@@ -8,6 +8,8 @@ import { Announcements } from "./Announcements";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../bridge/call", async (original) => ({ ...(await original<object>()), call }));
+
+afterEach(cleanup);
 
 test("of what a run asks at once, each question is told when it is shown", async () => {
   const ask = (id: string, file_path: string) => ({ id, tool: "Read", input: JSON.stringify({ file_path }), at: 1 });
@@ -24,4 +26,33 @@ test("of what a run asks at once, each question is told when it is shown", async
   await act(() => answerToolRequest("run", "one", true));
   await hears("coffee.txt");
   end();
+});
+
+test("of a team's work, only the answer to the person is told", async () => {
+  const plan = JSON.stringify({ assignments: [{ agentId: "ben", task: "Count" }] });
+  const alone = JSON.stringify({ alone: true, answer: "Two beds" });
+  const runs: Record<string, Partial<Task>> = {
+    plan: { teamStage: "planning", output: plan },
+    part: { teamStage: "worker", output: "Counted" },
+    back: { teamStage: "review", output: "```tavrel-returns\n[]\n```" },
+    alone: { teamStage: "planning", output: alone },
+    last: { teamStage: "review", output: "Three beds" },
+  };
+  call.mockImplementation(async (command: string, args: { payload?: { id?: string } }) =>
+    command === "workspace_call" ? runs[args.payload!.id!] : [],
+  );
+  const told: string[] = [];
+  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void told.push(text) } } };
+  window.location.hash = "#/reception";
+  render(<Announcements />);
+  const put = (id: string, status: string) => {
+    const task = { ...runs[id], id, status, createdAt: 1 } as Task;
+    act(() => workspace.set((current) => ({ ...current, tasks: { [id]: task } })));
+  };
+  for (const id of Object.keys(runs)) {
+    put(id, "running");
+    put(id, "completed");
+  }
+  await waitFor(() => expect(told.join()).toContain("Three beds"));
+  expect(told).toEqual([expect.stringContaining("Two beds"), expect.stringContaining("Three beds")]);
 });

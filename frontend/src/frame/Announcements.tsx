@@ -1,10 +1,12 @@
 import { useEffect, useRef } from "react";
 import { answerOf } from "../bridge/live";
+import type { Task } from "../bridge/records";
 import { answerer, askedOf, chatOf, isOver, isShown, withoutHeading } from "../bridge/runs";
 import { toolRequestsOf, useFirstRequests, useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
 import { loadWholeRun } from "../bridge/wholeRuns";
 import { Told, readAloud, shortly, tell } from "../parts/Told";
+import { readJson } from "../parts/answerData";
 import { endings } from "../parts/endings";
 import { readToolWish } from "../parts/toolInput";
 import { t } from "../texts";
@@ -35,18 +37,31 @@ function questionOf(run: string): string {
   return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(asked));
 }
 
+/** What it says to the person. Most of what a team's members write is for each other. */
+async function wordsOf(task: Task): Promise<string> {
+  const written = answerOf(await loadWholeRun(task.id).catch(() => task));
+  if (task.teamStage === "worker" || written.startsWith("```tavrel-returns")) return "";
+  if (task.teamStage !== "planning") return written;
+  const plan = readJson(written.slice(written.indexOf("{"), written.lastIndexOf("}") + 1));
+  return plan?.alone && typeof plan.answer === "string" ? plan.answer : "";
+}
+
 /** Whoever waits for a short answer hears it whole. */
-async function answerTo(run: string): Promise<string> {
-  const task = workspace.get().tasks[run]!;
+function isRead(task: Task): boolean {
   const place = currentPlace();
-  const isOpen = openAt(place).page.id === "reception" || (place.page === "chat" && place.rest[0] === chatOf(task));
-  return isOpen ? readAloud(answerOf(await loadWholeRun(run).catch(() => task))) : "";
+  return openAt(place).page.id === "reception" || (place.page === "chat" && place.rest[0] === chatOf(task));
 }
 
 async function endOf(run: string): Promise<string | undefined> {
-  const status = workspace.get().tasks[run]?.status;
-  if (status === "completed")
-    return [t("{0} has finished", "Hotovo: {0}", nameOf(run)), await answerTo(run)].filter(Boolean).join(". ");
+  const task = workspace.get().tasks[run];
+  const status = task?.status;
+  if (task && status === "completed") {
+    const reads = isRead(task);
+    const words = reads || task.teamStage ? await wordsOf(task) : "";
+    if (task.teamStage && !words) return undefined; // the team goes on
+    const answer = reads && (await readAloud(words));
+    return [t("{0} has finished", "Hotovo: {0}", nameOf(run)), answer].filter(Boolean).join(". ");
+  }
   if (status === "failed") return t("{0} couldn't finish", "Nedokončeno: {0}", nameOf(run));
   return status && endings[status]?.();
 }

@@ -82,7 +82,9 @@ void advance(runs::Finished& finished) {
     try {
         Step step = what_follows(*db, run, task, plugins);
         run = step.run;  // what was handed in stays, whatever keeps the next member from its turn
+        const bool goes_on = step.next.has_value();
         take_step(*db, finished.profile.folder, std::move(step), task);
+        finished.is_followed = goes_on;
     } catch (const std::exception& failure) {
         block(*db, std::move(run), task, failure.what());
     }

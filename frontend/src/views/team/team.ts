@@ -64,8 +64,6 @@ export interface TeamRun extends Setting {
 }
 
 export interface TeamTask extends Task {
-  teamRunId?: string | null;
-  teamStage?: "planning" | "worker" | "review" | null;
   reviewId?: string | null;
 }
 
