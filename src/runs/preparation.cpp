@@ -33,11 +33,12 @@ using store::Table;
 std::span<const PreparationStep> steps;
 
 void check_request(const Request& request) {
+    if (request.confirmed) return;
+    constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
     // What goes on was taken before, and has grown by what was done since. Whoever adds to the person's words
     // keeps to limits of their own.
-    if (request.confirmed || request.continued || request.for_task || !request.chat_prompt.empty()) return;
-    constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
-    if (base::trim(request.prompt).empty() || base::count_characters(request.prompt) > 16'000)
+    const bool has_grown = request.continued || request.for_task || !request.chat_prompt.empty();
+    if (base::trim(request.prompt).empty() || (!has_grown && base::count_characters(request.prompt) > 16'000))
         throw Failure{"Message must contain 1–16000 characters"};
     if (request.role && std::ranges::count(roles, *request.role) == 0) throw Failure{"Unknown routing role"};
 }
