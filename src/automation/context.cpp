@@ -15,6 +15,7 @@
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/briefing.h"
 #include "planning/todos.h"
+#include "runs/request_text.h"
 #include "store/page/run_lists.h"
 #include "store/records.h"
 
@@ -41,12 +42,13 @@ Activity load_activity(store::Connection& db, std::int64_t since) {
 }
 
 std::string line_of(const Json& run, std::string_view who) {
-    std::string_view prompt = base::text(run, "prompt");
+    const std::string request = runs::original_request(run);  // a team's members are told more by the program
+    std::string_view told = request;
     // What one agent has told another is for these two.
     if (base::member(run, "askedBy").is_object() || base::member(run, "answeredBy").is_object())
-        prompt = prompt.substr(0, prompt.find('\n'));
+        told = told.substr(0, told.find('\n'));
     return fmt::format("- {}: {}", who,
-                       base::replace_all(std::string{base::first_characters(prompt, 140)}, "\n", " "));
+                       base::replace_all(std::string{base::first_characters(told, 140)}, "\n", " "));
 }
 
 // Today and tomorrow. A calendar that can't be read now is left out.

@@ -374,6 +374,19 @@ TEST_F(Schedules, TellNobodyWhatColleaguesToldEachOther) {
     EXPECT_EQ(activity.find("4711"), std::string::npos);
 }
 
+TEST_F(Schedules, TellWhatATeamWasAskedFor) {
+    store::save_record(*test.lock(), Table::tasks,
+                       {{"id", "part"},
+                        {"agentId", "ada"},
+                        {"status", "completed"},
+                        {"createdAt", base::now_seconds()},
+                        {"prompt", "You are the lead of a small team"},
+                        {"chatPrompt", "Plan the beds"},
+                        {"teamStage", "planning"}});
+    EXPECT_THAT(tell_activity(test.profile, 1, {{"id", "ada"}}),
+                testing::EndsWith("[completed]: Plan the beds"));
+}
+
 TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
     save({{"suggest", true}, {"prompt", std::string(8000, 'x')}, {"includeIdeas", true}});
     change_agent({{"permission", "full"}});
