@@ -9,6 +9,7 @@
 #include "base/localize.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "knowledge/news/watched_pages.h"
 #include "runs/continuation.h"
 #include "runs/title.h"
 #include "store/agent_record.h"
@@ -132,6 +133,7 @@ void note_report(runs::Finished& finished) {
     if (base::is_text(task, "status", "failed"))
         finished.is_told = is_told_today(finished.profile, id, base::text(task, "failureKind"));
     if (!base::is_text(task, "status", "completed")) return;
+    news::note_told(*finished.profile.workspace.lock(), id, task);
     if (runs::next_request(task)) return;  // the report is not complete yet
     Json schedule;
     {

@@ -320,6 +320,14 @@ TEST_F(Schedules, WakeTheirAgentOnlyWhenAPageHasChanged) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["pageChanges"], task["pageChanges"]);
     end_last_task("rejected");
     EXPECT_EQ(look_after(60), Json::array()) << "who has refused it isn't asked again";
+    page_says("<p>Baker");
+    EXPECT_EQ(look_after(75).size(), 1);
+    end_last_task("failed");
+    Json again = record(Table::tasks, stored()["lastTaskId"]);
+    again.update({{"id", "again"}, {"status", "completed"}, {"output", "They look for a baker"}});
+    save_record(Table::tasks, again);
+    runs::take_after_run_steps({test.profile, queue, again});
+    EXPECT_EQ(look_after(90), Json::array()) << "the person has tried it once more, and knows";
     EXPECT_NE(runner.start_now("schedule:1")["prompt"].get<std::string>().find("nothing changed since"),
               std::string::npos);
 }

@@ -142,6 +142,18 @@ void save_copies(store::Connection& db, std::string_view schedule, const std::ve
     store::save_anew(db, store::Table::settings, record);
 }
 
+void note_told(store::Connection& db, std::string_view schedule, const Json& task) {
+    const store::Record copies = load_copies(db, schedule);
+    if (!copies) return;
+    const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
+    if (!told || base::member(*told, "id") == base::member(task, "id") ||
+        base::member(*told, "prompt") != base::member(task, "prompt"))
+        return;
+    Json record = *copies;
+    record["toldBy"] = task["id"];
+    store::save_anew(db, store::Table::settings, record);
+}
+
 void delete_copies(store::Connection& db, std::string_view schedule) {
     store::delete_for_person(db, store::Table::settings, copies_id(schedule));
 }

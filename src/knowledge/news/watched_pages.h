@@ -25,6 +25,9 @@ std::string compare_with_copies(store::Connection& db, std::string_view schedule
 // `task` is the one that tells the person of the change, if there was one.
 void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages,
                  std::string_view task = {});
+// The task has told what it was given. Where that was given to an earlier one first, which failed, the person
+// knows it all the same.
+void note_told(store::Connection& db, std::string_view schedule, const Json& task);
 void delete_copies(store::Connection& db, std::string_view schedule);
 
 }  // namespace news
