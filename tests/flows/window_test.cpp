@@ -37,7 +37,7 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
     const std::string long_line = in_words(40);
     claude_does(says("It is 42.\n\n```\n" + long_line + "\n```\n\n| a | b |\n|---|---|\n| " +
-                     std::string(150, 'x') + " | " + std::string(150, 'y') + " |\n"));
+                     std::string(150, 'x') + " | " + std::string(150, 'y') + " |\n\n" + in_words(2000)));
     const driver::Screen screen;
     driver::Page page{screen,
                       platform::own_program().parent_path() / "tavrel-window-test",
@@ -54,6 +54,20 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     page.press("Ask something else");
     page.wait_for("What do you need?");
     EXPECT_EQ(page.run(too_wide), Json::array());
+
+    // WebKit moves a chat at once when what stands below changes, if only while that is measured.
+    page.run("location.hash = '#/chat'");
+    page.click("main [role=listitem] button");
+    page.wait_for("It is 42.");
+    for (const char* const line : {"Several", "\uE008\uE007\uE000lines", "\uE008\uE007\uE000below", " it"}) {
+        page.type("textarea", line);
+        EXPECT_EQ(page.run(R"(
+            const chat = [...document.querySelectorAll("main *")].findLast((part) => part.scrollTop > 0);
+            await new Promise((go) => setTimeout(go, 300));
+            return Math.round(chat.scrollHeight - chat.scrollTop - chat.clientHeight);)"),
+                  0)
+            << line;
+    }
 
     // WebKit gives the lists of a dialog less height than other browsers do.
     EXPECT_EQ(page.run(R"(

@@ -130,8 +130,12 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
   const fit = () => {
     const element = area.current;
     if (!element) return;
+    // While it is measured the page around it stays: a chat above would lose its place at the end.
+    const frame = element.parentElement!;
+    Object.assign(frame.style, { height: `${frame.offsetHeight}px`, alignContent: "start" });
     element.style.height = "auto";
     element.style.height = `${element.scrollHeight + element.offsetHeight - element.clientHeight}px`;
+    Object.assign(frame.style, { height: "", alignContent: "" });
   };
   useLayoutEffect(fit, [rest.value]);
   useEffect(() => {
