@@ -4,6 +4,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { followRuns, useAnswerText } from "./live";
 import type { Task } from "./records";
 import { loadRunsOf, refreshWorkspace, workspace } from "./workspace";
+import "../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("./call", async (original) => ({ ...(await original<object>()), call }));

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { Task } from "./records";
 import { answerToolRequest, followToolRequests, useToolRequests } from "./waiting";
 import { workspace } from "./workspace";
+import "../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("./call", async (original) => ({ ...(await original<object>()), call }));

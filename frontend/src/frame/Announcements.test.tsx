@@ -5,6 +5,7 @@ import type { Task } from "../bridge/records";
 import { answerToolRequest, followToolRequests } from "../bridge/waiting";
 import { workspace } from "../bridge/workspace";
 import { Announcements } from "./Announcements";
+import "../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../bridge/call", async (original) => ({ ...(await original<object>()), call }));

@@ -3,6 +3,7 @@ import { act, renderHook, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 import { organize } from "./organize";
 import { useChat } from "./useChat";
+import "../../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", async (original) => ({ ...(await original<object>()), call }));
