@@ -1,5 +1,6 @@
 import { Play, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { useUnsaved } from "../../bridge/drafts";
 import { joinProject } from "../../bridge/membership";
 import { type Todo, type TodoChange, saveTodo } from "../../bridge/todos";
 import { useWorkspace } from "../../bridge/workspace";
@@ -17,6 +18,8 @@ import { givingInWords, letStart } from "./giving";
 import { useOwners } from "./owners";
 import css from "./plan.module.css";
 
+type Written = Pick<Todo, "title" | "note" | "result">;
+
 interface Props {
   todo: Todo;
   onClose: () => void;
@@ -27,24 +30,33 @@ interface Props {
 export function TaskForm({ todo, onClose, onRemove }: Props) {
   const owners = useOwners();
   const { projects, agents } = useWorkspace(({ projects, agents }) => ({ projects, agents }));
-  const [changes, setChanges] = useState<TodoChange>({});
+  // What is written outlives a dialog that Escape has closed; what was chosen would pass for the task's state then.
+  const { changes: written, change: write, forget } = useUnsaved<Written>(`tasks/${todo.id}`, todo);
+  const [chosen, setChosen] = useState<TodoChange>({});
+  const changes: TodoChange = { ...chosen, ...written };
   const [problem, setProblem] = useState<unknown>();
   const draft = { ...todo, ...changes };
-  const change = (more: TodoChange) => setChanges((current) => ({ ...current, ...more }));
+  const change = (more: TodoChange) => setChosen((current) => ({ ...current, ...more }));
+  const leave = () => {
+    forget();
+    onClose();
+  };
   const agent = agents.find(({ id }) => id === draft.owner);
   const save = async () => {
     try {
       // Only what was changed here: an agent may have finished the task meanwhile.
       const { owner, projectId } = await saveTodo({ ...changes, id: todo.id });
       if (changes.owner || changes.projectId) await joinProject(owner, projectId);
-      onClose();
+      leave();
     } catch (failure) {
       setProblem(failure);
     }
   };
   const start = async () => {
     try {
-      await letStart(await saveTodo({ ...changes, id: todo.id }), agent!);
+      const saved = await saveTodo({ ...changes, id: todo.id });
+      forget();
+      await letStart(saved, agent!);
     } catch (failure) {
       setProblem(failure);
     }
@@ -58,10 +70,10 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
       onSubmit={save}
       footer={
         <>
-          <Button tone="quiet" icon={Trash2} onPress={() => onRemove().then(onClose)}>
+          <Button tone="quiet" icon={Trash2} onPress={() => onRemove().then(leave)}>
             {t("Remove", "Odebrat")}
           </Button>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
           <Button type="submit" tone="main" disabled={!draft.title.trim()}>
             {t("Save", "Uložit")}
           </Button>
@@ -73,7 +85,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
         label={t("What needs to be done?", "Co je potřeba udělat?")}
         value={draft.title}
         maxLength={200}
-        onChange={(title) => change({ title })}
+        onChange={(title) => write({ title })}
       />
       <Choices
         label={t("Status", "Stav")}
@@ -126,7 +138,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
         label={t("Note", "Poznámka")}
         value={draft.note}
         maxLength={4000}
-        onChange={(note) => change({ note })}
+        onChange={(note) => write({ note })}
       />
       {(draft.status === "done" || draft.result) && (
         <TextArea
@@ -134,7 +146,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
           label={t("Outcome", "Výsledek")}
           value={draft.result}
           maxLength={2000}
-          onChange={(result) => change({ result })}
+          onChange={(result) => write({ result })}
         />
       )}
       <p className={css.facts}>

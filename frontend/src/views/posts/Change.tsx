@@ -1,6 +1,7 @@
 import { Check, MessageCircleQuestion } from "lucide-react";
 import { useState } from "react";
 import { type Channel, isSentByHand } from "../../bridge/channels";
+import { useUnsaved } from "../../bridge/drafts";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
@@ -44,6 +45,10 @@ async function putInto(post: Post, media: readonly Medium[], copies: readonly Co
   await putIntoPost(post, ids);
 }
 
+type Written = Record<"text" | "title" | "subject" | "to", string>;
+
+const writtenIn = ({ text, title = "", subject = "", to = "" }: Post): Written => ({ text, title, subject, to });
+
 interface Props {
   post: Post;
   channel: Channel;
@@ -54,10 +59,9 @@ interface Props {
 export function Change({ post, channel, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
-  const [text, setText] = useState(post.text);
-  const [title, setTitle] = useState(post.title ?? "");
-  const [subject, setSubject] = useState(post.subject ?? "");
-  const [to, setTo] = useState(post.to ?? "");
+  // What is written outlives a dialog that Escape has closed.
+  const { draft: written, change, forget } = useUnsaved<Written>(`posts/${post.id}`, writtenIn(post));
+  const { text, title, subject, to } = written;
   const [day, setDay] = useState(today(planned));
   const [clock, setClock] = useState(clockOf(planned));
   const [media, setMedia] = useState(() => mediaOf(post));
@@ -71,7 +75,7 @@ export function Change({ post, channel, onClose }: Props) {
   const next = isSentByHand(channel) ? "draft" : "approved";
   const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
   const hasOtherTime = day !== today(planned) || clock !== clockOf(planned);
-  const draft = { ...post, text, title, subject, to, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
+  const draft = { ...post, ...written, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
   const fault = faultOf(draft, channel);
 
   const save = (status: PostChange["status"]) =>
@@ -93,6 +97,7 @@ export function Change({ post, channel, onClose }: Props) {
         status,
       });
       if (status === "approved") void sendDuePosts();
+      forget();
       onClose();
     });
   const askForAnother = () =>
@@ -145,9 +150,20 @@ export function Change({ post, channel, onClose }: Props) {
           <Shown post={draft} platform={channel.platform} media={media} />
         </div>
         <div className={css.fields}>
-          {post.to && <TextField type="email" label={t("Recipient", "Příjemce")} value={to} onChange={setTo} />}
-          {post.subject && <TextField label={t("Subject", "Předmět")} value={subject} onChange={setSubject} />}
-          {post.title && <TextField label={t("Title", "Nadpis")} value={title} maxLength={300} onChange={setTitle} />}
+          {post.to && (
+            <TextField type="email" label={t("Recipient", "Příjemce")} value={to} onChange={(to) => change({ to })} />
+          )}
+          {post.subject && (
+            <TextField label={t("Subject", "Předmět")} value={subject} onChange={(subject) => change({ subject })} />
+          )}
+          {post.title && (
+            <TextField
+              label={t("Title", "Nadpis")}
+              value={title}
+              maxLength={300}
+              onChange={(title) => change({ title })}
+            />
+          )}
           <TextArea
             data-first
             label={t("Text", "Text")}
@@ -161,7 +177,7 @@ export function Change({ post, channel, onClose }: Props) {
                 : rulesOf(channel.platform).visible &&
                   t("The grey part is seen after “more”.", "Šedá část je vidět až po stisknutí „více“."))
             }
-            onChange={setText}
+            onChange={(text) => change({ text })}
           />
           <Pictures library={library} project={project} media={media} onChange={setMedia} />
           <div role="group" className={css.when} aria-label={t("When", "Kdy")}>

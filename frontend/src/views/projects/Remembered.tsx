@@ -1,5 +1,6 @@
 import { Bot, Check, Ellipsis, History, Layers, PenLine, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
+import { useUnsaved } from "../../bridge/drafts";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace, saveRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -72,10 +73,15 @@ interface NoteProps {
 }
 
 /** Agents read what the person has changed as the person's own word, so nothing in it may be out of sight. */
-function Writing({ note, onSave, onClose }: NoteProps) {
+function Writing({ note, place, onSave, onClose }: NoteProps & { place: string }) {
   const before = isByOther(note) ? showUnseen(note.text) : note.text;
-  const [text, setText] = useState(before);
+  const { draft, change, forget } = useUnsaved(place, { text: before });
+  const { text } = draft;
   const [problem, setProblem] = useState<unknown>();
+  const leave = () => {
+    forget();
+    onClose();
+  };
   const save = async () => {
     try {
       if (text !== before)
@@ -86,7 +92,7 @@ function Writing({ note, onSave, onClose }: NoteProps) {
           onlyFor: undefined,
           confirmed: note.importedFrom ? true : undefined,
         });
-      onClose();
+      leave();
     } catch (failure) {
       setProblem(failure);
     }
@@ -97,7 +103,7 @@ function Writing({ note, onSave, onClose }: NoteProps) {
       onClose={onClose}
       footer={
         <>
-          <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
+          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
           <Button tone="main" disabled={!text.trim()} onPress={save}>
             {t("Save", "Uložit")}
           </Button>
@@ -122,7 +128,7 @@ function Writing({ note, onSave, onClose }: NoteProps) {
                 )
         }
         value={text}
-        onChange={setText}
+        onChange={(text) => change({ text })}
       />
     </Dialog>
   );
@@ -265,7 +271,14 @@ export function Remembered({ project }: { project: string }) {
           )}
         </Tabs>
       )}
-      {writing && <Writing note={writing} onSave={save} onClose={() => setWriting(undefined)} />}
+      {writing && (
+        <Writing
+          note={writing}
+          place={`notes/${writing.text ? writing.id : `new/${project}`}`}
+          onSave={save}
+          onClose={() => setWriting(undefined)}
+        />
+      )}
       {confirming && <Confirming note={confirming} onSave={save} onClose={() => setConfirming(undefined)} />}
     </Section>
   );
