@@ -2,7 +2,7 @@ import type { Placement } from "@floating-ui/react-dom";
 import { Check, type LucideIcon } from "lucide-react";
 import { Fragment, type ReactElement, type ReactNode, cloneElement, useId, useState } from "react";
 import { formatNumber, t } from "../texts";
-import { plain } from "../texts/plain";
+import { finder } from "../texts/plain";
 import { Badge } from "./Badge";
 import { Keys } from "./Keys";
 import css from "./Menu.module.css";
@@ -143,10 +143,10 @@ export function Select<Value extends string>({
   const id = useId();
   const chosen = options.find((option) => option.value === value);
   const close = () => (setAnchor(null), setSearch(""));
-  const wanted = plain(search.trim());
-  const fits = ({ label, hint, group }: Option<Value>) =>
-    plain(`${group ?? ""} ${label} ${hint ?? ""}`).includes(wanted);
-  const fresh = (typed && wanted ? typed(search.trim()) : []).filter(
+  const wanted = search.trim();
+  const isFound = finder(wanted);
+  const fits = ({ label, hint, group }: Option<Value>) => isFound(`${group ?? ""} ${label} ${hint ?? ""}`);
+  const fresh = (typed && wanted ? typed(wanted) : []).filter(
     ({ value }) => !options.some((option) => option.value === value),
   );
   const shown = wanted ? [...options.filter(fits), ...fresh] : options;

@@ -8,3 +8,15 @@ export const plain = (text: string) =>
     .replace(/\p{M}/gu, "")
     .toLowerCase()
     .replace(/[ßæœøłđı]/g, (letter) => typed[letter]!);
+
+/** What somebody searches for, word by word. */
+export const wordsOf = (search: string) => plain(search).split(/\s+/).filter(Boolean);
+
+/** Tells whether a text has all the words that somebody searches for, in whatever order they type them. */
+export function finder(search: string): (text: string) => boolean {
+  const words = wordsOf(search);
+  return (text) => {
+    const all = plain(text);
+    return words.every((word) => all.includes(word));
+  };
+}

@@ -4,10 +4,10 @@ import { connected, faults, open, page, visit } from "./pages";
 
 const contacts = () => visit("contacts");
 
-test("somebody is found by three letters, and an agent writes as one speaks with them", async () => {
+test("somebody is found by a few letters of their names in any order, and an agent writes as one speaks with them", async () => {
   await open(sample(10));
   await contacts();
-  await page.getByRole("searchbox", { name: "Search contacts" }).fill("novo");
+  await page.getByRole("searchbox", { name: "Search contacts" }).fill("novo pe");
   await page.getByRole("heading", { name: "Petr Novotný" }).waitFor();
   await page.getByRole("textbox", { name: "How you address them" }).fill("Hi Pete");
   await page.getByRole("textbox", { name: "Labels" }).fill("customer; hotel,");

@@ -5,8 +5,9 @@ import { SearchField } from "../../parts/Field";
 import { Status } from "../../parts/Status";
 import type { ListHandle } from "../../parts/VirtualList";
 import { formatNumber, t } from "../../texts";
+import { wordsOf } from "../../texts/plain";
 import css from "./chat.module.css";
-import { placesOf, useMarks, wordsOf } from "./found";
+import { placesOf, useMarks } from "./found";
 import type { Entry } from "./timeline";
 import { writeOn } from "./writeOn";
 

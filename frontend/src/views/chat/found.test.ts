@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { partsWith, placeOf, wordsOf } from "./found";
+import { wordsOf } from "../../texts/plain";
+import { partsWith, placeOf } from "./found";
 import type { Entry } from "./timeline";
 
 const said = ["Kolik stojí Čaj?", "Čaj stojí sto korun.", "A káva?", "Sto deset."].map((text, index): Entry => ({

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from "react";
 import { lookedFor, wordsFor } from "../../bridge/lookedFor";
 import type { ListHandle } from "../../parts/VirtualList";
-import { plain } from "../../texts/plain";
+import { plain, wordsOf } from "../../texts/plain";
 import { listing } from "./list";
 import type { Entry } from "./timeline";
 
@@ -58,8 +58,6 @@ export const placesOf = (entries: readonly Entry[], words: readonly string[]): n
         const text = plain(textOf(entry));
         return words.every((word) => text.includes(word)) ? [index] : [];
       });
-
-export const wordsOf = (text: string) => plain(text).split(/\s+/).filter(Boolean);
 
 /** Shows the words wherever they stand in the open conversation. Returns what ends it. */
 function showWords(words: readonly string[]): () => void {

@@ -2,7 +2,7 @@ import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { changeSetting, refreshWorkspace } from "../../bridge/workspace";
 import { currentLanguage } from "../../texts";
-import { plain } from "../../texts/plain";
+import { plain, wordsOf } from "../../texts/plain";
 
 const texts = ["name", "company", "role", "email", "phone", "note", "addressAs"] as const;
 
@@ -75,10 +75,10 @@ export function inOrder(stored: readonly Stored[]): Entry[] {
 
 /** Whose name begins so comes before those in whom it stands elsewhere. */
 export function search(entries: Entry[], text: string): Entry[] {
-  const wanted = plain(text.trim());
-  if (!wanted) return entries;
-  const found = entries.filter(({ all }) => all.includes(wanted));
-  const begins = ({ title }: Entry) => title.includes(` ${wanted}`);
+  const words = wordsOf(text);
+  if (words.length === 0) return entries;
+  const found = entries.filter(({ all }) => words.every((word) => all.includes(word)));
+  const begins = ({ title }: Entry) => words.every((word) => title.includes(` ${word}`));
   return [...found.filter(begins), ...found.filter((entry) => !begins(entry))];
 }
 

@@ -1,7 +1,7 @@
 import kit from "../../../../src/promotion/kit/manifest.json";
 import { address } from "../../frame/place";
 import { t } from "../../texts";
-import { plain } from "../../texts/plain";
+import { finder } from "../../texts/plain";
 import { forPeople } from "./words";
 
 const folder = "../../../../src/promotion/kit/guides";
@@ -131,11 +131,7 @@ const groups = (): Group[] => [
 
 /** The guides that have all the words, group by group. Titles count more than texts, and the best comes first. */
 export function findGuides(guides: readonly Guide[], search: string) {
-  const words = plain(search).split(/\s+/).filter(Boolean);
-  const has = (text: string) => {
-    const all = plain(text);
-    return words.every((word) => all.includes(word));
-  };
+  const has = finder(search);
   const rankOf = ({ id, title, text }: Guide) => (has(title) ? 0 : has(`${title} ${id} ${text}`) ? 1 : Infinity);
   return groups()
     .map(({ name, topics }) => {

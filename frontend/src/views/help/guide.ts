@@ -2,7 +2,7 @@ import { guides } from "languages";
 import { address } from "../../frame/place";
 import type { Language } from "../../texts";
 import { t } from "../../texts";
-import { plain } from "../../texts/plain";
+import { finder } from "../../texts/plain";
 
 export interface Topic {
   category: string;
@@ -201,9 +201,6 @@ export const readStep = (step: string): { text: string; href?: string }[] =>
   });
 
 export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
-  const words = plain(search).split(/\s+/).filter(Boolean);
-  return Object.entries(a).filter(([, topic]) => {
-    const text = plain([topic.t, topic.k, ...topic.s].join(" "));
-    return words.every((word) => text.includes(word));
-  });
+  const has = finder(search);
+  return Object.entries(a).filter(([, topic]) => has([topic.t, topic.k, ...topic.s].join(" ")));
 }

@@ -3,7 +3,7 @@ import { go } from "../../frame/place";
 import { fileName } from "../../parts/FileChip";
 import { notify, report } from "../../parts/Toast";
 import { counted, currentLanguage, t } from "../../texts";
-import { plain } from "../../texts/plain";
+import { finder } from "../../texts/plain";
 import { attachTo } from "../chat/files";
 import { type Document, type Known, isDocument, letAgentsKnow } from "./documents";
 
@@ -110,11 +110,10 @@ function withDocuments(files: Entry[], { own, shared }: Known, find: string | un
     return documents.length > 0 ? { ...file, document: documents[0] } : file;
   });
   if (find === undefined) return marked;
-  const words = plain(find).split(/\s+/);
+  const isFound = finder(find);
   for (const document of apart) {
     const name = nameOf(document);
-    if (words.every((word) => plain(name).includes(word)))
-      marked.push({ name, bytes: document.bytes ?? 0, changed: document.addedAt ?? 0, document });
+    if (isFound(name)) marked.push({ name, bytes: document.bytes ?? 0, changed: document.addedAt ?? 0, document });
   }
   return marked;
 }

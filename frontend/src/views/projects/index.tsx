@@ -13,7 +13,7 @@ import { Page } from "../../parts/Page";
 import { Nothing } from "../../parts/Pane";
 import { ProjectIcon } from "../../parts/ProjectIcon";
 import { counted, formatAgo, t, useMinute } from "../../texts";
-import { plain } from "../../texts/plain";
+import { finder } from "../../texts/plain";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
@@ -110,10 +110,11 @@ function Tiles() {
       </Empty>
     );
   }
-  const wanted = plain(search.trim());
+  const wanted = search.trim();
+  const isFound = finder(wanted);
   const lastUse = ({ id }: Project) => overview?.projects[id]?.lastActivity ?? 0;
   const shown = projects
-    .filter(({ name, instructions, folder }) => plain([name, instructions, folder].join(" ")).includes(wanted))
+    .filter(({ name, instructions, folder }) => isFound([name, instructions, folder].join(" ")))
     .sort((left, right) => lastUse(right) - lastUse(left));
   const isKnown = overview !== undefined || problem !== undefined; // nothing moves under the pointer
   return (

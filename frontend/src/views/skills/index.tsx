@@ -16,7 +16,7 @@ import { Row } from "../../parts/Row";
 import { SplitPanes } from "../../parts/SplitPanes";
 import { VirtualList } from "../../parts/VirtualList";
 import { counted, t } from "../../texts";
-import { plain } from "../../texts/plain";
+import { finder } from "../../texts/plain";
 import { AddPlugin } from "./AddPlugin";
 import { BuiltIn } from "./BuiltIn";
 import { Own } from "./Own";
@@ -108,8 +108,9 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
 
   const place = kind && [kind, path.join("/")].join();
   const chosen = value.found.find((one) => one.place.join() === place);
-  const wanted = plain(search.trim());
-  const shown = value.found.filter(({ title, detail }) => plain(`${title} ${detail}`).includes(wanted));
+  const wanted = search.trim();
+  const isFound = finder(wanted);
+  const shown = value.found.filter(({ title, detail }) => isFound(`${title} ${detail}`));
   const bindings = settings.filter(isBinding);
   const holdersOf = ({ place: [kind, id] }: Found) => {
     if (kind === "tavrel") return agents.filter(({ tavrelSkills }) => tavrelSkills?.includes(id!));
