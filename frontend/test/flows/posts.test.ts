@@ -60,13 +60,19 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   const dialog = page.getByRole("dialog", { name: "Change this post" });
-  await dialog.getByRole("textbox", { name: "Text" }).fill("Žluťoučký čaj je tu. 🍵");
+  const text = dialog.getByRole("textbox", { name: "Text" });
+  await text.fill("No");
+  await dialog.getByRole("button", { name: "Cancel" }).press("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await page.keyboard.press("Enter");
+  expect(await text.inputValue()).toBe(post("rye").text);
+  await text.fill("Žluťoučký čaj je tu. 🍵");
   await dialog.getByText("Žluťoučký čaj je tu. 🍵").first().waitFor();
   // A dialog that Escape has closed by mistake opens with what was written.
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
-  expect(await dialog.getByRole("textbox", { name: "Text" }).inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
+  expect(await text.inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
   await dialog.getByRole("button", { name: "Save and approve" }).press("Enter");
   await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });

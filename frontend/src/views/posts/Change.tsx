@@ -78,6 +78,10 @@ export function Change({ post, channel, onClose }: Props) {
   const draft = { ...post, ...written, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
   const fault = faultOf(draft, channel);
 
+  const leave = () => {
+    forget();
+    onClose();
+  };
   const save = (status: PostChange["status"]) =>
     attempt(async () => {
       // Pictures are changed while nothing can go out.
@@ -97,8 +101,7 @@ export function Change({ post, channel, onClose }: Props) {
         status,
       });
       if (status === "approved") void sendDuePosts();
-      forget();
-      onClose();
+      leave();
     });
   const askForAnother = () =>
     attempt(async () => {
@@ -126,6 +129,7 @@ export function Change({ post, channel, onClose }: Props) {
       onSubmit={() => !fault && save(next)}
       footer={
         <>
+          <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
           {isApproved && <Button onPress={() => refuse(post).then(onClose)}>{t("Don't send it", "Neposílat")}</Button>}
           {!isApproved && next === "approved" && (
             <Button busy={busy} onPress={() => save("draft")}>
