@@ -42,7 +42,8 @@ function Decision({ post, channel }: { post: WaitingPost; channel?: Channel }) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
-  const trouble = problem ?? post.error ?? (channel && troubleOf(post, channel));
+  // A note on its time doesn't hide what the network would refuse.
+  const troubles = [problem ?? post.error, channel && troubleOf(post, channel)].filter(Boolean);
   const decide = async (approve: boolean) => {
     setProblem(undefined);
     try {
@@ -54,7 +55,9 @@ function Decision({ post, channel }: { post: WaitingPost; channel?: Channel }) {
   };
   return (
     <>
-      {trouble && <Problem problem={trouble} />}
+      {troubles.map((trouble, index) => (
+        <Problem key={index} problem={trouble} />
+      ))}
       <div ref={footer} className={css.decision} {...settled}>
         {channel && !channel.byHand && (
           <Button tone="agent" size="large" onPress={() => decide(true)}>

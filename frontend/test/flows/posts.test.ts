@@ -91,6 +91,21 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(faults).toEqual([]);
 });
 
+test("a post that is too long says so, also beside a note on its time", async () => {
+  const records = sample(5);
+  const error = "This post was planned for tomorrow; check its time";
+  Object.assign(
+    records.posts!.find(({ id }) => id === "post-long")!,
+    { text: "a".repeat(2100), error },
+  );
+  await open(records);
+  await go("posts");
+  const card = page.getByRole("article").filter({ hasText: "The agent planned this for “tomorrow”." });
+  await card.getByText("Discord takes up to 2,000 characters. This one has 2,100.").waitFor();
+  expect(await card.getByRole("button", { name: "Approve" }).isDisabled()).toBe(true);
+  expect(faults).toEqual([]);
+});
+
 test("a post whose channel is gone or that may be out asks again, and a stranger's account posts nothing", async () => {
   const records = sample(5);
   const own = { kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3, projectId: "shop" };

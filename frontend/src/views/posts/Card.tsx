@@ -170,7 +170,8 @@ export function Card({ post, channel, refused }: Props) {
     if (following && hasFocus(card.current)) handOn(following);
   };
   const refusal = problem ?? refused ?? post.error;
-  const trouble = refusal ? explain(refusal) : (fault ?? doubt ?? obstacle);
+  // A note on its time says nothing of why it can't be approved.
+  const troubles = refusal ? [explain(refusal), fault ?? doubt] : [fault ?? doubt ?? obstacle];
   return (
     <article
       ref={card}
@@ -190,15 +191,22 @@ export function Card({ post, channel, refused }: Props) {
           </small>
         </div>
       </header>
-      {trouble && (
-        <p className={css.trouble}>
-          {trouble === obstacle ? <a href={address("promotion", "channels")}>{trouble}</a> : <Ways text={trouble} />}{" "}
-          {post.mayBeOut && home && (
-            <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home).catch(report))}>
-              {t("Check whether it is there", "Podívat se, jestli tam je")}
-            </a>
-          )}
-        </p>
+      {troubles.map(
+        (trouble, index) =>
+          trouble && (
+            <p key={index} className={css.trouble}>
+              {trouble === obstacle ? (
+                <a href={address("promotion", "channels")}>{trouble}</a>
+              ) : (
+                <Ways text={trouble} />
+              )}{" "}
+              {post.mayBeOut && home && index === 0 && (
+                <a href={home} onClick={(event) => (event.preventDefault(), void openLink(home).catch(report))}>
+                  {t("Check whether it is there", "Podívat se, jestli tam je")}
+                </a>
+              )}
+            </p>
+          ),
       )}
       <span id={what} hidden>
         {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
