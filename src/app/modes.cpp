@@ -50,7 +50,7 @@ constexpr auto modes = std::to_array<Mode>({
      }},
     {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>",
      [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},
-    {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed/names> <target or ->",
+    {"--projects-mcp", 3, "Usage: --projects-mcp <base> <allowed|names> <target or ->",
      [](const Arguments& own) {
          source::OpenedFolders opened{own[0], own[1], own[2]};
          if (own.size() > 3) opened.claude_home = own[3];

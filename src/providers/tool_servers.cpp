@@ -129,9 +129,11 @@ std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
 std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     const Json& sources = base::member(agent.task(), store::task::sources);
     const std::string base{base::text(sources, "base")};
-    const std::vector<std::string> allowed = base::texts(sources, "allowed");
+    std::vector<std::string> allowed = base::texts(sources, "allowed");
+    // The mode takes all names in one argument.
+    std::erase_if(allowed, [](const std::string& name) { return name.find('|') != name.npos; });
     if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
-    std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "/"),
+    std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "|"),
                                        may_change_files(agent.rights) ? agent.folder.string() : "-"};
     if (const auto claude_home = platform::claude_home.moved()) arguments.push_back(claude_home->string());
     return own_server("tavrel_projects",

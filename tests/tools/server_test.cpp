@@ -113,7 +113,7 @@ TEST(ToolServer, SaysWhatIsMissing) {
         {{"--agents-mcp"}, "Usage: --agents-mcp <folder>"},
         {{"--history-mcp", "x"}, "Usage: --history-mcp <workspace.sqlite3> <project id or *>"},
         {{"--approval-mcp", "x"}, "Usage: --approval-mcp <data dir> <run id>"},
-        {{"--projects-mcp", "x", "y"}, "Usage: --projects-mcp <base> <allowed/names> <target or ->"},
+        {{"--projects-mcp", "x", "y"}, "Usage: --projects-mcp <base> <allowed|names> <target or ->"},
         {{"--work-folder-mcp"}, "Usage: --work-folder-mcp <work folder>"},
         {{"--work-programs-mcp"}, "Missing sandbox policy"},
         {{"--promotion-media-mcp", "x"}, "Missing managed media scope"},

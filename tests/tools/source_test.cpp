@@ -53,7 +53,7 @@ class Sources : public testing::Test {
     TestFolder folder;
     fs::path base = folder.path / "projects";
     fs::path app = base / "app";
-    OpenedFolders opened{base, "app/other//"};
+    OpenedFolders opened{base, "app|other||"};
 };
 
 TEST_F(Sources, NothingOutsideOrSecretIsRead) {
@@ -269,7 +269,7 @@ class Copies : public Sources {
     }
     std::string copy(const std::string& project) const {
         return answer_of([&] {
-            return copy_project({base, "app/b c/...", work.string()}, {{"project", project}});
+            return copy_project({base, "app|b c|...", work.string()}, {{"project", project}});
         });
     }
     static std::string done(int copied, const std::string& project, const fs::path& to, int kept) {
@@ -365,10 +365,13 @@ TEST_F(Sources, TheServersOfferThem) {
                     {"read_file", contents(app / "src/main.txt")},
                     {"search_files", "src/main.txt:2: Größe und MASS"}}));
 
-    const platform::Outcome outcome =
-        platform::run_program({.arguments = {platform::own_program().parent_path() / "tavrel",
-                                             "--work-folder-mcp", base / "missing"}});
-    EXPECT_EQ(outcome.errors, "The work folder is unavailable\n");
+    for (const char* const name : {"a|b", "missing"}) {
+        if (name[1] == '|') fs::create_directories(base / name);
+        const platform::Outcome outcome =
+            platform::run_program({.arguments = {platform::own_program().parent_path() / "tavrel",
+                                                 "--work-folder-mcp", base / name}});
+        EXPECT_EQ(outcome.errors, "The work folder is unavailable\n");
+    }
 }
 
 }  // namespace

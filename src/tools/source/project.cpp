@@ -66,7 +66,7 @@ fs::path path_inside(const fs::path& folder, const fs::path& resolved) {
 
 OpenedFolders::OpenedFolders(fs::path folder, std::string_view separated_names, std::string_view target)
     : base(std::move(folder)), copy_target(target == "-" ? std::string_view{} : target) {
-    for (const std::string_view name : base::split(separated_names, '/')) {
+    for (const std::string_view name : base::split(separated_names, '|')) {
         if (!name.empty()) names.emplace_back(name);
     }
 }

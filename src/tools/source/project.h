@@ -15,7 +15,7 @@
 namespace source {
 
 struct OpenedFolders {
-    // Names are separated by "/"; without a target, or with "-", agents may copy nothing.
+    // Names are separated by "|"; without a target, or with "-", agents may copy nothing.
     OpenedFolders(std::filesystem::path folder, std::string_view separated_names,
                   std::string_view target = {});
 

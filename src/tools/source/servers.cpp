@@ -72,7 +72,8 @@ void serve_work_folder(const std::filesystem::path& folder, const std::filesyste
     const auto resolve = [&] { return std::filesystem::canonical(folder); };
     const std::filesystem::path resolved = base::or_say(unavailable, resolve);
     const std::string name = resolved.filename().string();
-    if (name.empty() || !base::is_utf8(name)) throw Failure{unavailable};
+    if (name.empty() || !base::is_utf8(name) || name.find('|') != std::string::npos)
+        throw Failure{unavailable};
     OpenedFolders opened{resolved.parent_path(), name};
     opened.original = original;
     opened.claude_home = claude_home;
