@@ -1,6 +1,7 @@
 #include "store/quick_record.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/failure.h"
 #include "base/time.h"
@@ -11,21 +12,28 @@ namespace store {
 
 namespace {
 
-thread_local simdjson::dom::parser parser;
+// The one that the next record on this thread takes. What is read belongs to its parser, and whoever looks
+// into a record may well open another one meanwhile.
+thread_local std::unique_ptr<simdjson::dom::parser> idle;
+
+std::unique_ptr<simdjson::dom::parser> take_parser() {
+    return idle ? std::move(idle) : std::make_unique<simdjson::dom::parser>();
+}
 
 }  // namespace
 
-QuickRecord::QuickRecord(std::string_view sealed) : json_(platform::open_sealed(sealed)) {
+QuickRecord::QuickRecord(std::string_view sealed)
+    : json_(platform::open_sealed(sealed)), parser_(take_parser()) {
     const std::size_t size = json_.size();
     json_.resize(size + simdjson::SIMDJSON_PADDING);
-    if (parser.parse(json_.data(), size, false).get(value_)) throw Failure{"Invalid encrypted data"};
+    if (parser_->parse(json_.data(), size, false).get(value_)) throw Failure{"Invalid encrypted data"};
     is_object_ = !value_.get_object().get(record_);
 }
 
 // The parser keeps ten times the size of the largest text that it has read.
 QuickRecord::~QuickRecord() {
     constexpr std::size_t worth_keeping = 256 << 10;
-    if (parser.capacity() > worth_keeping) parser = simdjson::dom::parser{};
+    if (parser_->capacity() <= worth_keeping) idle = std::move(parser_);
 }
 
 Json QuickRecord::tree() const {

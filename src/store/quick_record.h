@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <simdjson.h>
 #include <span>
 #include <string_view>
@@ -9,7 +10,7 @@
 namespace store {
 
 // Single members of a sealed record, read without building a tree of it: several times faster where many
-// records are looked through. One at a time on each thread; what it hands out ends with it.
+// records are looked through. What it hands out ends with it.
 class QuickRecord {
   public:
     explicit QuickRecord(std::string_view sealed);  // fails as open_payload() does
@@ -28,6 +29,7 @@ class QuickRecord {
 
   private:
     std::string json_;
+    std::unique_ptr<simdjson::dom::parser> parser_;
     simdjson::dom::element value_;
     simdjson::dom::object record_;
     bool is_object_ = false;

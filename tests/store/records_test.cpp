@@ -4,6 +4,7 @@
 
 #include "failure_of.h"
 #include "store/outside_writes.h"
+#include "store/quick_record.h"
 #include "store/record_index.h"
 #include "test_workspace.h"
 
@@ -56,6 +57,16 @@ TEST(Records, ThatCannotBeReadAreNotWrittenOver) {
     EXPECT_TRUE(load_records(*db, Table::agents).empty());
     EXPECT_NE(failure_of([&] { save_record(*db, Table::agents, {{"id", "ada"}, {"name", "New"}}); }), "");
     EXPECT_TRUE(db->query("SELECT 1 FROM agents WHERE payload='damaged'").next());
+}
+
+TEST(QuickRecord, StaysWholeWhileOthersAreOpened) {
+    const TestWorkspace test;
+    const std::string sealed = seal_payload({{"answer", "Tea is cheap"}, {"steps", {"reads", "writes"}}});
+    const QuickRecord record{sealed};
+    const std::string_view answer = record.text("answer");
+    EXPECT_EQ(open_payload(seal_payload({{"other", std::string(100'000, 'x')}})).size(), 1);
+    EXPECT_EQ(answer, "Tea is cheap");
+    EXPECT_THAT(record.texts("steps"), ElementsAre("reads", "writes"));
 }
 
 TEST(Records, AreChosenWithoutOpeningTheOthers) {
