@@ -1,6 +1,6 @@
 import { FolderPlus, Layers, MessageCircle, MoreHorizontal, Pencil, Trash2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import type { Project } from "../../bridge/records";
+import { type Project, nameOf } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { address, go } from "../../frame/place";
@@ -40,7 +40,7 @@ const chatsText = ({ conversations, lastActivity, lastTitle }: Overview) =>
   [
     counted(conversations, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
     lastActivity && formatAgo(lastActivity),
-    lastTitle,
+    nameOf({ title: lastTitle, organization: {} }),
   ]
     .filter(Boolean)
     .join(" · ");
