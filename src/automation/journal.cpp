@@ -153,7 +153,8 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
              {"agentId", task.value("agentId")},
              {"project", project},
              {"title", base::shorten(base::trim(runs::first_line_of_request(task)), longest_title)},
-             {"conversationId", task.value("conversationId")}});
+             {"conversationId", task.value("conversationId")},
+             {"scheduleId", task.value("scheduleId")}});
     }
     std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });
     return {{"day", day},

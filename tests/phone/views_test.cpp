@@ -71,8 +71,10 @@ TEST_F(PhoneViews, HaveAllParts) {
 
 TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     save_run("old", "failed", now - 90'000);
+    save(Table::settings, {{"id", "schedule:tea"}, {"name", "Morning tea"}});
     save_run("news", "completed", now * 1000,  // some write milliseconds
-             {{"output", "Look:\n```tavrel-news\n{\"summary\": \"**Tea** is cheap\"}\n```"},
+             {{"scheduleId", "schedule:tea"},
+              {"output", "Look:\n```tavrel-news\n{\"summary\": \"**Tea** is cheap\"}\n```"},
               {"generatedImages", {{{"path", "/tmp/a b.png"}}}}});
     save_run("summary", "running", now, {{"memorySummary", "chat"}});
     EXPECT_EQ(state()["agents"][0]["status"], "free");
@@ -103,6 +105,7 @@ TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     EXPECT_EQ(state["chats"][0]["preview"], "Tea is cheap");
     EXPECT_EQ(state["chats"][0]["live"], "reads tea.txt");
     ASSERT_EQ(state["results"].size(), 1);
+    EXPECT_EQ(state["results"][0]["title"], "Morning tea");
     EXPECT_EQ(state["results"][0]["summary"], "Tea is cheap");
     EXPECT_EQ(state["results"][0]["image"], "/api/image?path=%2Ftmp%2Fa%20b.png");
     EXPECT_EQ(state["results"][0]["at"], now);

@@ -7,6 +7,7 @@
 #include "runs/request_text.h"
 #include "runs/title.h"
 #include "store/page/run_lists.h"
+#include "store/records.h"
 #include "store/task_members.h"
 
 namespace phone {
@@ -22,7 +23,17 @@ Json first_image(const Json& images) {
     return image_link(base::text(images[0], "path"));
 }
 
+// A report goes by the name of its schedule, as in the window. What is to be approved is shown as it was
+// asked.
 std::string name_of(store::Workspace& workspace, const store::QuickRecord& task) {
+    const std::string_view schedule_id = task.text("scheduleId");
+    if (!schedule_id.empty() && task.text("status") != "waiting-approval") {
+        const store::Record schedule =
+            store::load_record(*workspace.lock(), store::Table::settings, schedule_id);
+        const std::string name =
+            schedule ? base::collapse(base::text(*schedule, "name"), longest_name) : std::string{};
+        if (!name.empty()) return name;
+    }
     Json members;
     for (const char* const member :
          {"chatPrompt", "prompt", "askedBy", "answeredBy", "originConversation", "conversationId"})

@@ -13,7 +13,7 @@ import { useSavedText } from "../../parts/useSavedText";
 import { counted, formatDate, formatDays, formatNumber, formatTime, t } from "../../texts";
 import { Face } from "../chat/Face";
 import { goOnWords } from "../work/runs";
-import { useNames } from "../work/useAbout";
+import { useNames, useSchedules } from "../work/useAbout";
 import { type DayEntry, type JournalItem, dateOf, dayOf, loadDay, loadDays, saveNote, weeksOf } from "./journal";
 import css from "./journal.module.css";
 
@@ -107,7 +107,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
   );
 }
 
-function Item({ item, chat }: { item: JournalItem; chat?: string }) {
+function Item({ item, chat, schedule }: { item: JournalItem; chat?: string; schedule?: string }) {
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === item.agentId));
   return (
     <li>
@@ -115,7 +115,9 @@ function Item({ item, chat }: { item: JournalItem; chat?: string }) {
         <time>{formatTime(item.at)}</time>
         <Face agent={agent} size={28} />
         <span className={css.words}>
-          <strong>{(item.title === goOnWords() && chat) || item.title || t("Untitled", "Bez názvu")}</strong>
+          <strong>
+            {schedule || (item.title === goOnWords() && chat) || item.title || t("Untitled", "Bez názvu")}
+          </strong>
           <small>{[item.agent, item.project].filter(Boolean).join(" · ")}</small>
         </span>
         {item.status === "failed" && <Badge tone="bad">{t("Failed", "Nepovedlo se")}</Badge>}
@@ -153,6 +155,7 @@ function useReloaded(reload: () => Promise<void>) {
 function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
   const { value, problem, reload } = useAnswer(() => loadDay(day), [day]);
   const names = useNames();
+  const scheduled = useSchedules();
   useReloaded(reload);
   if (problem !== undefined && !value) return <Problem problem={problem} />;
   if (value?.day !== day) return <Working label={t("Loading…", "Načítá se…")} />;
@@ -184,7 +187,12 @@ function Day({ day, onSaved }: { day: string; onSaved: () => void }) {
       <Shares names={projects} />
       <ul role="list" className={css.items}>
         {items.map((item, index) => (
-          <Item key={index} item={item} chat={names?.get(item.conversationId ?? "")} />
+          <Item
+            key={index}
+            item={item}
+            chat={names?.get(item.conversationId ?? "")}
+            schedule={scheduled(item.scheduleId)}
+          />
         ))}
       </ul>
     </section>

@@ -14,6 +14,7 @@ export interface JournalItem {
   project: string;
   title: string;
   conversationId: string | null;
+  scheduleId?: string | null;
 }
 
 interface JournalDay {

@@ -142,7 +142,9 @@ function Found({ task: known }: { task: Task }) {
       <div className={css.scroll}>
         <div className={css.parts}>
           <div>
-            {asked.trim() !== aboutOf(task, undefined) && <blockquote className={css.asked}>{asked.trim()}</blockquote>}
+            {(task.scheduleId || asked.trim() !== aboutOf(task, undefined)) && (
+              <blockquote className={css.asked}>{asked.trim()}</blockquote>
+            )}
             <State task={task} />
             <RunChanges task={task} />
             {answer && <Markdown text={answer} growing={!isOver(task)} />}
