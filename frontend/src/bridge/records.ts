@@ -350,8 +350,8 @@ export const latestFirst = <Row extends { createdAt: number }>(rows: Row[]): Row
 const unnamed = "New conversation";
 
 /** What a chat is called; nothing while it has no name. */
-export const nameOf = ({ title, organization }: Pick<Conversation, "title" | "organization">): string =>
-  organization.title || (title === unnamed ? "" : title);
+export const nameOf = ({ title, organization }: Pick<Conversation, "title"> & Partial<Conversation>): string =>
+  organization?.title || (title === unnamed ? "" : title);
 
 /** Times of imported records come as seconds, as milliseconds or in words; 0 when there is none. */
 export function secondsOf(timestamp: unknown): number {

@@ -40,7 +40,7 @@ const chatsText = ({ conversations, lastActivity, lastTitle }: Overview) =>
   [
     counted(conversations, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
     lastActivity && formatAgo(lastActivity),
-    nameOf({ title: lastTitle, organization: {} }),
+    nameOf({ title: lastTitle }),
   ]
     .filter(Boolean)
     .join(" · ");
