@@ -36,7 +36,7 @@ Json choose_source_folders(const std::string& base, const std::vector<std::strin
     if (!fs::path{base}.is_absolute() || !is_folder(base)) throw Failure{"Choose an existing folder"};
     for (const std::string& name : names) {
         const bool is_plain = !name.empty() && name != "." && name != ".." &&
-                              name.find_first_of(std::string_view{"/\\|\0", 4}) == std::string::npos;
+                              name.find_first_of(std::string_view{"\"'/\\|\0", 6}) == std::string::npos;
         if (!is_plain || !is_folder(fs::path{base} / name))
             throw Failure{name + " is not a subfolder of " + base};
     }

@@ -43,8 +43,6 @@ const char* label_of(MediaRequest::Kind kind) {
             return "Collage";
         case MediaRequest::slides:
             return "Slide";
-        case MediaRequest::photos:
-            return "Photo";
         default:
             return "Reel";
     }

@@ -131,7 +131,7 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     const std::string base{base::text(sources, "base")};
     std::vector<std::string> allowed = base::texts(sources, "allowed");
     // The mode takes all names in one argument.
-    std::erase_if(allowed, [](const std::string& name) { return name.find('|') != name.npos; });
+    std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
     if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
     std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "|"),
                                        may_change_files(agent.rights) ? agent.folder.string() : "-"};

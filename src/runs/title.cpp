@@ -22,25 +22,12 @@ bool is_in_word(std::string_view line, std::size_t at) {
     return at > 0 && at + 1 < line.size() && is_part(line[at - 1]) && is_part(line[at + 1]);
 }
 
-// Not where the sign belongs to what is said: "C#", "a > b", "2 * 3", IMG_4201.jpg.
-bool is_mark(std::string_view line, std::size_t at) {
-    switch (line[at]) {
-        case '#':
-        case '>':
-            return line.substr(0, at).find_first_not_of("#> ") == std::string_view::npos;
-        case '*':
-            return at == 0 || line.substr(at - 1, 3) != " * ";
-        case '_':
-            return !is_in_word(line, at);
-        default:
-            return std::string_view{"`[]"}.find(line[at]) != std::string_view::npos;
-    }
-}
-
+// An underscore within a word is none of Markdown's marks: it belongs to a name, as in IMG_4201.jpg.
 std::string without_markdown(std::string_view line) {
     std::string text;
     for (std::size_t at = 0; at < line.size(); ++at) {
-        if (!is_mark(line, at)) text += line[at];
+        const bool is_mark = std::string_view{"#*`>_[]"}.find(line[at]) != std::string_view::npos;
+        if (!is_mark || (line[at] == '_' && is_in_word(line, at))) text += line[at];
     }
     return text;
 }
@@ -52,7 +39,7 @@ std::string plain_line(std::string_view text) {
     const std::vector<std::string_view> lines = base::lines(text);
     const auto first =
         std::ranges::find_if(lines, [](std::string_view line) { return !base::trim(line).empty(); });
-    return first == lines.end() ? "" : base::collapse(without_markdown(base::trim(*first)));
+    return first == lines.end() ? "" : base::collapse(without_markdown(*first));
 }
 
 std::string name_of_chat(store::Connection& db, const Json& conversation) {

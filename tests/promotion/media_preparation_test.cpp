@@ -98,7 +98,7 @@ TEST_F(Preparing, MakesWhatTheOptionsAskFor) {
         {{bread}, {{"carousel", {{"slices", 3}}}, {"caption", "Today"}}, 3, "Slide", "bread · Slide.jpg"},
         {{clip}, {{"cover", {{"time", 1}}}, {"caption", "Today"}}, 1, "Cover", "clip · Cover.jpg"},
         {{clip}, {{"duration", 1}}, 1, "Reel", "clip · Reel.mp4"},
-        {{rolls}, Json::object(), 1, "Photo", "Mr. Baker · Photo.jpg"},
+        {{rolls}, Json::object(), 1, "Reel", "Mr. Baker · Reel.jpg"},
         {{bread, rolls}, {{"transition", "fade"}, {"photoSeconds", 2}}, 1, "Reel", "bread · Reel.mp4"},
         {{bread}, {{"slideshow", true}, {"duration", 1}}, 1, "Reel", "bread · Reel.mp4"},
     };

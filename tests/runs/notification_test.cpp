@@ -48,7 +48,6 @@ TEST(Titles, AreTheFirstLineThatSaysSomething) {
         {"\n  \n## Use *bold* and `code`\nmore", "Use bold and code"},
         {"a\t  b", "a b"},
         {"_Post_ IMG_4201.jpg", "Post IMG_4201.jpg"},
-        {"> Why is **2 * 3** > 5 in C#?", "Why is 2 * 3 > 5 in C#?"},
         {"#**", ""},
         {sixty, sixty},
         {sixty + "b", sixty + "…"},

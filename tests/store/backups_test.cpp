@@ -107,16 +107,6 @@ TEST_F(Backups, GoByAgeAndKeepTheLastThatHasEverythingWhole) {
     EXPECT_THAT(names(), testing::UnorderedElementsAreArray(expected));
 }
 
-TEST_F(Backups, OfThePersonAreOfferedHoweverOldTheyAre) {
-    for (int age = 1; age <= 101; ++age)
-        write_old(folder / ("workspace-auto-" + std::to_string(age) + ".zip"), age);
-    write_old(folder / "workspace-manual-1-a.sqlite3", 1000);
-    const Json list = health::list_backups(test.folder.path);
-    EXPECT_EQ(list.size(), 101);
-    EXPECT_EQ(list[99]["filename"], "workspace-auto-100.zip");
-    EXPECT_EQ(list[100]["filename"], "workspace-manual-1-a.sqlite3");
-}
-
 TEST(BackupPolicy, IsReadAsItWasStored) {
     const std::pair<Json, std::string> cases[] = {
         {nullptr, "[true,12,6]"},

@@ -189,8 +189,6 @@ fs::path find_backup(const fs::path& profile, const std::string& filename) {
 
 Json list_backups(const fs::path& profile) {
     constexpr std::size_t most = 100;
-    // What the person made, or brought from another computer, may be older than a hundred others.
-    const auto is_persons = [](std::string_view name) { return name.find("-manual-") != name.npos; };
     Json list = Json::array();
     std::error_code unreadable;
     const fs::directory_iterator folder{folder_of_copies(profile), unreadable};
@@ -201,9 +199,9 @@ Json list_backups(const fs::path& profile) {
         const std::uintmax_t bytes = fs::file_size(found.path, error);
         const std::string name = found.path.filename();
         if (error || name.find_first_of(":\\") != std::string::npos) continue;
-        if (list.size() >= most && !is_persons(name)) continue;
         list.push_back(
             {{"filename", name}, {"bytes", bytes}, {"createdAt", std::max<std::int64_t>(0, found.time)}});
+        if (list.size() == most) break;
     }
     return list;
 }

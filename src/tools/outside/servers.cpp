@@ -17,9 +17,10 @@ constexpr std::size_t longest_command = 399;
 constexpr std::chrono::seconds longest_test{60};
 constexpr std::size_t kept_errors = 8192;
 
-bool is_line(const Json& value) {
+// Agent programs are given these in settings of their own, where a line end or a quote would change more.
+bool is_plain(const Json& value) {
     return value.is_string() &&
-           value.get_ref<const std::string&>().find_first_of("\r\n") == std::string::npos;
+           value.get_ref<const std::string&>().find_first_of("\r\n'") == std::string::npos;
 }
 
 bool is_variable(std::string_view name) {
@@ -90,14 +91,14 @@ std::string with_its_words(const std::string& failure, const std::string& errors
 
 bool is_complete(const Json& server) {
     const Json& command = base::member(server, "command");
-    if (!is_line(command) || base::trim(base::text(server, "command")).empty() ||
+    if (!is_plain(command) || base::trim(base::text(server, "command")).empty() ||
         base::text(server, "command").size() > longest_command)
         return false;
     const Json& arguments = base::member(server, "args");
-    if (arguments.is_array() && !std::ranges::all_of(arguments, is_line)) return false;
+    if (arguments.is_array() && !std::ranges::all_of(arguments, is_plain)) return false;
     const Json& variables = base::member(server, "env");
     return !variables.is_object() || std::ranges::all_of(variables.items(), [](const auto& variable) {
-        return is_variable(variable.key()) && is_line(variable.value());
+        return is_variable(variable.key()) && is_plain(variable.value());
     });
 }
 

@@ -10,7 +10,7 @@ import { Tools } from "./Tools";
 import {
   type Tested,
   type ToolServer,
-  checkVariables,
+  checkWords,
   readCommand,
   readVariables,
   test,
@@ -64,7 +64,7 @@ export function Editor({ server, isNew, onSave, onClose }: Props) {
             tone="main"
             disabled={!name.trim() || !command.trim()}
             onPress={attempt(async () => {
-              checkVariables(edited);
+              checkWords(edited);
               await onSave({ ...edited, name: name.trim() });
               onClose();
             })}

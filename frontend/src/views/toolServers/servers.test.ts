@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import {
   type ToolServer,
-  checkVariables,
+  checkWords,
   readCommand,
   readVariables,
   removeServer,
@@ -14,10 +14,7 @@ const call = vi.hoisted(() => vi.fn());
 vi.mock("../../bridge/call", () => ({ call }));
 
 test("a command and its variables are read as they are written", () => {
-  const command = {
-    command: "npx",
-    args: ["-y", "server", "/home/ann/My files", "Ann's", "", '{"level": 2}', `'"'"a' b"`],
-  };
+  const command = { command: "npx", args: ["-y", "server", "/home/ann/My files", "", '{"level": 2}'] };
   expect(readCommand(writeCommand(command))).toEqual(command);
   expect(readCommand('npx server --folder="/home/ann/My files"').args).toEqual([
     "server",
@@ -33,8 +30,9 @@ test("a command and its variables are read as they are written", () => {
 
 test("a server that no agent would get is not saved", () => {
   const server = { name: "Shop", command: "serve", args: ['{"level": 2}'], env: { TOKEN: "a-b" } };
-  expect(() => checkVariables(server)).not.toThrow();
-  expect(() => checkVariables({ ...server, env: { "MY-TOKEN": "a" } })).toThrow();
+  expect(() => checkWords(server)).not.toThrow();
+  expect(() => checkWords({ ...server, args: ["/home/ann/Ann's shop"] })).toThrow();
+  expect(() => checkWords({ ...server, env: { "MY-TOKEN": "a" } })).toThrow();
 });
 
 test("servers that are switched, changed and removed at once are what the person made of them", async () => {

@@ -68,10 +68,10 @@ export function readCommand(text: string): { command: string; args: string[] } {
   return { command: words[0] ?? "", args: words.slice(1) };
 }
 
-function quoted(word: string): string {
-  if (!word.includes('"')) return /[\s']/.test(word) || !word ? `"${word}"` : word;
-  if (!word.includes("'")) return `'${word}'`;
-  return word.replace(/[^"]+|"+/g, (part) => (part.startsWith('"') ? `'${part}'` : `"${part}"`));
+/** No server can be started with words that hold a single quote. */
+function quoted(word: string) {
+  if (word.includes('"')) return `'${word}'`;
+  return /\s/.test(word) || !word ? `"${word}"` : word;
 }
 
 export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
@@ -95,8 +95,10 @@ export const writeVariables = (variables?: Record<string, string> | null) =>
     .map(([name, value]) => `${name}=${value}`)
     .join("\n");
 
-/** No agent is ever given a server with such variables, so nobody saves one unaware. */
-export function checkVariables({ env }: ToolServer) {
-  if (Object.keys(env ?? {}).some((name) => /\W/.test(name)))
+/** No agent is ever given a server with such words or variables, so nobody saves one unaware. */
+export function checkWords({ command, args = [], env }: ToolServer) {
+  const variables = Object.entries(env ?? {});
+  const words = [command, ...args, ...variables.map(([, value]) => value)];
+  if (words.some((word) => word.includes("'")) || variables.some(([name]) => /\W/.test(name)))
     throw new Error("Enter the program that starts the server");
 }
