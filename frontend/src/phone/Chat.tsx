@@ -23,7 +23,7 @@ import css from "./phone.module.css";
 import { noteSeen } from "./seen";
 import { away } from "./talk/computer";
 import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
-import { type Agent, agentOf, cancelRun, sendMessage, useHome } from "./talk/home";
+import { type Agent, agentOf, cancelRun, isComing, sendMessage, useHome } from "./talk/home";
 import { Away } from "./talk/road";
 
 /** The computer sends the end of a chat, and the beginning of what is very long. */
@@ -241,8 +241,8 @@ function useHearing(name: string | undefined, chat: ChatState | undefined) {
 }
 
 export function Chat({ agentId, conversation }: { agentId: string; conversation?: string }) {
-  const { isKnown, agent, at } = useHome(({ home }) => ({
-    isKnown: home !== undefined,
+  const { isGone, agent, at } = useHome(({ home }) => ({
+    isGone: home !== undefined && !agentOf(home, agentId) && !isComing(agentId),
     agent: agentOf(home, agentId),
     at: home?.chats.find((chat) => chat.agentId === agentId)?.at ?? 0,
   }));
@@ -261,7 +261,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
     return (
       <>
         <Head title="" />
-        {isKnown && <Empty title={t("This agent is gone", "Tenhle agent už tu není")} />}
+        {isGone && <Empty title={t("This agent is gone", "Tenhle agent už tu není")} />}
       </>
     );
 

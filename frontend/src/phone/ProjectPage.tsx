@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button } from "../parts/Button";
+import { Empty } from "../parts/Empty";
 import { Row } from "../parts/Row";
 import { counted, t } from "../texts";
 import { Head } from "./Head";
@@ -12,7 +13,7 @@ import { Writing } from "./Writing";
 import css from "./phone.module.css";
 import { open } from "./place";
 import writing from "./writing.module.css";
-import { type Agent, newChat, sendMessage, useHome } from "./talk/home";
+import { type Agent, isComing, newChat, sendMessage, useHome } from "./talk/home";
 
 const fewNotes = 2;
 
@@ -70,7 +71,13 @@ export function ProjectPage({ id }: { id: string }) {
   useEffect(() => () => void (isHere.current = false), []);
   const begun = useRef<{ agentId: string; conversationId: string }>(undefined);
   const project = home?.projects.find((project) => project.id === id);
-  if (!home || !project) return <Head title={t("Project", "Projekt")} />;
+  if (!home || !project)
+    return (
+      <>
+        <Head title={t("Project", "Projekt")} />
+        {home && !isComing(id) && <Empty title={t("This project is gone", "Tenhle projekt už tu není")} />}
+      </>
+    );
   const agents = home.agents.filter((agent) => project.agents.includes(agent.id));
   const agent = agents.find((agent) => agent.id === chosen) ?? agents[0];
   const begin = async (text: string, files: string[], request: string) => {

@@ -200,8 +200,15 @@ export const computerName = () => read(nameOfComputer) ?? t("The computer", "Po�
 /** What this phone has answered. What else goes was answered at the computer. */
 const answered = new Set<string>();
 
+/** What this phone has just made, until the computer tells of it. */
+const coming = new Set<string>();
+
+/** Whether `home` doesn't name it yet; what it doesn't name else is gone. */
+export const isComing = (id: string) => coming.has(id);
+
 function take(home: Home) {
   const before = state.get().home;
+  for (const { id } of [...home.agents, ...home.projects]) coming.delete(id);
   state.set({ home });
   const { computer } = home.connection;
   if (computer !== "Počítač" && read(nameOfComputer) !== computer) keep(nameOfComputer, computer);
@@ -272,13 +279,19 @@ export async function cancelRun(taskId: string) {
   }
 }
 
+async function create(path: string, what: object, request: string) {
+  const made = await change<{ id: string }>(path, what, request);
+  coming.add(made.id);
+  return made;
+}
+
 export const createProject = (project: { name: string; description: string }, request: string) =>
-  change<{ id: string }>("/api/project", project, request);
+  create("/api/project", project, request);
 
 export const createAgent = (
   agent: { name: string; role: string; projectId: string; permission: string; avatar: string },
   request: string,
-) => change<{ id: string }>("/api/agent", agent, request);
+) => create("/api/agent", agent, request);
 
 export const newChat = (agentId: string, projectId = "") =>
   change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });
