@@ -30,12 +30,19 @@ Record load_named(Connection& db, const Json& id) {
     return load_record(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
 }
 
-// Null when it has none. The chat in which it was written may be gone.
-Json project_of_post(Connection& db, const Json& post, std::string_view run) {
-    if (base::member(post, "projectId").is_string()) return post["projectId"];
+// The chat in which it was written may be gone.
+Json named_project_of_post(Connection& db, const Json& post, std::string_view run) {
+    if (post.contains("projectId")) return post["projectId"];
     const Record task = load_needed(db, Table::tasks, run);
     if (!task) throw Failure{"Post project is unavailable"};
     return base::member(*task, "projectId");
+}
+
+// Null when it has none, or none any more: then it takes the pictures of any project.
+Json project_of_post(Connection& db, const Json& post, std::string_view run) {
+    Json project = named_project_of_post(db, post, run);
+    if (project.is_string() && load_record(db, Table::projects, project.get<std::string>())) return project;
+    return nullptr;
 }
 
 void check_agent(Connection& db, std::string_view id, const Json& project) {

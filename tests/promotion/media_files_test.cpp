@@ -334,9 +334,9 @@ TEST(MediaLibrary, GivesAPostOtherPictures) {
     bakery.save(Table::attachments,
                 {{"id", "post-1"}, {"kind", "post"}, {"status", "draft"}, {"mediaDigest", "x"}});
     const std::string photo = bakery.copy("photo.jpg");
-    const auto attach = [&](const Json& ids) {
+    const auto attach = [&](const Json& ids, const char* run = "run") {
         return promotion::attach_to_post(bakery.profile,
-                                         {{"postId", "post-1"}, {"taskId", "run"}, {"assetIds", ids}});
+                                         {{"postId", "post-1"}, {"taskId", run}, {"assetIds", ids}});
     };
     const Json post = attach({photo});
     EXPECT_THAT(post["media"], ElementsAre(promotion::path_of_copy(bakery.profile, photo).string()));
@@ -344,6 +344,17 @@ TEST(MediaLibrary, GivesAPostOtherPictures) {
     EXPECT_EQ(failure_of([&] { attach({photo, "media-gone"}); }), "Media must belong to this post's project");
     EXPECT_EQ(failure_of([&] { attach(Json(5, photo)); }), "Choose at most four files");
     EXPECT_EQ(bakery.load(Table::attachments, "post-1"), post);
+
+    bakery.save(Table::projects, {{"id", "garden"}, {"name", "Garden"}});
+    using Case = std::pair<Json, bool>;
+    for (const auto& [project, takes] :
+         {Case{"garden", false}, {"gone", true}, {"", true}, {nullptr, true}}) {
+        bakery.save(Table::attachments,
+                    {{"id", "post-1"}, {"kind", "post"}, {"status", "draft"}, {"projectId", project}});
+        EXPECT_EQ(failure_of([&] { attach({photo}, "deleted"); }),
+                  takes ? "" : "Media must belong to this post's project")
+            << project;
+    }
 
     bakery.save(Table::attachments, {{"id", "post-1"}, {"kind", "post"}, {"status", "approved"}});
     EXPECT_EQ(failure_of([&] { attach(Json::array()); }), "Only unapproved posts can change media");

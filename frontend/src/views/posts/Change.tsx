@@ -16,6 +16,7 @@ import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
 import { formatComing, formatDay, t } from "../../texts";
 import { type Copy, addFile, putIntoPost, useLibrary } from "../library/media";
+import { projectFor } from "../library/project";
 import { Pictures } from "./Pictures";
 import { type Medium, Shown, mediaOf } from "./Shown";
 import { refuse } from "./answers";
@@ -39,7 +40,8 @@ function days(chosen: string) {
 async function putInto(post: Post, media: readonly Medium[], copies: readonly Copy[], project: string) {
   const ids: string[] = [];
   for (const { key } of media) {
-    const copy = copies.find(({ id, path }) => id === key || path === key) ?? (await addFile(project, key))[0]!;
+    const copy =
+      copies.find(({ id, path }) => id === key || path === key) ?? (await addFile(await projectFor(project), key))[0]!;
     ids.push(copy.id);
   }
   await putIntoPost(post, ids);
@@ -65,8 +67,13 @@ export function Change({ post, channel, onClose }: Props) {
   const [day, setDay] = useState(today(planned));
   const [clock, setClock] = useState(clockOf(planned));
   const [media, setMedia] = useState(() => mediaOf(post));
-  const first = useWorkspace(({ projects }) => projects[0]?.id);
-  const project = post.projectId || channel.projectId || first || "";
+  // The one in which it was written may be gone.
+  const project = useWorkspace(
+    ({ projects }) =>
+      [post.projectId, channel.projectId].find((wanted) => projects.some(({ id }) => id === wanted)) ??
+      projects[0]?.id ??
+      "",
+  );
   const library = useLibrary(project);
   const { busy, problem, attempt } = useAttempt();
 

@@ -4,6 +4,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { PictureChoice } from "../../parts/PictureChoice";
 import { t } from "../../texts";
 import { type Copy, type Library, addFile, addressOf, smallPicture } from "../library/media";
+import { projectFor } from "../library/project";
 import type { Medium } from "./Shown";
 import css from "./posts.module.css";
 
@@ -28,8 +29,10 @@ export function Pictures({ library: { copies = [], reload }, project, media, onC
   const add = (more: readonly Copy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, most));
   const addFromComputer = async () => {
     const paths = await call("choose_files", { purpose: "media" });
+    if (paths.length === 0) return;
+    const home = await projectFor(project);
     const added: Copy[] = [];
-    for (const path of paths.slice(0, most - media.length)) added.push(...(await addFile(project, path)));
+    for (const path of paths.slice(0, most - media.length)) added.push(...(await addFile(home, path)));
     add(added);
     await reload();
   };
@@ -64,7 +67,7 @@ export function Pictures({ library: { copies = [], reload }, project, media, onC
           </span>
         </PictureChoice>
       )}
-      {media.length < most && project && (
+      {media.length < most && (
         <Button size="small" tone="quiet" onPress={addFromComputer}>
           {t("From this computer…", "Z počítače…")}
         </Button>
