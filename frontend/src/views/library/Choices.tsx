@@ -186,7 +186,7 @@ export function Choices({ kind, draft, pieces, piece, all, change }: Props & { a
       <ShapeChoice kind={kind} draft={draft} pieces={pieces} piece={piece} change={change} />
       <TextField
         label={t("Title", "Nadpis")}
-        placeholder={t("None", "Žádný")}
+        placeholder={t("No title", "Bez nadpisu")}
         maxLength={longestTitle}
         value={draft.title}
         problem={
