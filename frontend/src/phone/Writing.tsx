@@ -8,7 +8,7 @@ import { Problem } from "../parts/Page";
 import { Progress } from "../parts/Progress";
 import { withoutSent } from "../parts/withoutSent";
 import { t } from "../texts";
-import { useDraft } from "./drafts";
+import { noteSent, sentBefore, useDraft } from "./drafts";
 import { Quiet } from "./Quiet";
 import { Speaking } from "./Speaking";
 import page from "./phone.module.css";
@@ -49,7 +49,12 @@ interface Message {
 }
 
 /** By its place: what is on its way, or got no answer. The person may look at something else meanwhile. */
-const underway = new Map<string, Message>();
+const underway = new Map<string, Message>(
+  sentBefore().map(({ place, text, request }) => {
+    const words = text.trim();
+    return [place, { request, whole: words, words, text, files: [], isNew: true }];
+  }),
+);
 
 /** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before, hasCome }: Props) {
@@ -86,10 +91,14 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       if (message?.whole !== whole)
         message = { request: newRequest(), whole, words, text, files, isNew: !hasCome?.(words) };
       underway.set(place, message);
+      if (message.isNew && message.whole === text.trim()) noteSent(place, message.request);
       await onSend(words, brought, message.request);
       if (underway.get(place) === message) finish(message);
     } catch (failure) {
-      if (!(failure instanceof Away)) underway.delete(place);
+      if (!(failure instanceof Away)) {
+        underway.delete(place);
+        noteSent(place, undefined);
+      }
       setProblem(failure);
     } finally {
       setSending(false);

@@ -4,8 +4,8 @@ import { keep, ownName, read } from "./talk/device";
 
 const name = ownName("tavrel-drafts");
 
-/** What was written and not sent, by its place, with whom it is for. */
-type Drafts = Record<string, { text: string; to: string }>;
+/** What was written and not sent, by its place, with whom it is for. `sent`: as which request it is on its way. */
+type Drafts = Record<string, { text: string; to: string; sent?: string }>;
 
 function load(): Drafts {
   try {
@@ -29,6 +29,16 @@ export function useDraft(place: string, to: string): [text: string, write: Write
   };
   return [text, write];
 }
+
+/** Holds until the text is changed. */
+export function noteSent(place: string, sent: string | undefined) {
+  const all = load();
+  if (all[place]) keep(name, JSON.stringify({ ...all, [place]: { ...all[place], sent } }));
+}
+
+/** What was on its way when the phone threw the page out. */
+export const sentBefore = () =>
+  Object.entries(load()).flatMap(([place, { text, sent }]) => (sent ? [{ place, text, request: sent }] : []));
 
 /** Whom the person was writing to last. */
 export const lastDraft = () => Object.values(load()).at(-1)?.to;

@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Write" });
+
+/** The page as a phone opens it anew, with what the last one has left there. */
+async function open(onSend: (text: string, files: string[], request: string) => Promise<unknown>, hasCome = false) {
+  cleanup();
+  vi.resetModules();
+  const { Writing } = await import("./Writing");
+  render(<Writing place="chat" to="Ann" label="Write" onSend={onSend} hasCome={() => hasCome} />);
+}
+
+beforeEach(async () => {
+  localStorage.clear();
+  await open(() => new Promise(() => undefined)); // no answer ever comes
+  fireEvent.change(field(), { target: { value: "Buy tea" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(localStorage.getItem("tavrel-drafts")).toContain("sent"));
+});
+afterEach(cleanup);
+
+test("a message that has come while the page was thrown out leaves the field", async () => {
+  await open(async () => undefined, true);
+  await waitFor(() => expect(field().value).toBe(""));
+});
+
+test("one that may not have come is sent as the same request", async () => {
+  const { sent } = JSON.parse(localStorage.getItem("tavrel-drafts")!).chat;
+  const send = vi.fn(async () => undefined);
+  await open(send);
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  await waitFor(() => expect(send).toHaveBeenCalledWith("Buy tea", [], sent));
+  await waitFor(() => expect(field().value).toBe(""));
+});
