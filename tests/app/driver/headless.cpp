@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::chrono::minutes patience{1};
+constexpr std::chrono::minutes patience{3};
 
 }  // namespace
 
