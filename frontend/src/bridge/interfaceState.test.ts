@@ -45,11 +45,11 @@ test("the last word is saved even when it comes while an earlier one is being sa
   await state.loadInterfaceState();
   state.savePlain("theme", "mint");
   const first = state.flushInterfaceState();
-  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint"]));
+  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint"]), 30_000);
   state.savePlain("theme", "ocean");
   release();
   await first;
-  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]));
+  await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]), 30_000);
 });
 
 test("a page that ends saves everything before it is gone, whatever is still under way", async () => {

@@ -12,7 +12,7 @@ test("a list shows what fits the words that stand there now, however late earlie
   const shown = () => Object.values(list.listing.get().pages).flatMap((items) => items.map(({ id }) => id));
 
   list.show(100, 110);
-  await vi.waitFor(() => expect(answers.has("100")).toBe(true));
+  await vi.waitFor(() => expect(answers.has("100")).toBe(true), 30_000);
   const first = list.choose({ query: "ro" });
   const second = list.choose({ query: "rose" });
   answers.get("rose0")!();

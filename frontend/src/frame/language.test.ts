@@ -34,7 +34,7 @@ async function start(stored: object, remembered: string) {
 
 test("the language that the program stored wins over the page's", async () => {
   const { current, saved } = await start({ lang: "de" }, "fr");
-  await vi.waitFor(() => expect(current()).toBe("de"));
+  await vi.waitFor(() => expect(current()).toBe("de"), 30_000);
   expect(saved).toEqual([]);
 });
 

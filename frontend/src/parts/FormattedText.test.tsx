@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { fireEvent, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
+import "../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
 vi.mock("../bridge/call", async (original) => ({ ...(await original<object>()), call }));

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import "../../test/patience";
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Write" });
 

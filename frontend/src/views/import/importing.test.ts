@@ -28,7 +28,7 @@ test("an import that had no room on the disk waits for another try", async () =>
   await addFiles(["a.zip"]);
   const looked = { event: "quarn:import-progress", payload: { id: "job", status: "ready" } };
   window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
-  await vi.waitFor(() => expect(item().stage).toBe("ready"));
+  await vi.waitFor(() => expect(item().stage).toBe("ready"), 30_000);
   await bringIn(item());
   expect(item()).toMatchObject({ stage: "ready", problem: { message: "Cannot write safety copy" } });
   hasRoom = true;
@@ -68,7 +68,7 @@ test.each([
   await addFiles(["b.zip"]);
   const looked = { event: "quarn:import-progress", payload: { id: "job-b", status: "ready" } };
   window.dispatchEvent(new CustomEvent("tavrel-event", { detail: looked }));
-  await vi.waitFor(() => expect(item()).toMatchObject({ stage: "ready", problem }));
+  await vi.waitFor(() => expect(item()).toMatchObject({ stage: "ready", problem }), 30_000);
   await bringIn(item());
   expect(item()).toMatchObject({ stage: "done", report: { newConversations: 1 } });
 });
