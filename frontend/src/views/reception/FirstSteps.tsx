@@ -1,4 +1,5 @@
 import { FolderInput } from "lucide-react";
+import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Strands } from "../../parts/Empty";
@@ -6,17 +7,27 @@ import { t } from "../../texts";
 import { Connect } from "../accounts/Connect";
 import css from "./reception.module.css";
 
-/** What a person sees first: connect an AI, and the first question is one step away. */
+/**
+ * What a person sees first: connect an AI, and the first question is one step away. Whoever comes back to accounts that
+ * have all lost their sign-in hears that, and isn't greeted as a newcomer.
+ */
 export function FirstSteps() {
+  const known = useWorkspace(({ accounts }) => accounts.some(({ lastSuccess }) => lastSuccess));
   return (
     <section className={css.start}>
       <Strands />
-      <h1>{t("Who should work for you?", "Kdo má pracovat pro vás?")}</h1>
+      <h1>
+        {known
+          ? t("No account is connected", "Není připojený žádný účet")
+          : t("Who should work for you?", "Kdo má pracovat pro vás?")}
+      </h1>
       <p>
-        {t(
-          "Connect the AI you already use, then write what you need. That's all the setup there is.",
-          "Připojte umělou inteligenci, kterou už používáte, a napište, co potřebujete. Nic víc nastavovat nemusíte.",
-        )}
+        {known
+          ? t("Reconnect one to continue here.", "Jeden znovu připojte a můžete tu pokračovat.")
+          : t(
+              "Connect the AI you already use, then write what you need. That's all the setup there is.",
+              "Připojte umělou inteligenci, kterou už používáte, a napište, co potřebujete. Nic víc nastavovat nemusíte.",
+            )}
       </p>
       <Connect />
       <Button tone="quiet" icon={FolderInput} onPress={() => go("settings", "import")}>
