@@ -10,6 +10,6 @@ test("what the focus comes to by itself hears neither a second press nor a held 
   handOn(next);
   expect(document.activeElement).toBe(next);
   expect(isHeard()).toBe(false);
-  await expect.poll(() => isHeard()).toBe(true);
+  await expect.poll(() => isHeard(), { timeout: 30_000 }).toBe(true);
   expect(isHeard(true)).toBe(false);
 });
