@@ -58,16 +58,21 @@ bool was_told_in_common_work(Connection& db, const Json& task) {
 }  // namespace
 
 void note_privacy(store::Workspace& workspace, Json& task) {
-    bool is_so =
-        base::flag(task, store::task::is_private) || !base::array(task, "connectionBindings").empty();
     try {
-        const auto db = workspace.lock();
-        is_so = is_so || goes_on_from_private(*db, task) || is_told_in_private(*db, task) ||
-                was_told_in_common_work(*db, task);
+        if (knows_private(*workspace.lock(), task)) task[store::task::is_private] = true;
     } catch (const std::exception&) {
-        is_so = true;  // nobody can tell
+        task[store::task::is_private] = true;  // nobody can tell
     }
-    if (is_so) task[store::task::is_private] = true;
+}
+
+bool knows_private(Connection& db, const Json& task) {
+    try {
+        return base::flag(task, store::task::is_private) ||
+               !base::array(task, "connectionBindings").empty() || goes_on_from_private(db, task) ||
+               is_told_in_private(db, task) || was_told_in_common_work(db, task);
+    } catch (const Failure&) {
+        return true;  // nobody can tell
+    }
 }
 
 bool is_told_in_private(Connection& db, const Json& task) {
