@@ -16,6 +16,7 @@
 #include "runs/new_status.h"
 #include "runs/notification.h"
 #include "runs/preparation.h"
+#include "runs/private_answers.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
 #include "runs/title.h"
@@ -24,6 +25,7 @@
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/settings.h"
+#include "store/task_members.h"
 
 namespace automation {
 
@@ -78,6 +80,8 @@ Json prepare_task(Connection& db, const fs::path& profile, const Json& run, runs
     const bool is_scheduled = base::flag(run, "scheduled");
     request.purpose.update({{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}});
     if (is_scheduled) request.purpose["workflowByItself"] = true;
+    // Its request holds the result of the step before, and may be sent again before it ever began.
+    if (runs::knows_private(db, request.purpose)) request.purpose[store::task::is_private] = true;
     request.starts_if_allowed = false;
     const Record agent = store::load_record(db, Table::agents, request.agent);
     if (!is_scheduled || (agent && may_take_step(db, base::text(run, "workflowId"), *agent))) {

@@ -10,7 +10,6 @@
 #include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/handoff.h"
-#include "runs/private_answers.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/purposes.h"
@@ -141,7 +140,7 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
 
 // The same request once more. Of an answer that came in parts only the one that broke off: what was done
 // before that must not be done twice.
-void try_again(Connection& db, const std::filesystem::path& profile, const Json& earlier, Request& request) {
+void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     request.purpose = asked_by_others(earlier);
     // Who was to suggest something only still gets no tools.
     request.without_tools = request.purpose.contains("scheduleId") && base::flag(earlier, "quick");
@@ -158,7 +157,7 @@ void try_again(Connection& db, const std::filesystem::path& profile, const Json&
     }
     request.prompt = base::text(earlier, "prompt");
     request.chat_prompt = original_request(earlier);
-    if (knows_private(db, earlier)) request.purpose[store::task::is_private] = true;
+    if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
 // What follows an imported conversation begins one of its own.
@@ -179,7 +178,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         store::Savepoint savepoint{*db, "create_run"};
         note_for_next_time(*db, run);
         if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
-            try_again(*db, profile.folder, *earlier, request);
+            try_again(profile.folder, *earlier, request);
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools |= run.quick && begins_conversation(*db, request.conversation);

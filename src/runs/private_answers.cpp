@@ -57,14 +57,6 @@ bool was_told_in_common_work(Connection& db, const Json& task) {
 
 }  // namespace
 
-void note_privacy(store::Workspace& workspace, Json& task) {
-    try {
-        if (knows_private(*workspace.lock(), task)) task[store::task::is_private] = true;
-    } catch (const std::exception&) {
-        task[store::task::is_private] = true;  // nobody can tell
-    }
-}
-
 bool knows_private(Connection& db, const Json& task) {
     try {
         return base::flag(task, store::task::is_private) ||
@@ -72,6 +64,14 @@ bool knows_private(Connection& db, const Json& task) {
                is_told_in_private(db, task) || was_told_in_common_work(db, task);
     } catch (const Failure&) {
         return true;  // nobody can tell
+    }
+}
+
+void note_privacy(store::Workspace& workspace, Json& task) {
+    try {
+        if (knows_private(*workspace.lock(), task)) task[store::task::is_private] = true;
+    } catch (const std::exception&) {
+        task[store::task::is_private] = true;  // nobody can tell
     }
 }
 

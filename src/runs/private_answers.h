@@ -4,10 +4,10 @@
 
 namespace runs {
 
-// Notes in the task whether its answer is for its own agent only (store/private_answers.h): that agent was
-// given GitHub data or has read mail, or it was told a private answer.
-void note_privacy(store::Workspace& workspace, Json& task);
+// Whether a task's answer is for its own agent only (store/private_answers.h): that agent was given GitHub
+// data or has read mail, or it was told a private answer.
 bool knows_private(store::Connection& db, const Json& task);
+void note_privacy(store::Workspace& workspace, Json& task);
 
 // Whether the request itself comes from an agent that had been told such things.
 bool is_told_in_private(store::Connection& db, const Json& task);

@@ -62,12 +62,13 @@ bool is_being_written(Connection& db, std::string_view conversation) {
     return !summary_runs(db, conversation, {"running", "queued"}).empty();
 }
 
-// Why nothing came of the latest attempt, or null.
-Json latest_failure(Connection& db, std::string_view conversation) {
-    const std::vector<Record> ended = summary_runs(db, conversation, {"completed", "cancelled", "failed"});
+// Why nothing came of the latest attempt since the summary was written, or null.
+Json latest_failure(Connection& db, std::string_view conversation, const Json& written) {
+    const std::vector<Record> ended = summary_runs(db, conversation, {"cancelled", "failed"});
     const auto latest = std::ranges::max_element(
         ended, {}, [](const Record& run) { return base::integer(*run, "finishedAt"); });
-    const bool has_failed = latest != ended.end() && base::is_text(**latest, "status", "failed");
+    const bool has_failed = latest != ended.end() && base::is_text(**latest, "status", "failed") &&
+                            (written.is_null() || base::member(**latest, "finishedAt") > written);
     return has_failed ? base::member(**latest, "error") : Json{};
 }
 
@@ -209,7 +210,7 @@ Json context_status(Connection& db, std::string_view conversation) {
             {"summaryAt", written.is_number_integer() ? written : Json{}},
             {"enabled", is_enabled(db)},
             {"busy", is_being_written(db, conversation)},
-            {"problem", latest_failure(db, conversation)},
+            {"problem", latest_failure(db, conversation, written)},
             {"continuing", session && providers::is_continuing(*session, base::now_seconds())}};
 }
 

@@ -125,6 +125,18 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(run_of(workflow)["outputs"].size(), 4);
 }
 
+// A step that is refused is tried again in its chat, with all that stands in its request.
+TEST_F(Workflows, KeepWhatAStepReadInLettersPrivateFromTheBeginningOfTheNext) {
+    const Json workflow = save();
+    start(workflow);
+    Json letters = active_task(workflow);
+    EXPECT_EQ(base::member(letters, "private"), nullptr);
+    letters["private"] = true;
+    save_record(Table::tasks, letters);
+    end_step(workflow, "completed", "Ann is ill");
+    EXPECT_EQ(active_task(workflow)["private"], true);
+}
+
 TEST_F(Workflows, CanBeStartedAgainWhereAFileWasMissing) {
     const Json workflow = save({{"input", {{"label", "Which letter?"}}}});
     const std::string file = test.folder.path / "letter.txt";

@@ -390,21 +390,6 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     }
 }
 
-TEST_F(NewRuns, AreAsPrivateAsTheStepThatWasRefusedBeforeItBegan) {
-    save(Table::settings, {{"id", "flow"}, {"taskIds", {"letters", "step"}}});
-    save(Table::tasks, {{"id", "letters"}, {"status", "completed"}, {"private", true}});
-    save(Table::tasks, {{"id", "step"},
-                        {"status", "rejected"},
-                        {"workflowRunId", "flow"},
-                        {"prompt", "Sum it up\n\nAnn writes that she is ill"},
-                        {"chatPrompt", "Sum it up"}});
-    NewRun run = message("Sum it up");
-    run.again = "step";
-    const Json again = create(run);
-    EXPECT_THAT(again["prompt"].get<std::string>(), HasSubstr("she is ill"));
-    EXPECT_EQ(again["private"], true);
-}
-
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     test.lock()->run(
         "INSERT INTO conversations VALUES('old','claude','p',?1)",

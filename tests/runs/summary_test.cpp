@@ -113,6 +113,11 @@ TEST_F(Summaries, AreNotTriedAgainAtOnceAfterAFailure) {
     EXPECT_EQ(status()["problem"], nullptr);
     clock.advance(900);
     EXPECT_TRUE(update());
+    end("failed");
+    clock.advance(900);
+    EXPECT_TRUE(update());
+    end("completed", "They want a garden");
+    EXPECT_EQ(status()["problem"], nullptr);
 }
 
 TEST_F(Summaries, OnlyFollowOrdinaryRunsAndCanBeSwitchedOff) {
