@@ -92,7 +92,9 @@ export const chatActions: Record<string, (args: any, workspace: Workspace) => un
     return { header, organization, messages: all.slice(earlier), earlier };
   },
   newConversation: ({ agentId = "", projectId = "", accountId, title = "" }, workspace) => {
-    const account = workspace.records.accounts?.find(({ id }) => accountId === "auto" || id === accountId);
+    const account = workspace.records.accounts?.find(
+      ({ id }) => !accountId || accountId === "auto" || id === accountId,
+    );
     if (!account) throw new Error("Account not found");
     const conversation = {
       id: crypto.randomUUID(),
@@ -250,6 +252,7 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
     const { tasks, records } = workspace;
     const { conversationId, agentId, accountId, model, prompt, attachments } = request;
     const agent = records.agents?.find(({ id }) => id === agentId);
+    const chat = conversations(workspace).find(({ id }) => id === conversationId);
     const running = tasks.find((one) => one.conversationId === conversationId && one.status === "running");
     if (running && conversationId && agent?.permission === "full") {
       say(workspace, conversationId, "user", prompt, { followUpOf: running.id });
@@ -262,7 +265,7 @@ export const chatCommands: Record<string, (args: any, workspace: Workspace) => u
       createdAt: now(),
       output: "",
       conversationId,
-      accountId,
+      accountId: accountId || chat?.accountId,
       agentId,
       model,
       attachments: attachments?.map(stored),

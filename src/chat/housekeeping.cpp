@@ -80,7 +80,9 @@ std::string new_conversation(store::Connection& db, std::string_view account, st
                              std::string_view agent, std::string_view title) {
     const store::Record worker = store::load_record(db, store::Table::agents, agent);
     const store::Rights rights = worker ? store::rights_of_agent(*worker) : store::Rights::answers;
-    const runs::Route route = runs::route_account(db, "planning", account, "", {rights});
+    const std::string own = runs::wished_account(worker ? *worker : Json());
+    const runs::Route route =
+        runs::route_account(db, "planning", account.empty() ? own : account, "", {rights});
     store::Savepoint savepoint{db, "new_conversation"};
     const std::string id = store::create_conversation(db, base::text(*route.account, "id"), project, agent);
     runs::title_conversation(db, id, title);

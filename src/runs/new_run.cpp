@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "accounts/methods.h"
 #include "base/failure.h"
 #include "base/localize.h"
 #include "base/text.h"
 #include "providers/steering.h"
+#include "runs/answering.h"
 #include "runs/attachments.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
@@ -160,6 +162,20 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
+// Who sends a message need not know who answers.
+void settle_who_answers(Connection& db, Request& request) {
+    if (!request.account.empty()) return;
+    const Record agent = store::load_record(db, Table::agents, request.agent);
+    const bool has_files = !request.files.empty() || !request.attached.is_null();
+    Answering answering = answering_in(db, agent ? *agent : Json(), request.conversation, has_files);
+    request.account = std::move(answering.account);
+    request.model = std::move(answering.model);
+    request.effort = std::move(answering.effort);
+    // Agent programs look into imported chats by themselves.
+    const Record account = store::load_record(db, Table::accounts, request.account);
+    request.include_history &= !(account && accounts::method_of(*account).agent);
+}
+
 // What follows an imported conversation begins one of its own.
 bool begins_conversation(Connection& db, const std::string& id) {
     const Record header = store::load_header(db, id);
@@ -179,6 +195,7 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         note_for_next_time(*db, run);
         if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
             try_again(profile.folder, *earlier, request);
+        settle_who_answers(*db, request);
         task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools |= run.quick && begins_conversation(*db, request.conversation);

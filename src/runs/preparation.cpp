@@ -17,6 +17,7 @@
 #include "runs/work_settings.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/chats/organization.h"
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -108,6 +109,8 @@ std::string conversation_to_write(Connection& db, const Request& request, const 
                                                       base::member(conversation, "organization"), "")},
                          {"branch", request.branch ? Json(*request.branch) : end}};
     store::save_header(db, header);
+    const Json& choice = base::member(base::member(conversation, "organization"), "chatChoice");
+    if (!choice.is_null()) store::patch_organization(db, id, {{"chatChoice", choice}});
     return id;
 }
 

@@ -35,7 +35,7 @@ inline constexpr const char* not_connected = "not-connected";
 // What somebody wants done: the person, a schedule, another agent, or the app itself.
 struct Request {
     std::string conversation;
-    std::string account;  // an id, or "auto"
+    std::string account;  // an id, or "auto"; create_run() also takes none, and finds who answers in the chat
     std::string agent;    // empty: none
     std::string model;    // empty: what the routing gives
     std::string prompt;

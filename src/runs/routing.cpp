@@ -84,10 +84,18 @@ std::string default_model(const Json& account) {
     return models[0].get<std::string>();
 }
 
-// All that can serve the request equally well, in order of preference. Where none can, the first is among
-// them: whoever asks is told what it lacks.
-std::vector<Route> best_routes(store::Connection& db, std::string_view role, std::string_view model,
-                               const accounts::Wanted& wanted) {
+}  // namespace
+
+bool model_fits_method(std::string_view method, std::string_view name) {
+    const std::string model = base::lower(base::trim(name));
+    const accounts::Method* const known = accounts::find_method(method);
+    if (!known || known->family.empty()) return true;
+    return std::ranges::none_of(
+        families, [&](const Family& one) { return one.name != known->family && one.has(model); });
+}
+
+std::vector<Route> automatic_routes(store::Connection& db, std::string_view role, std::string_view model,
+                                    const accounts::Wanted& wanted) {
     const Record routing = store::load_record(db, Table::settings, "routing");
     const std::vector<Record> accounts = store::load_records(db, Table::accounts);
     std::vector<Route> best;
@@ -108,19 +116,9 @@ std::vector<Route> best_routes(store::Connection& db, std::string_view role, std
         if (fit < highest) continue;
         if (fit > highest) best.clear();
         highest = fit;
-        best.push_back({*account, std::move(chosen), candidate.reason});
+        best.push_back({*account, std::move(chosen), candidate.reason, !candidate.model.empty()});
     }
     return best;
-}
-
-}  // namespace
-
-bool model_fits_method(std::string_view method, std::string_view name) {
-    const std::string model = base::lower(base::trim(name));
-    const accounts::Method* const known = accounts::find_method(method);
-    if (!known || known->family.empty()) return true;
-    return std::ranges::none_of(
-        families, [&](const Family& one) { return one.name != known->family && one.has(model); });
 }
 
 std::string economy_model(const Json& account) {
@@ -146,7 +144,7 @@ Route route_account(store::Connection& db, std::string_view role, std::string_vi
         return {account, model.empty() && needs_one ? default_model(*account) : std::string{model},
                 "Explicit account selected by user"};
     }
-    const std::vector<Route> routes = best_routes(db, role, model, wanted);
+    const std::vector<Route> routes = automatic_routes(db, role, model, wanted);
     if (routes.empty())
         throw Failure{
             "No valid connected route. Check connections or configure the selected role and fallback."};
@@ -159,7 +157,7 @@ std::vector<std::string> accounts_for_asking(store::Connection& db) {
     std::vector<std::string> ids;
     for (const bool files : {false, true}) {
         const accounts::Wanted wanted{store::Rights::asks, files};
-        for (const Route& route : best_routes(db, "planning", "", wanted)) {
+        for (const Route& route : automatic_routes(db, "planning", "", wanted)) {
             std::string id{base::text(*route.account, "id")};
             if (accounts::fit(*route.account, wanted) != accounts::Fit::none &&
                 std::ranges::count(ids, id) == 0)

@@ -12,8 +12,9 @@ namespace runs {
 // The account and model that serve a request.
 struct Route {
     store::Record account;
-    std::string model;   // empty: the account's own default
-    std::string reason;  // shown to the user
+    std::string model;              // empty: the account's own default
+    std::string reason;             // shown to the user
+    bool has_chosen_model = false;  // the person set one for the role
 };
 
 // `account` is an id, or "auto" for the one that the user's preferences and the connected accounts give for
@@ -21,6 +22,11 @@ struct Route {
 // Fails with the sentence that says why there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
                     std::string_view model, const accounts::Wanted& wanted = {});
+
+// All to which "auto" can lead, in order of preference: those that do best what is wanted. Where none can,
+// they tell what is missing.
+std::vector<Route> automatic_routes(store::Connection& db, std::string_view role, std::string_view model,
+                                    const accounts::Wanted& wanted);
 
 // The account that an agent or a task names, as route_account() takes it.
 std::string wished_account(const Json& record);

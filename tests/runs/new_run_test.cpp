@@ -395,6 +395,7 @@ TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
         "INSERT INTO conversations VALUES('old','claude','p',?1)",
         store::Blob{store::seal_payload({{"id", "old"}, {"type", "imported"}, {"title", "Letter"}})});
     store::append_message(*test.lock(), "old", "user", "Long ago", {});
+    store::patch_organization(*test.lock(), "old", {{"chatChoice", {{"effort", "high"}}}});
     NewRun run = message("Go on");
     run.request.conversation = "old";
     run.request.include_context = true;
@@ -404,6 +405,7 @@ TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     EXPECT_NE(task["conversationId"], "old");
     const std::string next = task["conversationId"];
     EXPECT_EQ((*store::load_header(*test.lock(), next))["follows"]["title"], "Letter");
+    EXPECT_EQ((*store::load_organization(*test.lock(), next))["chatChoice"]["effort"], "high");
     EXPECT_EQ(task["contextSnapshot"], Json::parse(R"([{"role":"user","content":"Long ago"}])"));
 
     // From then on, too, as long as there is room.

@@ -62,15 +62,6 @@ function knownOf(account: Account, settings: Setting[], now: number) {
   };
 }
 
-/** Whether it takes work for now, by the rule of src/accounts/limits.cpp. */
-export function takesWork(account: Account, settings: Setting[], now = Date.now() / 1000): boolean {
-  const { isSignedOut, refusedUntil, limits } = knownOf(account, settings, now);
-  if (refusedUntil || isSignedOut) return false;
-  const isFull = ({ primary, secondary }: Limit) =>
-    [primary, secondary].some((window) => (window?.usedPercent ?? 0) >= 100 && (window?.resetsAt ?? 0) > now);
-  return limits.length === 0 || !limits.every(isFull);
-}
-
 /** When an account takes work again that has reached its limit, if its program or service told that. */
 export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
   const { refusedUntil, limits } = knownOf(account, settings, now);

@@ -18,23 +18,24 @@ function openingTime(at: number, exact: Planned["exact"], { sendTime }: Sending)
 const inOrder = (left: Planned, right: Planned) => left.at - right.at || left.id.localeCompare(right.id);
 
 /**
- * When a post goes out if the person says yes now. Its channel takes only so many in 24 hours: what went out and what
- * was approved for earlier comes first.
+ * When a post goes out if the person says yes now. Its channel takes only so many in 24 hours; of those whose time has
+ * come, the one that was planned first goes first.
  */
 export function timeAmong(all: readonly Others[], post: Planned, channel?: Sending, now = new Date()): Date {
-  const earliest = Math.max(post.at * 1000, now.getTime());
-  if (!channel) return new Date(earliest);
+  if (!channel) return new Date(Math.max(post.at * 1000, now.getTime()));
   const others = all.filter(({ id, channelId }) => id !== post.id && channelId === channel.id);
   const out = others
     .flatMap(({ status, sentAt }) => (status === "sent" ? [(sentAt ?? 0) * 1000] : []))
     .sort((left, right) => left - right);
-  const before = others.filter((one) => one.status === "approved" && inOrder(one, post) < 0).sort(inOrder);
-  for (const { at, exact } of [...before, post]) {
-    const time = Math.max(at * 1000, now.getTime());
-    const full = out.at(-channel.dailyLimit);
-    out.push(openingTime(full === undefined ? time : Math.max(time, full + day), exact, channel));
+  const waiting = [post, ...others.filter(({ status }) => status === "approved")].sort(inOrder);
+  for (;;) {
+    const room = (out.at(-channel.dailyLimit) ?? -Infinity) + day;
+    const times = waiting.map(({ at, exact }) => openingTime(Math.max(at * 1000, now.getTime(), room), exact, channel));
+    const first = times.indexOf(Math.min(...times));
+    if (waiting[first] === post) return new Date(times[first]!);
+    out.push(times[first]!);
+    waiting.splice(first, 1);
   }
-  return new Date(out.at(-1)!);
 }
 
 /** Why an approved post has to wait though its time has come. */

@@ -83,13 +83,15 @@ test("the window asks for a contact, a card and a dialog, until what was written
   const records = sample(3);
   await open(records);
   const mayClose = () => page.evaluate(() => window.dispatchEvent(new Event("tavrel-closing", { cancelable: true })));
-  const stay = async () => {
-    expect(await mayClose()).toBe(false);
+  const asksFirst = async () => {
+    if (await mayClose()) return false;
     await page
       .getByRole("dialog", { name: "Changes aren't saved yet" })
       .getByRole("button", { name: "Stay" })
       .press("Enter");
+    return true;
   };
+  const stay = async () => expect(await asksFirst()).toBe(true);
   const field = (name: string) => page.getByRole("textbox", { name, exact: true });
   await visit("contacts/new");
   await field("Full name").fill("Nora");
@@ -119,7 +121,7 @@ test("the window asks for a contact, a card and a dialog, until what was written
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
   await goal.waitFor({ state: "detached" });
   await stay(); // nothing is left there to stay for
-  await expect.poll(mayClose).toBe(true);
+  await expect.poll(asksFirst).toBe(false);
 
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");
   await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");

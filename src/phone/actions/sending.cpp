@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "phone/uploads.h"
 #include "phone/views/chat.h"
-#include "phone/views/choices.h"
 #include "runs/new_run.h"
 #include "runs/request_text.h"
 #include "runs/routing.h"
@@ -115,14 +114,7 @@ Json send(Computer& computer, const Request& request) {
     const Record agent = find_agent(*profile.workspace.lock(), request.body);
     wish.conversation =
         find_chat(profile.workspace, id, std::string{base::text(request.body, "conversationId")});
-    {
-        const auto db = profile.workspace.lock();
-        if (wish.conversation.empty()) wish.conversation = create_chat(*db, *agent, "");
-        const Answering answering = answering_in(*db, *agent, wish.conversation);
-        wish.account = answering.account;
-        wish.model = answering.model;
-        wish.effort = answering.effort;
-    }
+    if (wish.conversation.empty()) wish.conversation = create_chat(*profile.workspace.lock(), *agent, "");
     Json task = runs::create_run(profile, computer.queue,
                                  {.request = wish, .again = std::string{base::text(request.body, "again")}});
     for (const fs::path file : files) {

@@ -6,7 +6,7 @@
 #include "accounts/models.h"
 #include "base/failure.h"
 #include "phone/views/chat.h"
-#include "runs/routing.h"
+#include "runs/answering.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
 
@@ -52,7 +52,7 @@ Json chosen_for(Connection& db, std::string_view conversation) {
 }
 
 Json shown_answering(Connection& db, const Json& agent, std::string_view conversation) {
-    const Answering answering = answering_in(db, agent, conversation);
+    const runs::Answering answering = runs::answering_in(db, agent, conversation);
     const Record account = store::load_record(db, Table::accounts, answering.account);
     return {{"accountId", answering.account},
             {"name", account ? base::member(*account, "alias") : Json()},
@@ -97,16 +97,6 @@ Json choose(Connection& db, const Request& request) {
     const Json choice = base::flag(request.body, "clear") ? Json() : checked_choice(db, request.body);
     store::patch_organization(db, conversation, {{"chatChoice", choice}});
     return {{"chosen", choice}, {"answers", shown_answering(db, *agent, conversation)}};
-}
-
-Answering answering_in(Connection& db, const Json& agent, std::string_view conversation) {
-    const Json choice = chosen_for(db, conversation);
-    const Record account = store::load_record(db, Table::accounts, base::text(choice, "accountId"));
-    const bool holds = account && base::is_text(*account, "status", "connected");
-    const Json& chosen = holds ? choice : agent;
-    return {.account = runs::wished_account(chosen),
-            .model = std::string{base::text(chosen, "model")},
-            .effort = std::string{base::text(holds ? choice : Json(), "effort")}};
 }
 
 }  // namespace phone

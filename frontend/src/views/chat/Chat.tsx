@@ -31,7 +31,7 @@ import css from "./chat.module.css";
 import { useFound } from "./found";
 import { sourceOf } from "./names";
 import { organize } from "./organize";
-import { type ChatChoice, choiceOf, routeOf, withAnswering } from "./sending";
+import { type ChatChoice, choiceOf } from "./sending";
 import { useChat } from "./useChat";
 import { useSending } from "./useSending";
 
@@ -94,13 +94,8 @@ export function Chat({ id }: { id: string }) {
   const [follower, setFollower] = useState("");
   const isImported = header?.type === "imported";
   const writer = isImported ? agents.find(({ id }) => id === follower) : agent;
-  const choice = choiceOf(organization, accounts, writer);
-  const { showEnd, sendMessage, again, rewrite, goOn } = useSending(
-    chat,
-    choice,
-    list,
-    isImported ? (writer?.id ?? "") : "",
-  );
+  const choice = choiceOf(organization, accounts);
+  const { showEnd, sendMessage, again, rewrite, goOn } = useSending(chat, list, isImported ? (writer?.id ?? "") : "");
 
   if (chat.problem !== undefined)
     return (
@@ -209,9 +204,7 @@ export function Chat({ id }: { id: string }) {
           agent={writer}
           account={header.type === "native" ? header.accountId : undefined}
           choice={choice}
-          onChoice={(next) =>
-            organize(id, { chatChoice: withAnswering(next, writer, routeOf(next, writer, header, accounts).accountId) })
-          }
+          onChoice={(chatChoice) => organize(id, { chatChoice })}
           placeholder={
             running
               ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", inShort(name))

@@ -113,7 +113,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const start = async (text: string, files: string[], waitsFor?: string) => {
     const goOn = wayOn();
     const chat = await open();
-    await sendFirst(chat.id, () => send(chat, { text, files, choice, agentId: agentOf, waitsFor }));
+    await sendFirst(chat.id, () => send(chat.id, { text, files, agentId: agentOf, waitsFor }));
     opened.current = undefined; // whoever has pressed "New chat" meanwhile writes the next one here
     goOn("chat", chat.id);
   };

@@ -1,17 +1,12 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
-import { takesWork } from "../../bridge/limits";
 import { joinProject } from "../../bridge/membership";
-import { methodOf } from "../../bridge/methods";
-import type { Account, Agent, Conversation, Organization, Task } from "../../bridge/records";
+import type { Account, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf, decideRun } from "../../bridge/runs";
-import { sameMembers } from "../../bridge/store";
 import { loadWholeRun } from "../../bridge/wholeRuns";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
-import { report } from "../../parts/Toast";
 import { currentLanguage } from "../../texts";
 import { reloadChats } from "./list";
-import { organize, organized } from "./organize";
 
 /** What the person chose for one chat; what is missing is left to the agent and the account. */
 export type ChatChoice = NonNullable<Organization["chatChoice"]>;
@@ -19,65 +14,18 @@ export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 const none: ChatChoice = {};
 
 /**
- * What the person has chosen for a chat. Without its account nothing of it holds, and an account without a model is only
- * the one that answers.
+ * What the person has chosen for a chat. Without its account nothing of it holds; one without a model was noted by an
+ * earlier version, and chosen by nobody.
  */
-export function choiceOf(
-  organization: Organization | undefined,
-  accounts: readonly Account[],
-  agent?: Agent,
-): ChatChoice {
+export function choiceOf(organization: Organization | undefined, accounts: readonly Account[]): ChatChoice {
   const choice = organization?.chatChoice ?? none;
-  if (!choice.accountId) return choice;
-  if (accounts.find(({ id }) => id === choice.accountId)?.status !== "connected") return none;
-  const isOfAgent = choice.accountId === agent?.accountId && choice.model === agent.model;
-  return choice.model === undefined || isOfAgent ? { effort: choice.effort } : choice;
-}
-
-/** The choice with the account that answers: phones pass by one that names none. */
-export function withAnswering(choice: ChatChoice, agent: Agent | undefined, accountId: string): ChatChoice {
-  if (choice.accountId || accountId === "auto") return choice;
-  const model = accountId === agent?.accountId ? agent.model : undefined;
-  return { accountId, ...(model && { model }), ...(choice.effort && { effort: choice.effort }) };
-}
-
-const chosenFor = (chat: string) => organized.get()[chat]?.chatChoice;
-
-/** On the phone the chat goes on as it does here. */
-async function keepAnswering(choice: ChatChoice, agent: Agent, { conversationId, accountId }: Task) {
-  const isLeftOpen = !agent.accountId || agent.accountId === "auto";
-  if (choice.accountId || !(isLeftOpen || choice.effort)) return;
-  const chatChoice = withAnswering(choice, agent, accountId);
-  if (!sameMembers(chosenFor(conversationId), chatChoice)) await organize(conversationId, { chatChoice });
-}
-
-/** Whether an account can do what its agent may, as "Automatic" looks at it. */
-export const canServe = (account: Account, agent: Agent | undefined, forAsking: readonly string[] = []) =>
-  agent?.permission === "ask"
-    ? forAsking.includes(account.id)
-    : Boolean(methodOf(account).agent) || (agent?.permission ?? "read-only") === "read-only";
-
-/** The account and model that a message goes to. */
-export function routeOf(
-  choice: ChatChoice,
-  agent: Agent | undefined,
-  chat: Pick<Conversation, "accountId" | "type"> | undefined,
-  accounts: readonly Account[],
-  hasFiles = false,
-): { accountId: string; model: string } {
-  const connected = (id: string | undefined) =>
-    accounts.find((one) => one.id === id && one.status === "connected" && (!hasFiles || methodOf(one).files))?.id;
-  // A chat stays with its account as long as that can answer: the agent's program remembers what was said.
-  const accountId =
-    choice.accountId || agent?.accountId || (chat?.type === "native" && connected(chat.accountId)) || "auto";
-  const ofAgent = accountId === agent?.accountId ? agent.model : undefined;
-  return { accountId, model: choice.model || ofAgent || "" };
+  if (choice.accountId && accounts.find(({ id }) => id === choice.accountId)?.status !== "connected") return none;
+  return choice.model === undefined ? { effort: choice.effort } : choice;
 }
 
 export interface Message {
   text: string;
   files?: string[];
-  choice: ChatChoice;
   agentId?: string;
   /** The end of the chosen way through an imported chat. */
   branch?: string;
@@ -89,34 +37,20 @@ export interface Message {
   again?: string;
 }
 
-/** The account that got the latest files of a chat: only there are they known. */
-const whoHasFiles = (chat: string) =>
-  Object.values(workspace.get().tasks).findLast(
-    ({ conversationId, attachments }) => conversationId === chat && attachments?.length,
-  )?.accountId;
-
-/** Sends a message. The answer is the run that took it, which may be one that was already working. */
-export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">, message: Message) {
-  const { text, files, choice, agentId = "", branch, waitsFor, continueFrom, again } = message;
-  const { agents, accounts, accountsForAsking, settings } = workspace.get();
-  const agent = agents.find(({ id }) => id === agentId);
-  const able = accounts.filter((one) => canServe(one, agent, accountsForAsking));
-  const stays =
-    able.find(({ id }) => id === whoHasFiles(chat.id)) ??
-    able.find((one) => one.id === chat.accountId && takesWork(one, settings));
-  const home = { ...chat, accountId: stays?.id ?? "" };
-  const route = routeOf(choice, agent, home, accounts, Boolean(files?.length));
-  const account = accounts.find(({ id }) => id === route.accountId);
-  const before = chosenFor(chat.id);
+/**
+ * Sends a message; the back end finds who answers in the chat. The answer is the run that took it, which may be one that
+ * was already working.
+ */
+export async function send(conversationId: string, message: Message) {
+  const { text, files, agentId = "", branch, waitsFor, continueFrom, again } = message;
   const task = await call("create_run", {
-    ...route,
-    conversationId: chat.id,
+    conversationId,
+    accountId: "",
     agentId,
+    model: "",
     prompt: text,
     includeContext: true,
-    // Agent programs look into imported chats by themselves.
-    includeHistory: !(account && methodOf(account).agent),
-    effort: choice.effort || null,
+    includeHistory: true,
     attachments: files?.length ? files : null,
     branch,
     dependsOn: waitsFor ? [waitsFor] : null,
@@ -125,23 +59,15 @@ export async function send(chat: Pick<Conversation, "id" | "accountId" | "type">
     language: currentLanguage(),
   });
   void reloadChats(); // the chat comes first now
-  // Whoever has chosen anew meanwhile keeps that.
-  if (agent && sameMembers(chosenFor(chat.id), before)) keepAnswering(choice, agent, task).catch(report);
   await refreshWorkspace();
   return task;
 }
 
 /** Sends what a run was asked once more. */
-export async function retry(
-  chat: Pick<Conversation, "id" | "accountId" | "type">,
-  task: Task,
-  choice: ChatChoice,
-  branch?: string,
-) {
+export async function retry(chat: string, task: Task, branch?: string) {
   return send(chat, {
     text: askedOf(task.cut ? await loadWholeRun(task.id) : task),
     files: task.attachments?.map(({ path }) => path) ?? task.chosenFiles,
-    choice,
     branch,
     agentId: task.agentId,
     again: task.id,
@@ -155,12 +81,14 @@ export async function openChat(
   choice: ChatChoice,
   title?: string,
 ): Promise<Conversation> {
-  const { agents, accounts, projects } = workspace.get();
-  const agent = agents.find(({ id }) => id === agentId);
-  const { accountId } = routeOf(choice, agent, undefined, accounts);
-  const project = projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
+  const project = workspace.get().projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
   await joinProject(agentId, project);
-  const { id } = await workspaceCall("newConversation", { accountId, agentId, projectId: project, title });
+  const { id } = await workspaceCall("newConversation", {
+    accountId: choice.accountId ?? "",
+    agentId,
+    projectId: project,
+    title,
+  });
   if (Object.values(choice).some(Boolean)) await workspaceCall("organize", { id, patch: { chatChoice: choice } });
   void reloadChats();
   return (await workspaceCall("conversation", { id })).header;
@@ -178,7 +106,7 @@ async function dropEmpty(id: string) {
  */
 export async function giveTask(agentId: string, projectId: string, text: string, title?: string): Promise<string> {
   const chat = await openChat(agentId, projectId, {}, title);
-  const task = await send(chat, { text, choice: {}, agentId }).catch(async (refusal) => {
+  const task = await send(chat.id, { text, agentId }).catch(async (refusal) => {
     await dropEmpty(chat.id).catch(() => undefined);
     throw refusal;
   });

@@ -5,7 +5,7 @@ import { wayOn } from "../../frame/place";
 import type { ListHandle } from "../../parts/VirtualList";
 import { goOnWords } from "../work/runs";
 import type { Rewritten } from "./Rewrite";
-import { type ChatChoice, type Message, retry, send } from "./sending";
+import { type Message, retry, send } from "./sending";
 import type { useChat } from "./useChat";
 import { writeOn } from "./writeOn";
 
@@ -13,14 +13,9 @@ import { writeOn } from "./writeOn";
  * All ways to send something in an open chat. They stay the same while it grows, so that its messages need no new look.
  * `agentId` is who goes on with an imported one.
  */
-export function useSending(
-  chat: ReturnType<typeof useChat>,
-  choice: ChatChoice,
-  list: RefObject<ListHandle | null>,
-  agentId: string,
-) {
-  const latest = useRef({ chat, choice, agentId });
-  latest.current = { chat, choice, agentId };
+export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<ListHandle | null>, agentId: string) {
+  const latest = useRef({ chat, agentId });
+  latest.current = { chat, agentId };
   return useMemo(() => {
     const showEnd = () => {
       latest.current.chat.showNewest();
@@ -35,12 +30,12 @@ export function useSending(
       if (task.conversationId !== chat.header!.id) return goOn("chat", task.conversationId);
       showEnd();
     };
-    const say = (message: Omit<Message, "choice">) => {
-      const { chat, choice, agentId } = latest.current;
+    const say = (message: Message) => {
+      const { chat, agentId } = latest.current;
       const header = chat.header!;
       const sent = async () => {
         if (agentId) await joinProject(agentId, chat.organization?.projectId ?? "");
-        return send(header, { agentId: header.agentId || agentId, branch: chat.branch, ...message, choice });
+        return send(header.id, { agentId: header.agentId || agentId, branch: chat.branch, ...message });
       };
       return follow(sent());
     };
@@ -49,9 +44,9 @@ export function useSending(
       sendMessage: (text: string, files: string[], waitsFor?: string) => say({ text, files, waitsFor }),
       rewrite: ({ after, ...message }: Rewritten) => say({ ...message, branch: after }),
       again: (task: Task) => {
-        const { chat, choice } = latest.current;
+        const { chat } = latest.current;
         writeOn(); // the next key must not press this again
-        return follow(retry(chat.header!, task, choice, chat.branch));
+        return follow(retry(chat.header!.id, task, chat.branch));
       },
       goOn: (task: Task) => {
         writeOn();

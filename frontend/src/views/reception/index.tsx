@@ -64,10 +64,9 @@ function Next({ chat }: { chat: string }) {
   const [choice, choose] = useState<ChatChoice>({});
   const next = async (text: string, files: string[]) => {
     const goOn = wayOn();
-    const { header } = await workspaceCall("conversation", { id: chat, newest: 1 });
     if (Object.values(choice).some(Boolean))
       await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
-    await send(header, { text, files, choice, agentId: "" });
+    await send(chat, { text, files });
     goOn("chat", chat);
   };
   return (
@@ -82,11 +81,6 @@ function Next({ chat }: { chat: string }) {
       />
     </div>
   );
-}
-
-async function tryAgain(task: Task) {
-  const { header } = await workspaceCall("conversation", { id: task.conversationId, newest: 1 });
-  await retry(header, task, {});
 }
 
 function Answer({ question, task, onAgain }: { question: string; task: Task; onAgain: () => void }) {
@@ -114,7 +108,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
         ) : (
           <>
             {task.status === "failed" && (
-              <Button icon={RotateCcw} onPress={() => tryAgain(task)}>
+              <Button icon={RotateCcw} onPress={() => retry(task.conversationId, task)}>
                 {t("Try again", "Zkusit znovu")}
               </Button>
             )}

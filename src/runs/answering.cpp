@@ -1,0 +1,72 @@
+#include "runs/answering.h"
+
+#include <algorithm>
+
+#include "accounts/limits.h"
+#include "base/failure.h"
+#include "runs/routing.h"
+#include "store/chats/conversations.h"
+#include "store/chats/organization.h"
+#include "store/page/run_lists.h"
+#include "store/quick_record.h"
+#include "store/records.h"
+#include "store/rights.h"
+
+namespace runs {
+
+namespace {
+
+using store::Connection;
+using store::Record;
+using store::Table;
+
+// Only there are the latest files of the chat known.
+std::string account_with_files(Connection& db, std::string_view conversation) {
+    std::vector<std::int64_t> rows = store::find_rows(db, Table::tasks, {.conversation = conversation});
+    for (; !rows.empty(); rows.pop_back()) {
+        for (const store::StoredRun& stored : store::load_runs(db, {rows.back()})) {
+            try {
+                const store::QuickRecord run{stored.sealed};
+                if (run.has_items("attachments")) return std::string{run.text("accountId")};
+            } catch (const Failure&) {
+                // A broken one keeps nobody from writing.
+            }
+        }
+    }
+    return {};
+}
+
+// Agent programs remember what was said to them, so a chat stays with its account.
+void stay(Connection& db, std::string_view conversation, const accounts::Wanted& wanted,
+          Answering& answering) {
+    const Record header = store::load_header(db, conversation);
+    if (!header || !base::is_text(*header, "type", "native")) return;
+    const std::vector<Route> routes = automatic_routes(db, "planning", "", wanted);
+    for (const std::string& id :
+         {account_with_files(db, conversation), std::string{base::text(*header, "accountId")}}) {
+        const auto route = std::ranges::find_if(
+            routes, [&](const Route& one) { return base::is_text(*one.account, "id", id); });
+        if (route == routes.end() || !accounts::read_limits(db, *route->account).take_work) continue;
+        answering.account = id;
+        if (route->has_chosen_model) answering.model = route->model;
+        return;
+    }
+}
+
+}  // namespace
+
+Answering answering_in(Connection& db, const Json& agent, std::string_view conversation, bool has_files) {
+    Json choice = base::member(*store::load_organization(db, conversation), "chatChoice");
+    const std::string_view chosen = base::text(choice, "accountId");
+    const Record account = store::load_record(db, Table::accounts, chosen);
+    if (!chosen.empty() && !(account && base::is_text(*account, "status", "connected"))) choice = Json();
+    // An account without a model was noted by an earlier version: nobody chose it.
+    const Json& means = account && choice.contains("model") ? choice : agent;
+    Answering answering{wished_account(means), std::string{base::text(means, "model")},
+                        std::string{base::text(choice, "effort")}};
+    if (answering.account == "auto" && answering.model.empty())
+        stay(db, conversation, {store::rights_of_agent(agent), has_files}, answering);
+    return answering;
+}
+
+}  // namespace runs
