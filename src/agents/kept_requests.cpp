@@ -95,12 +95,13 @@ std::string owner_of(const EndedRun& run, std::string_view given) {
 }
 
 // An agent changes what it may see, and nothing of others.
-void check_todo(EndedRun& run, std::string_view id) {
+void check_todo(EndedRun& run, std::string_view id, bool has_words) {
     const Json todos = planning::load_todos(run.db);
     const auto todo =
         std::ranges::find_if(todos, [&](const Json& item) { return base::is_text(item, "id", id); });
     if (todo == todos.end()) throw Failure{"No such task"};
-    if (!planning::is_todo_for(*todo, run.agent(), planning::projects_of(run.db, run.agent())))
+    if (!planning::is_todo_for(*todo, run.agent(), planning::projects_of(run.db, run.agent())) ||
+        (has_words && !planning::may_read_all(*todo, run.agent())))
         throw Failure{"This task belongs to someone else"};
 }
 
@@ -110,10 +111,11 @@ Json update_todo(EndedRun& run, const Json& request) {
         if (base::member(request, member).is_string()) changes[member] = request[member];
     }
     if (const auto owner = base::optional_text(request, "owner")) changes["owner"] = owner_of(run, *owner);
-    if (changes.contains("title") || changes.contains("note")) store::keep_private(changes, run.task);
+    const bool has_words = changes.contains("title") || changes.contains("note");
+    if (has_words) store::keep_private(changes, run.task);
     const std::string_view id = base::text(request, "id");
     if (!id.empty()) {
-        check_todo(run, id);
+        check_todo(run, id, has_words);
         changes["id"] = id;
         if (base::is_text(changes, "status", "doing") && !changes.contains("owner"))
             changes["owner"] = run.agent();  // it takes the task

@@ -21,6 +21,7 @@ using store::Record;
 using store::Table;
 
 constexpr const char* row_id = "todos";
+constexpr const char* for_others = "forOthers";  // a task's title and note before one agent's private ones
 constexpr std::size_t most_todos = 500;
 constexpr std::size_t most_shown = 40;
 
@@ -165,13 +166,19 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
         todo = items.insert(items.begin(), new_todo(by));
         if (!new_id.empty()) (*todo)["id"] = new_id;
     }
-    const Json owner = base::member(*todo, "owner");
+    const Json before = *todo;
     apply(db, *todo, changes);
+    const auto was = [&](const char* member) { return base::member(before, member); };
     // A task that the person brings back is as private as it was.
-    if ((is_new || by != "user") && changes.contains(store::only_for))
+    if ((is_new || by != "user") && changes.contains(store::only_for)) {
+        if (!is_new && was(store::only_for).is_null())
+            (*todo)[for_others] = {{"title", was("title")}, {"note", was("note")}};
         (*todo)[store::only_for] = changes[store::only_for];
-    else if (by == "user" && owner != base::member(*todo, "owner"))
+    } else if (by == "user" && was("owner") != base::member(*todo, "owner")) {
         todo->erase(store::only_for);
+    } else if (by == "user" && todo->contains(store::only_for) && was("title") != (*todo)["title"]) {
+        (*todo)[for_others]["title"] = (*todo)["title"];
+    }
     if (base::text(*todo, "title").empty()) throw Failure{"Give the task a name"};
     (*todo)["updatedAt"] = base::now_seconds();
     (*todo)["updatedBy"] = by;
@@ -207,11 +214,14 @@ std::vector<std::string> projects_of(Connection& db, std::string_view agent) {
     return record ? base::texts(*record, "projects") : std::vector<std::string>{};
 }
 
+bool may_read_all(const Json& todo, std::string_view agent) {
+    return store::may_read(base::text(todo, store::only_for), agent);
+}
+
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects) {
     const std::string_view owner = base::text(todo, "owner");
     const std::string_view project = base::text(todo, "projectId");
     return (owner.empty() || owner == "user" || owner == agent) &&
-           store::may_read(base::text(todo, store::only_for), agent) &&
            (project.empty() || std::ranges::count(projects, project) > 0);
 }
 
@@ -240,6 +250,9 @@ Json open_todos_for(Connection& db, std::string_view agent) {
                    {"project", project == names.end() ? "" : project->second}};
         for (const char* const member : {"id", "title", "note", "due", "status"})
             entry[member] = base::member(*todo, member);
+        if (!may_read_all(*todo, agent))
+            for (const char* const member : {"title", "note"})
+                entry[member] = base::text(base::member(*todo, for_others), member, store::private_answer);
         shown.push_back(std::move(entry));
     }
     return shown;

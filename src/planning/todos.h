@@ -15,8 +15,8 @@ Json load_todos(store::Connection& db);  // the newest first
 
 // Changes the task that `changes` names by its id, or adds one; `by` is "user" or an agent's id. Gives the
 // task as it is then. Fails with what is wrong about it, and nothing has changed. A new one can be given its
-// id. With a member `only_for` (store/private_answers.h) no other agent sees it, until the person gives it to
-// somebody else.
+// id. With a member `only_for` (store/private_answers.h) other agents read what stood there before, until the
+// person gives the task to somebody else.
 Json save_todo(store::Connection& db, const Json& changes, std::string_view by, std::string_view new_id = "");
 
 void delete_todo(store::Connection& db, std::string_view id);
@@ -28,6 +28,7 @@ void forget_project(store::Connection& db, std::string_view id);
 
 // Whether an agent of these projects may see the task and work on it. The person sees all.
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects);
+bool may_read_all(const Json& todo, std::string_view agent);
 std::vector<std::string> projects_of(store::Connection& db, std::string_view agent);
 
 // What an agent is shown of the list: open tasks, what is due first, at most 40.

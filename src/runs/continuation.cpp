@@ -82,14 +82,6 @@ Json members_of(const Json& task, std::initializer_list<const char*> names) {
     return members;
 }
 
-// What no message in the chat says of the request, nor of one that it went on with itself.
-std::string_view untold_request(const Json& earlier) {
-    const std::string_view prompt = base::text(earlier, "prompt");
-    if (tells_more_than_chat(earlier)) return prompt;
-    const bool goes_on = base::member(earlier, "continuedFrom").is_string();
-    return goes_on && prompt.find(continuation::request) != prompt.npos ? request_in(prompt) : "";
-}
-
 // What the last part had switched on for this task, its next part needs as well: else an agent that needs
 // both its browser and a plugin would ask for one and lose the other, again and again.
 std::vector<std::string> plugins_for(const Json& task, const FollowUp& wish) {
@@ -129,8 +121,10 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     });
 }
 
-Json asked_by_others(const Json& task) {
-    return members_of(task, {"askDepth", "askedBy", "answeredBy", "scheduleId", "reviewOf"});
+Json asked_with(const Json& task) {
+    Json members = members_of(task, {"askDepth", "askedBy", "answeredBy", "scheduleId", "reviewOf"});
+    if (std::string given = given_with(task); !given.empty()) members[store::task::given] = std::move(given);
+    return members;
 }
 
 Json parts_before(const Json& task) {
@@ -173,7 +167,7 @@ std::optional<Request> next_request(const Json& task) {
         if (!next || reports_same_obstacle(prompt, output)) return std::nullopt;
         prompt = *next;
     }
-    Json purpose = asked_by_others(task);
+    Json purpose = asked_with(task);
     purpose.update(parts_before_next(task, *wish));
     const auto text = [&](const char* member) { return std::string{base::text(task, member)}; };
     return Request{.conversation = text("conversationId"),
@@ -201,12 +195,10 @@ void continue_earlier(Json& task, const Earlier& earlier) {
         throw Failure{"The request to continue belongs to another conversation"};
     std::string written = original_request(task);
     const std::string_view left = base::text(*earlier.task, "handoff");  // it may have written its own
-    std::string prompt{base::text(task, "prompt")};
-    if (const std::string_view request = untold_request(*earlier.task); !request.empty())
-        prompt.append(continuation::request).append(request).append(continuation::report);
-    else
-        prompt += "\n\n";
-    task["prompt"] = prompt.append(base::trim(left).empty() ? earlier.handoff : left);
+    const std::string given = given_with(*earlier.task);
+    task["prompt"] = fmt::format("{}{}\n\n{}", base::text(task, "prompt"), given,
+                                 base::trim(left).empty() ? earlier.handoff : left);
+    task[store::task::given] = given;
     if (base::flag(*earlier.task, store::task::is_private)) task[store::task::is_private] = true;
     task["continuedFrom"] = base::member(*earlier.task, "id");
     task["chatPrompt"] = std::move(written);

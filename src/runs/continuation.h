@@ -16,9 +16,9 @@ std::optional<std::string> continuation_prompt(std::string_view prompt, std::str
 // Whether the answer quotes an obstacle that the run before had reported already.
 bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 
-// The members of a task that tell who asked for it, if not the person. That stays the same in its next part,
-// and when it is tried again.
-Json asked_by_others(const Json& task);
+// The members of a task that tell who asked for it, if not the person, and what its agent was given. That
+// stays the same in its next part, and when it is tried again.
+Json asked_with(const Json& task);
 
 // The members of a task that lead to what its answer has said before it, and those of the next one.
 Json parts_before(const Json& task);

@@ -140,25 +140,29 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
     request.files.clear();
 }
 
-// The same request once more. Of an answer that came in parts only the one that broke off: what was done
-// before that must not be done twice.
+// The same request once more, or other words in its place. Of an answer that came in parts only the one that
+// broke off: what was done before that must not be done twice.
 void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
-    request.purpose = asked_by_others(earlier);
+    const std::string words = request.prompt;
+    const bool is_same = words == original_request(earlier);
+    if (is_same) request.purpose = asked_with(earlier);
     // Who was to suggest something only still gets no tools.
     request.without_tools = request.purpose.contains("scheduleId") && base::flag(earlier, "quick");
     if (!request.branch) request.branch = place_of(earlier, request);
     if (!request.files.empty()) keep_files(profile, earlier, request);
-    const bool is_part =
-        base::flag(earlier, store::task::continued) && !base::is_text(earlier, "status", "completed");
-    const Json& went_on_with = base::member(earlier, "continuedFrom");
-    if (!is_part && went_on_with.is_null() && !tells_more_than_chat(earlier)) return;
-    if (!went_on_with.is_null()) request.purpose["continuedFrom"] = went_on_with;
-    if (is_part) {
-        request.continued = true;
-        request.purpose.update(parts_before(earlier));
+    const bool is_part = base::flag(earlier, store::task::continued);
+    if (!is_same || store::purpose_of(earlier).is_part ||
+        (is_part && base::is_text(earlier, "status", "completed"))) {
+        request.prompt += given_with(earlier);
+    } else {
+        request.prompt = base::text(earlier, "prompt");
+        request.continued = is_part;
+        if (is_part) request.purpose.update(parts_before(earlier));
+        if (const Json& before = base::member(earlier, "continuedFrom"); !before.is_null())
+            request.purpose["continuedFrom"] = before;
     }
-    request.prompt = base::text(earlier, "prompt");
-    request.chat_prompt = original_request(earlier);
+    if (request.prompt == words) return;
+    request.chat_prompt = words;
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 

@@ -107,11 +107,15 @@ std::string_view without_heading(std::string_view message) {
     return end == std::string_view::npos ? message : message.substr(end + 2);
 }
 
-bool tells_more_than_chat(const Json& task) {
+std::string given_with(const Json& task) {
+    if (const auto kept = base::optional_text(task, store::task::given)) return *kept;
     const std::string_view written = base::text(task, "chatPrompt");
-    return !base::trim(written).empty() && written != base::text(task, "prompt") &&
-           !store::purpose_of(task).is_part && !base::flag(task, store::task::continued) &&
-           base::member(task, "continuedFrom").is_null();
+    const std::string_view prompt = base::text(task, "prompt");
+    if (base::trim(written).empty() || store::purpose_of(task).is_part ||
+        base::flag(task, store::task::continued) || !base::member(task, "continuedFrom").is_null())
+        return {};
+    if (prompt.starts_with(written)) return std::string{prompt.substr(written.size())};
+    return "\n\n" + std::string{prompt};
 }
 
 std::string language_text(const Json& task) {

@@ -29,9 +29,9 @@ std::string first_line_of_request(const store::QuickRecord& task);  // that says
 // Above what agents write to each other stands who wrote it.
 std::string_view without_heading(std::string_view message LIFETIME_BOUND);
 
-// Whether its agent was given what stands in no message: the news of a schedule, the result of the step
-// before.
-bool tells_more_than_chat(const Json& task);
+// What the app has put behind the words of the message: the news of a schedule, the result of the step
+// before. Whoever goes on needs it, too, since no message tells it.
+std::string given_with(const Json& task);
 
 // The text that tells the language of the answer: `languageText` where others wrote the request for the
 // person.

@@ -23,6 +23,7 @@ inline constexpr const char* chosen_files = "chosenFiles";  // their paths, unti
 // What is sent
 inline constexpr const char* messages = "requestMessages";
 inline constexpr const char* earlier_messages = "contextSnapshot";  // of the conversation
+inline constexpr const char* given = "given";  // what an earlier run was told beside its message
 
 // What became of it
 inline constexpr const char* restore_point = "checkpoint";

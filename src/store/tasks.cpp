@@ -13,9 +13,10 @@ namespace store {
 
 namespace {
 
-constexpr std::array<std::string_view, 10> left_out = {
+constexpr std::array<std::string_view, 11> left_out = {
     task::messages,   task::earlier_messages, task::earlier_parts,  task::packages, task::account,
-    "projectContext", "environmentBindings",  "connectionBindings", "logs",         "diff"};
+    "projectContext", "environmentBindings",  "connectionBindings", "logs",         "diff",
+    task::given};
 
 struct TaskList {
     std::shared_ptr<const RowList<KnownTask>> tasks = std::make_shared<const RowList<KnownTask>>();

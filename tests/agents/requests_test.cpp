@@ -124,9 +124,8 @@ TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
 
     carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}}}, "completed", true);
     const auto db = test.lock();
-    EXPECT_EQ(planning::open_todos_for(*db, "ada").size(), 1u);
-    EXPECT_EQ(planning::open_todos_for(*db, "bob").size(), 0u);
-    EXPECT_EQ(planning::load_todos(*db).size(), 1u) << "the person sees it";
+    EXPECT_EQ(planning::open_todos_for(*db, "ada")[0]["title"], "Answer Petr");
+    EXPECT_EQ(planning::open_todos_for(*db, "bob")[0]["title"], "(private; it stands in its chat)");
 }
 
 // The app may be killed before the run's record says that letters were read.

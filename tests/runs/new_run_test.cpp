@@ -6,6 +6,7 @@
 #include "platform/folders.h"
 #include "providers/steering.h"
 #include "runs/attachments.h"
+#include "runs/continuation.h"
 #include "runs/decision.h"
 #include "runs/test_profile.h"
 #include "store/chats/conversations.h"
@@ -360,13 +361,13 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
 
 // No message says what a schedule has gathered, or what came of a workflow's step before.
 TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
-    const std::string news = "Tell me the news\n\n[1] It rains" + std::string(15'960, '.');
+    const std::string rain = "\n\n[1] It rains" + std::string(15'960, '.');
     save(Table::tasks, {{"id", "news"},
                         {"status", "failed"},
                         {"conversationId", chat},
                         {"scheduleId", "schedule:1"},
                         {"private", true},
-                        {"prompt", news},
+                        {"prompt", "Tell me the news" + rain},
                         {"chatPrompt", "Tell me the news"}});
     NewRun run = message("Tell me the news");
     run.again = "news";
@@ -378,7 +379,7 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     run.continue_from = "news";
     Json next = create(run);
     for (const char* const chat_prompt : {"Go on", "And on"}) {  // also when that broke off as well
-        EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr(news + "\n\n"));
+        EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr(rain + "\n\n"));
         EXPECT_EQ(next["chatPrompt"], chat_prompt);
         EXPECT_EQ(next["private"], true);
         run = message(chat_prompt);
@@ -388,6 +389,38 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
         run.continue_from = next["id"];
         next = create(run);
     }
+}
+
+// What an answer was given belongs to all its parts, to what goes on from them, and to other words.
+TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
+    const std::string result = "\n\nThe result of the step before: Hello";
+    const Json step = {{"id", "step"},
+                       {"status", "completed"},
+                       {"output", "Half.\n[[tavrel:continue]]"},
+                       {"conversationId", chat},
+                       {"accountId", "claude"},
+                       {"prompt", "Translate it" + result},
+                       {"chatPrompt", "Translate it"}};
+    Json part = prepare(*test.lock(), test.profile.folder, *next_request(step));
+    part["status"] = "failed";
+    save(Table::tasks, step);
+    save(Table::tasks, part);
+    NewRun goes_on = message("Go on");
+    goes_on.continue_from = part["id"];
+    const Json next = create(goes_on);
+    EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr("Go on" + result + "\n\n"));
+
+    const auto rewritten = [&](const Json& run, const char* words) {
+        NewRun anew = message(words);
+        anew.again = run["id"];
+        const Json task = create(anew);
+        EXPECT_EQ(task["chatPrompt"], words);
+        EXPECT_FALSE(task.contains("continued") || task.contains("continuedFrom"));
+        return task["prompt"].get<std::string>();
+    };
+    EXPECT_EQ(rewritten(step, "Make it French"), "Make it French" + result);
+    EXPECT_EQ(rewritten(part, "Make it French"), "Make it French" + result);
+    EXPECT_EQ(rewritten(next, "Stop. What does it mean?"), "Stop. What does it mean?" + result);
 }
 
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
