@@ -85,8 +85,10 @@ void apply(Connection& db, Json& todo, const Json& changes) {
     if (const auto status = given("status")) set_status(todo, *status);
 }
 
+// A list that can't be read keeps nobody from deleting an agent or a project.
 void clear_everywhere(Connection& db, const char* member, std::string_view id) {
-    std::vector<Json> items = editable_todos(db);
+    const Record row = store::load_record(db, Table::settings, row_id);
+    std::vector<Json> items(items_of(row).begin(), items_of(row).end());
     bool has_changed = false;
     for (Json& item : items) {
         if (!base::is_text(item, member, id)) continue;

@@ -98,6 +98,8 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
         };
         copy_contents(source, target, write_along, say);
         or_refuse(say.finish, [&] {
+            // It came as a database with a log, through which all that is left out would pass once more.
+            target.script("PRAGMA journal_mode=DELETE; PRAGMA journal_mode=OFF");
             drop_foreign_parts(target);
             leave_out_imports(target);
             target.script("PRAGMA journal_mode=DELETE");

@@ -1,6 +1,7 @@
 #include "promotion/publishing/due.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <unordered_map>
 
 #include "promotion/clock.h"
@@ -54,7 +55,7 @@ bool takes_posts(Connection& db, const Json& channel) {
 std::size_t room(const Json& channel, const SentPosts& sent, std::int64_t now) {
     const auto count = std::ranges::count_if(sent.posts, [&](const auto& known) {
         const Sent& post = known.second;
-        return post.at >= 0 && now - post.at < day && post.channel == base::member(channel, "id");
+        return post.at >= 0 && std::abs(now - post.at) < day && post.channel == base::member(channel, "id");
     });
     return static_cast<std::size_t>(std::max<std::int64_t>(base::integer(channel, "dailyLimit") - count, 0));
 }

@@ -444,7 +444,9 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     const bool lacks_more = std::ranges::any_of(tables, may_lack_more);
     const bool has_backup = fetch_missing(backups, copy, tables);
     for (const Table& table : tables) {
-        const auto is_unreadable = [](const Missing& missing) { return missing.is_unreadable; };
+        const auto is_unreadable = [&](const Missing& missing) {
+            return missing.is_unreadable && !is_of_today_alone(table, missing.id);
+        };
         if (unreadable == Unreadable::refuse && std::ranges::any_of(table.missing, is_unreadable))
             refuse(table.source);
     }

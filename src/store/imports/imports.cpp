@@ -50,8 +50,8 @@ Json to_json(ImportedConversation&& conversation) {
 void stage_conversation(Workspace& workspace, std::string_view job, ImportedConversation conversation) {
     const std::string id = conversation.id;
     const std::string payload = seal_payload(to_json(std::move(conversation)));
-    refuse_full_disk(workspace, payload.size());
     ImportStep step{workspace};
+    refuse_full_disk(workspace, payload.size());  // several are laid aside at once
     (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
         "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",

@@ -89,8 +89,9 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
     // What stands in the log has yet to come into the file. What is taken back is overwritten, and passes
     // through the log as well, which then uses its room again.
     const std::string file = workspace.file();
-    const std::uintmax_t log = std::max(size_of(file + "-wal"), std::min(size_of(file), longest_log));
-    if (!has_room(file, 2 * bytes + log))  // into the log, then into the file
+    const std::uintmax_t log = size_of(file + "-wal");
+    const std::uintmax_t taken_back = std::max(log, std::min(size_of(file) + log, longest_log));
+    if (!has_room(file, 2 * bytes + log + taken_back))  // into the log, then into the file
         throw Failure{disk_is_full};
 }
 
