@@ -36,20 +36,22 @@ std::string_view core_of(std::string_view word) {
     return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
 }
 
-// Long names of files are made of words and numbers, keys of letters and digits in a jumble.
-bool is_readable(std::string_view name) {
+// Names of files and numbers of bank accounts are made of words and numbers, keys of letters and digits in a
+// jumble: within one word they change more often.
+bool is_readable(std::string_view name, int most_changes = 0) {
     constexpr std::size_t longest_jumble = 7;
     std::size_t length = 0;
-    bool has_digit = false;
-    bool has_letter = false;
+    int changes = 0;
+    char before = 0;
     for (const char c : name) {
         if (!is_ascii_alphanumeric(c)) {
             length = 0;
-            has_digit = has_letter = false;
+            changes = 0;
             continue;
         }
-        (is_ascii_digit(c) ? has_digit : has_letter) = true;
-        if (++length > longest_jumble && has_digit && has_letter) return false;
+        if (length > 0 && is_ascii_digit(c) != is_ascii_digit(before)) ++changes;
+        before = c;
+        if (++length > longest_jumble && changes > most_changes) return false;
     }
     return true;
 }
@@ -220,15 +222,23 @@ class KeptLine {
         return core.size() >= shortest && has('a', 'z') && (has_digit || has('A', 'Z'));
     }
 
-    static bool is_commit(std::string_view core) {
-        constexpr std::size_t digits = 40;
-        return core.size() == digits && core.find_first_not_of("0123456789abcdef") == std::string_view::npos;
+    // What git prints, and by what orders and customers are known (8-4-4-4-12 digits).
+    static bool is_id(std::string_view core) {
+        constexpr std::string_view hex_digits = "0123456789abcdef";
+        constexpr std::size_t commit = 40, uuid = 36;
+        if (core.size() == commit) return core.find_first_not_of(hex_digits) == std::string_view::npos;
+        if (core.size() != uuid) return false;
+        for (std::size_t i = 0; i < uuid; ++i) {
+            const bool parts = i == 8 || i == 13 || i == 18 || i == 23;
+            if (parts ? core[i] != '-' : hex_digits.find(core[i]) == std::string_view::npos) return false;
+        }
+        return true;
     }
 
     static bool is_key_itself(std::string_view word) {
         const std::string core = ascii_lower(core_of(word));
-        if (core == "sk-sk" || is_commit(core)) return false;  // the Slovak language, and what git prints
-        return core.starts_with("sk-") || (is_key(word) && !is_readable(core));
+        if (core == "sk-sk" || is_id(core)) return false;  // the Slovak language
+        return core.starts_with("sk-") || (is_key(word) && !is_readable(core, 3));
     }
 
     void take(std::string_view word) {
