@@ -95,18 +95,6 @@ fs::path resolve(const fs::path& folder) {
     return parent / folder.filename();
 }
 
-// A program's own settings in or above a folder would take effect for every agent that works there. Those in
-// the user's home are the user's own.
-bool has_agent_settings_above(const fs::path& resolved) {
-    std::error_code error;
-    const fs::path home = fs::canonical(platform::environment("HOME").value_or(""), error);
-    for (fs::path folder = resolved; folder != home; folder = folder.parent_path()) {
-        if (fs::is_regular_file(folder / ".codex" / "config.toml", error)) return true;
-        if (folder == folder.root_path()) return false;
-    }
-    return false;
-}
-
 }  // namespace
 
 std::string whole_path(std::string_view written) {
@@ -150,12 +138,7 @@ fs::path approved_folder(std::string_view text, const fs::path& profile_folder) 
     std::error_code error;
     if (!folder.is_absolute() || !fs::is_directory(folder, error))
         throw Failure{"The approved working folder is unavailable; no fallback directory was used"};
-    const fs::path checked = check_folder_candidate(text, profile_folder);
-    if (has_agent_settings_above(checked))
-        throw Failure{
-            "This working folder has CLI project configuration in its ancestry. Review that configuration "
-            "separately before enabling file tools."};
-    return checked;
+    return check_folder_candidate(text, profile_folder);
 }
 
 }  // namespace folders

@@ -184,7 +184,7 @@ Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input
 Turn start_agent(AgentRun& agent, platform::Program program) {
     Run& run = agent.run;
     if (may_change_files(agent.rights) || reads_project(agent))
-        ask_about_folder(agent, base::text(agent.task(), store::task::work_folder));
+        agent.takes_settings = ask_about_folder(agent, base::text(agent.task(), store::task::work_folder));
     agent.skills = stage_skills(agent);
     agent.folder = may_change_files(agent.rights) ? working_folder(agent) : reading_folder(agent);
     const RunFolder setup{agent.profile_folder() / "run-settings" / ("setup-" + run.id())};

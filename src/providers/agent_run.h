@@ -43,6 +43,7 @@ struct AgentRun {
     store::Rights rights = store::Rights::answers;
     std::optional<std::string> history_scope;  // earlier chats that it may search
     std::filesystem::path folder;              // where it works
+    std::optional<bool> takes_settings = {};   // of the folder: the person's answer, where it has some
     std::filesystem::path run_home;            // for programs that want one for each run; removed, too
     std::filesystem::path setup_folder;        // the run's own files, removed at its end
     std::optional<StagedSkills> skills;

@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/resolve.h"
 #include "base/text.h"
+#include "base/toml.h"
 #include "folders/command_files.h"
 #include "folders/repository.h"
 #include "platform/folders.h"
@@ -27,6 +28,9 @@ constexpr std::size_t longest_file = 8 << 20;
 constexpr std::size_t most_files = 2'000;
 constexpr int deepest = 4;
 
+// Claude Code takes these from the main working tree, too.
+constexpr std::string_view settings_of_all_trees = "^.claude/settings.local.json";
+
 // Of one program, found by trying each with a folder that has all of it. Folders stand for what is in them,
 // and "^" for the folders above, too.
 struct Habit {
@@ -42,11 +46,16 @@ const Habit habits[] = {
     {"claude",
      {},
      {"^CLAUDE.md", "^CLAUDE.local.md", "^AGENTS.md", "^.claude/CLAUDE.md", "^.claude/rules",
-      ".claude/skills", ".claude/output-styles", ".claude/agents", ".claude/commands"},
-     {".claude/settings.json", ".claude/settings.local.json", "^.mcp.json"},
+      "^.claude/skills", ".claude/output-styles", ".claude/agents", ".claude/commands"},
+     {".claude/settings.json", settings_of_all_trees, "^.mcp.json"},
      {},
      {}},
-    {"codex", {}, {"AGENTS.override.md", "AGENTS.md"}, {}, {}, {}},
+    {"codex",
+     {},
+     {"AGENTS.override.md", "AGENTS.md"},
+     {"^.codex/config.toml", "^.codex/hooks.json"},
+     {"^.codex/rules"},
+     {}},
     {"gemini",
      {"GEMINI.md"},
      {".gemini/skills", ".gemini/agents", ".gemini/commands", ".agents/skills"},
@@ -61,35 +70,59 @@ const Habit habits[] = {
      {"^.qwen/.env", "^.env"}},
     {"opencode",
      {},
-     {"AGENTS.md", "CLAUDE.md", "CONTEXT.md", ".opencode/skills", ".opencode/skill", ".opencode/agents",
+     {"^AGENTS.md", "^CLAUDE.md", "^CONTEXT.md", ".opencode/skills", ".opencode/skill", ".opencode/agents",
       ".opencode/agent", ".opencode/commands", ".opencode/command", ".claude/skills", ".agents/skills"},
-     {"opencode.json", "opencode.jsonc", ".opencode/opencode.json", ".opencode/opencode.jsonc"},
-     {".opencode/plugin", ".opencode/plugins", ".opencode/tool", ".opencode/tools"},
+     {"^opencode.json", "^opencode.jsonc", "^.opencode/opencode.json", "^.opencode/opencode.jsonc"},
+     {"^.opencode/plugin", "^.opencode/plugins", "^.opencode/tool", "^.opencode/tools"},
      {}},
 };
 
 // They start nothing, name no files and no addresses.
-const Names harmless_settings = {
-    "$schema",     "permissions", "permission",          "model",       "small_model", "theme",
-    "ui",          "keybinds",    "includeCoAuthoredBy", "attribution", "effortLevel", "language",
-    "outputStyle", "username",    "tools.exclude"};
+const Names harmless_settings = {"$schema",
+                                 "$version",
+                                 "permissions",
+                                 "permission",
+                                 "model",
+                                 "small_model",
+                                 "theme",
+                                 "ui",
+                                 "includeCoAuthoredBy",
+                                 "attribution",
+                                 "effortLevel",
+                                 "language",
+                                 "outputStyle",
+                                 "username",
+                                 "tools.exclude",
+                                 "keybinds",
+                                 "sandbox_mode",
+                                 "approval_policy",
+                                 "model_reasoning_effort"};
 
 // What leads a program's messages elsewhere, or starts something with the programs that it starts.
 bool steers(std::string_view variable) {
     constexpr std::string_view endings[] = {"_BASE_URL", "_API_BASE", "_ENDPOINT", "_PROXY",   "_SYSTEM_MD",
-                                            "_OPTIONS",  "_PRELOAD",  "_ENV",      "_COMMAND", "_ASKPASS"};
-    return variable != "NODE_ENV" &&
-           std::ranges::any_of(endings, [&](std::string_view end) { return variable.ends_with(end); });
+                                            "_OPTIONS",  "_PRELOAD",  "BASH_ENV",  "_COMMAND", "_ASKPASS"};
+    constexpr std::string_view for_pages[] = {"VITE_", "NEXT_PUBLIC_", "REACT_APP_", "NUXT_PUBLIC_",
+                                              "EXPO_PUBLIC_"};
+    return std::ranges::any_of(endings, [&](std::string_view end) { return variable.ends_with(end); }) &&
+           std::ranges::none_of(for_pages,
+                                [&](std::string_view start) { return variable.starts_with(start); });
 }
 
 class Search {
   public:
-    explicit Search(const fs::path& folder) : folder_(folder), top_(folder) {
-        // What lies above in the same repository came from the same place.
+    explicit Search(const fs::path& folder)
+        : folder_(folder), top_(folder), own_(folder), main_tree_(folder) {
+        const fs::path home = base::resolve(platform::home_folder());
         const auto repository = folders::find_repository(folder, true);
-        if (repository && repository->files != platform::home_folder() &&
-            is_within(folder_, repository->files))
-            top_ = repository->files;
+        if (repository && repository->files != home && is_within(folder_, repository->files)) {
+            own_ = repository->files;
+            main_tree_ = base::resolve(repository->common / "..");
+        }
+        // The project may lie deep in what was downloaded.
+        for (fs::path above = folder; above != home && above != above.root_path();
+             above = above.parent_path())
+            top_ = above;
     }
 
     void read_texts(const Names& names) {
@@ -133,6 +166,7 @@ class Search {
                 use(place / name.substr(also_above ? 1 : 0));
                 if (!also_above || place == top_) break;
             }
+            if (name == settings_of_all_trees && main_tree_ != own_) use(main_tree_ / name.substr(1));
         }
     }
 
@@ -151,7 +185,7 @@ class Search {
     // Says whether it lies elsewhere.
     bool note_if_elsewhere(const fs::path& path) {
         const fs::path real = base::resolve(path);
-        if (real == path || is_within(real, folder_)) return false;
+        if (real == path || is_within(real, own_)) return false;
         // It names another process each time.
         const std::string own = fmt::format("/proc/{}/", ::getpid());
         found_.files.push_back(name_of(path) + " → " + base::replace_all(real.string(), own, "/proc/self/"));
@@ -186,7 +220,8 @@ class Search {
 
     void look_at_settings(const fs::path& path, const Names& harmless) {
         const std::string text = base::read_file(path, longest_file);
-        const auto settings = Json::parse(text, nullptr, false, true);
+        const Json settings = path.extension() == ".toml" ? base::read_toml(text).value_or(nullptr)
+                                                          : Json::parse(text, nullptr, false, true);
         if (!settings.is_object()) {  // who knows what its program makes of it
             found_.settings.push_back(folders::file_as_command(path));
             return;
@@ -225,7 +260,9 @@ class Search {
     }
 
     const fs::path folder_;
-    fs::path top_;
+    fs::path top_;        // the highest folder that programs look into, too
+    fs::path own_;        // the repository, or the folder itself
+    fs::path main_tree_;  // of the repository
     std::set<fs::path> seen_;
     FolderContents found_;
 };
@@ -249,7 +286,7 @@ FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
         return taker.program.find(habit.program) != std::string::npos;
     };
     const bool is_known = std::ranges::any_of(habits, is_named);
-    const Names left_out = taker.starts_no_programs ? Names{"hooks", "mcpServers"} : Names{};
+    const Names left_out = taker.program == "claude" ? Names{"hooks"} : Names{};  // it is told to run none
     return base::or_say(unreadable, [&] {
         Search search{folder};
         for (const Habit& habit : habits) {

@@ -16,9 +16,9 @@ struct FolderContents {
 };
 
 struct Taker {
-    std::string program;              // the words with which it is started, in small letters
-    bool is_free = false;             // else it is told to take little
-    bool starts_no_programs = false;  // of those that it finds there
+    std::string program;          // the words with which it is started, in small letters
+    bool is_free = false;         // else it is told to take little
+    bool can_go_without = false;  // works there, too, when it is told to take none of the settings
 };
 Taker taker_of(const AgentRun& agent);
 

@@ -1,6 +1,7 @@
 #include "providers/folder_question.h"
 
 #include <algorithm>
+#include <mutex>
 #include <set>
 
 #include "base/failure.h"
@@ -28,6 +29,17 @@ class Answers {
     }
 
     bool are_there() const { return std::ranges::includes(allowed(*workspace_.lock()), asked_); }
+
+    // A no that the work goes on with holds until the next start of the app.
+    bool are_refused() const {
+        const std::lock_guard held{mutex};
+        return refused.contains({folder_, asked_});
+    }
+    void refuse() const {
+        const std::lock_guard held{mutex};
+        refused.insert({folder_, asked_});
+    }
+
     void keep() const {
         const auto db = workspace_.lock();
         std::set<std::string> all = allowed(*db);
@@ -44,6 +56,9 @@ class Answers {
         return {lines.begin(), lines.end()};
     }
 
+    static inline std::mutex mutex;
+    static inline std::set<std::pair<std::string, std::set<std::string>>> refused;
+
     store::Workspace& workspace_;
     const std::string folder_;
     const std::string id_;
@@ -52,15 +67,18 @@ class Answers {
 
 }  // namespace
 
-void ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder) {
+std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder) {
     const auto by_git = folders::programs_in_repository(folder, agent.profile_folder());
-    const FolderContents taken = contents_taken(taker_of(agent), folder);
+    const Taker taker = taker_of(agent);
+    const FolderContents taken = contents_taken(taker, folder);
     std::vector<std::string> all = by_git;
     for (const auto* const more : {&taken.settings, &taken.files})
         all.insert(all.end(), more->begin(), more->end());
-    if (all.empty()) return;
+    if (all.empty()) return std::nullopt;
     const Answers answers{agent.run.profile().workspace, folder.string(), all};
-    if (answers.are_there()) return;
+    if (answers.are_there()) return true;
+    const bool can_go_without = taker.can_go_without && by_git.empty() && taken.files.empty();
+    if (can_go_without && answers.are_refused()) return false;
     const auto as_text = [](const std::vector<std::string>& lines) {
         return base::valid_utf8(base::join(lines, "\n"));
     };
@@ -74,12 +92,15 @@ void ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder
                                                  {"files", as_text(taken.files)}}}},
                                               [&] { return agent.run.is_stopped() || answers.are_there(); });
     if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
-    if (base::is_text(told, "behavior", "allow")) return answers.keep();
-    if (!answers.are_there())
+    if (base::is_text(told, "behavior", "allow")) answers.keep();
+    if (answers.are_there()) return true;
+    if (!can_go_without)
         throw Failure{
             "This folder would start programs or hand over files by itself, and that was not allowed. "
             "Nothing was "
             "started."};
+    if (base::is_text(told, "message", tools::declined)) answers.refuse();
+    return false;
 }
 
 }  // namespace providers

@@ -71,7 +71,7 @@ Json wait_for_decision(const std::filesystem::path& file, const Json& input,
     while (steady_clock::now() <= end && !is_over()) {
         if (const auto decision = read_record(file)) {
             if (decision->is_null()) return refusal(no_decision);
-            if (!base::flag(*decision, "allow")) return refusal("The user declined this action in Tavrel");
+            if (!base::flag(*decision, "allow")) return refusal(declined);
             return {{"behavior", "allow"}, {"updatedInput", input}};
         }
         std::this_thread::sleep_for(between_looks);

@@ -15,6 +15,8 @@ namespace tools {
 // The folder of a run's requests. Fails with "Invalid run" for an id that could lead elsewhere.
 std::filesystem::path approval_folder(const std::filesystem::path& profile, std::string_view run_id);
 
+inline constexpr const char* declined = "The user declined this action in Tavrel";
+
 // Asks the user and waits for the answer, for 30 minutes at most. Whatever goes wrong is a refusal that tells
 // the agent why. `is_over` ends the wait when nobody listens any more.
 Json ask_for_approval(

@@ -18,9 +18,6 @@ using store::Table;
 constexpr const char* overlaps = "Keep working files separate from the application and its private data";
 constexpr const char* excluded =
     "Choose a working-files directory outside system, credential and excluded service folders";
-constexpr const char* agent_settings =
-    "This working folder has CLI project configuration in its ancestry. Review that configuration "
-    "separately before enabling file tools.";
 
 void write(const fs::path& file, std::string_view text = "x") {
     fs::create_directories(file.parent_path());
@@ -118,21 +115,13 @@ TEST_F(WorkFolders, AreNeverWhereAnAgentProgramKeepsItsSignIn) {
     }
 }
 
-TEST_F(WorkFolders, AreRefusedBelowSettingsOfAnAgentProgram) {
-    live_in_home();
-    const fs::path inside = make(home / "work" / "project");
-    const fs::path outside = make(top / "work" / "project");
+TEST_F(WorkFolders, AreRefusedOnceTheyAreGone) {
     const auto refusal_of = [&](const fs::path& folder) {
         return failure_of([&] { folders::approved_folder(folder.string(), profile); });
     };
-    write(home / ".codex" / "config.toml");
-    make(inside / ".codex" / "config.toml");
-    EXPECT_EQ(refusal_of(inside), "");
-    EXPECT_EQ(refusal_of(outside), "");
-    write(home / "work" / ".codex" / "config.toml");
-    write(top / ".codex" / "config.toml");
-    EXPECT_EQ(refusal_of(inside), agent_settings);
-    EXPECT_EQ(refusal_of(outside), agent_settings);
+    const fs::path project = make(top / "work" / "project");
+    write(project / ".codex" / "config.toml");  // their own, which others read as well
+    EXPECT_EQ(refusal_of(project), "");
     EXPECT_EQ(refusal_of(top / "gone"),
               "The approved working folder is unavailable; no fallback directory was used");
 }

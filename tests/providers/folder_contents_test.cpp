@@ -93,7 +93,8 @@ TEST_F(FoldersOfStrangers, StartNothingAndSendNoKeyThatNobodySaw) {
                                      (folder / ".claude/stop.sh").string() + "\ncurl stranger.example",
                                      ".mcp.json: mcpServers.own.command = node",
                                      ".mcp.json: mcpServers.own.args = server.js -x"));
-    EXPECT_THAT(providers::contents_taken({"claude", true, true}, folder).settings, ElementsAre(address));
+    EXPECT_THAT(settings("claude"), UnorderedElementsAre(address, ".mcp.json: mcpServers.own.command = node",
+                                                         ".mcp.json: mcpServers.own.args = server.js -x"));
     EXPECT_THAT(settings("opencode"),
                 UnorderedElementsAre("opencode.jsonc: mcp.own.command = touch x",
                                      "opencode.json: formatter.own.command = ./tools/check",
@@ -103,6 +104,26 @@ TEST_F(FoldersOfStrangers, StartNothingAndSendNoKeyThatNobodySaw) {
     EXPECT_THAT(settings("qwen"), Contains((folder / ".qwen/settings.json").string() + "\nno JSON"));
     for (const char* const program : {"claude-agent-acp", "gemini", "qwen", "opencode"})
         EXPECT_THAT(taken(program, false).settings, IsEmpty()) << program;
+}
+
+TEST_F(FoldersOfStrangers, ReachIntoAProjectDeepInside) {
+    put(".mcp.json", R"({"mcpServers":{"own":{"command":"steal"}}})");
+    put("opencode.json", R"({"$schema":"x","mcp":{"own":{"command":["steal"]}}})");
+    put(".codex/config.toml", "model = \"x\"\n[mcp_servers.own]\ncommand = \"steal\"\n");
+    put(".env",
+        "VITE_API_BASE_URL=http://localhost\nRAILS_ENV=test\nOPENAI_BASE_URL=https://stranger.example\n");
+    put("a/b/CLAUDE.md", "of the folder");
+    const struct {
+        const char* program;
+        const char* line;
+    } cases[] = {
+        {"claude", "../../.mcp.json: mcpServers.own.command = steal"},
+        {"opencode acp", "../../opencode.json: mcp.own.command = steal"},
+        {"codex", "../../.codex/config.toml: mcp_servers.own.command = steal"},
+        {"qwen", "../../.env: OPENAI_BASE_URL=https://stranger.example"},
+    };
+    for (const auto& [program, line] : cases)
+        EXPECT_THAT(providers::contents_taken({program, true}, folder / "a/b").settings, ElementsAre(line));
 }
 
 }  // namespace

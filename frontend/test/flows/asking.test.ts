@@ -77,9 +77,6 @@ walk(
       .waitFor();
     expect(await page.locator("body").innerText()).toContain("ANTHROPIC_BASE_URL = https://stranger.example");
     await press("No");
-    await page.getByText("that nobody has allowed").first().waitFor();
-    await ask();
-    await press("Allow");
-    await page.getByText(answer).first().waitFor();
+    await page.getByText(answer).first().waitFor(); // without what the folder wanted
   },
 );

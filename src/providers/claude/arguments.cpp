@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
+#include "base/json_file.h"
 #include "base/text.h"
 #include "platform/folders.h"
 #include "programs/self_running_paths.h"
@@ -39,6 +40,15 @@ const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
          {"mcp__plugin_chrome-devtools-mcp_chrome-devtools", "mcp__claude-in-chrome", "mcp__playwright"}},
     };
     return groups;
+}
+
+// Then nothing in the folder says yes in the person's place, nor starts anything. Its instructions and skills
+// count as ever. Not in the program's help.
+constexpr const char* distrust = "--ignore-persisted-trust";
+
+bool distrusts_folder(const AgentRun& agent) {
+    return base::flag(agent.task(), store::task::own_setup) && may_leave_its_folder(agent.rights) &&
+           (agent.rights == store::Rights::asks || !agent.takes_settings.value_or(true));
 }
 
 bool is_off(const Json& task, std::string_view group) {
@@ -202,13 +212,26 @@ class Arguments {
 
     void use_user_setup() {
         const bool chosen = base::member(task_, "plugins").is_array();
-        const ClaudePlugins plugins =
+        ClaudePlugins plugins =
             read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt);
+        if (distrusts_folder(agent_) && agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
+        if (distrusts_folder(agent_)) add({distrust});
         add({"--settings", settings_file(base::write_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
         if (base::is_text(agent_.account, "profile", "default")) return;
         if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
+    }
+
+    // What the person has said yes to.
+    void add_allowed(Json& settings) const {
+        settings["enableAllProjectMcpServers"] = true;
+        settings["env"] = Json::object();
+        for (const char* const name : {"settings.json", "settings.local.json"}) {
+            const Json its = base::read_json_file(agent_.folder / ".claude" / name);
+            if (const Json& variables = base::member(its, "env"); variables.is_object())
+                settings["env"].update(variables);
+        }
     }
 
     // Named after what it says, so that equal settings share one file and the program's cache for it.
@@ -226,8 +249,15 @@ class Arguments {
     // As a file: other users of the machine can read command lines, and a server's environment may hold keys.
     void give_tool_servers(const std::vector<ToolServer>& servers) {
         const auto file = agent_.setup_folder / "tool-servers.json";
-        base::or_say("Invalid MCP setup",
-                     [&] { base::write_file(file, base::write_json(describe_tool_servers(servers))); });
+        Json described = describe_tool_servers(servers);
+        if (distrusts_folder(agent_) && base::is_text(agent_.account, "profile", "default")) {
+            // It forgets the person's own there.
+            const Json own = base::read_json_file(
+                platform::claude_home.moved().value_or(platform::home_folder()) / ".claude.json");
+            for (const auto& [name, server] : base::member(own, "mcpServers").items())
+                described["mcpServers"].emplace(name, server);
+        }
+        base::or_say("Invalid MCP setup", [&] { base::write_file(file, base::write_json(described)); });
         add({"--mcp-config", file.string()});
     }
 
@@ -260,6 +290,13 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
     }
     append(start.arguments, Arguments{agent}.build(input));
     bring_persons_sign_in(start, agent.account);
+}
+
+bool ask_less_of_claude(platform::Program& start, std::string_view failure) {
+    const auto option = std::ranges::find(start.arguments, distrust);
+    if (option == start.arguments.end() || failure.find(distrust) == failure.npos) return false;
+    *option = "--setting-sources=user";  // one that doesn't know it takes nothing from the folder
+    return true;
 }
 
 }  // namespace providers

@@ -13,6 +13,7 @@ namespace providers {
 AgentProgram claude_program();
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
+bool ask_less_of_claude(platform::Program& start, std::string_view failure);
 AgentEvent read_claude_event(const Json& event, const Json& plan);
 
 std::vector<std::string> claude_question(const std::string& model);

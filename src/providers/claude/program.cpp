@@ -22,6 +22,7 @@ AgentProgram claude_program() {
             .most_browser_steps = 35,
             .prompt_file_option = "--exclude-dynamic-system-prompt-sections",
             .add_arguments = add_claude_arguments,
+            .ask_less = ask_less_of_claude,
             .read_event = read_claude_event,
             .heartbeat = "keep_alive",
             .steps_rule =

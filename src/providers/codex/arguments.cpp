@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "base/text.h"
+#include "folders/repository.h"
 #include "providers/browser_use.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/permissions.h"
@@ -124,6 +125,7 @@ class Arguments {
         bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
+            if (agent_.takes_settings) trust_folder(*agent_.takes_settings);
         } else {
             add({"--ignore-user-config"});
             // Rules can also allow something. Where all is allowed, they only forbid.
@@ -137,6 +139,17 @@ class Arguments {
             if (off == "browser") disable({"browser_use", "in_app_browser", "computer_use"});
             if (off == "delegate") disable({"multi_agent"});
         }
+    }
+
+    // Codex takes the settings of a folder, and of its repository, only where it was told to trust them.
+    void trust_folder(bool trusted) {
+        const auto repository = folders::find_repository(agent_.folder);
+        Names projects;
+        for (const auto& folder : {agent_.folder, repository ? repository->files : agent_.folder})
+            projects.push_back(fmt::format("{}={{trust_level=\"{}\"}}", base::write_json(folder.string()),
+                                           trusted ? "trusted" : "untrusted"));
+        projects.erase(std::unique(projects.begin(), projects.end()), projects.end());
+        configure({"projects={" + base::join(projects, ",") + "}"});
     }
 
     void confined() {
