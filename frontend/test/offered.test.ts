@@ -27,6 +27,7 @@ const withoutPage: Record<string, string> = {
   "row connection-snapshot:": "kept by the app: what agents know of the person's GitHub",
   "row files-root": "whoever chose one in an earlier version keeps it; today each project has its folder",
   "row local-preferences": "kept by the app: what copies bring back of the window's state",
+  "row mobile-tailscale": "`mobile_action` reads and writes it",
   "row promo-reference-": "pages know these rows by their `kind`",
   "row promotion-account:": "pages know these rows by their `kind`",
   "row seed-complete": "kept by the app: the first start is over",

@@ -57,7 +57,7 @@ Json or_null(const std::optional<std::string>& text) {
 }
 
 void note_tailscale_way(Connection& db, bool is_open) {
-    store::save_record(db, Table::settings, {{"id", "mobile-tailscale"}, {"open", is_open}});
+    store::save_anew(db, Table::settings, {{"id", "mobile-tailscale"}, {"open", is_open}});
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
         const auto db = workspace_.lock();
         const Json row = load_if_readable(*db, "mobile-access");
         chosen = read_switch(row);
-        is_way_left = base::flag(load(*db, "mobile-tailscale"), "open");
+        is_way_left = base::flag(load_if_readable(*db, "mobile-tailscale"), "open");
         if (chosen.is_on && base::member(row, "homeNetwork").is_null()) save_switch(*db, chosen);
     }
     try {
@@ -128,7 +128,8 @@ void Access::start_phone_access_server(int port, int ends, const std::stop_token
     }
     start_relay();
     // Phones that were paired that way come back by it.
-    if (!load(*workspace_.lock(), "mobile-tailscale").is_null()) open_tailscale_way(port, stop);
+    if (store::has_record(*workspace_.lock(), Table::settings, "mobile-tailscale"))
+        open_tailscale_way(port, stop);
 }
 
 // The last run of the program may still be about to give it back.

@@ -109,7 +109,9 @@ WhyFailed why_failed(std::string_view sentence) {
 
 WhyFailed why_failed(const std::exception& failure) {
     const auto* const named = dynamic_cast<const Failure*>(&failure);
-    if (!named || named->kind.empty()) return why_failed(std::string_view{failure.what()});
+    // Other rooms have kinds of their own, for which nobody has words here.
+    if (!named || std::ranges::find(kinds, named->kind, &Kind::name) == kinds.end())
+        return why_failed(std::string_view{failure.what()});
     return {.is_signed_out = named->kind == providers::signed_out,
             .is_limit = named->kind == providers::limit_reached,
             .kind = named->kind};

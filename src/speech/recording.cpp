@@ -69,7 +69,13 @@ Json Recordings::write_down(const std::string& recording, const std::string& lan
                                                {"seconds", piece.end - length * (1 - done)},
                                                {"length", std::max(piece.length, piece.end)}});
         };
-        const std::string text = engine_.transcribe_patiently(piece.sound, language, tell, stop);
+        std::string text;
+        try {
+            text = engine_.transcribe_patiently(piece.sound, language, tell, stop);
+        } catch (const Failure&) {
+            if (!stop.stop_requested()) throw;
+        }
+        if (stop.stop_requested()) throw Failure{"Transcription stopped"};
         if (!text.empty()) texts.push_back(text);
         events_("tavrel:recording-progress", {{"path", recording}, {"seconds", piece.end}});
     };

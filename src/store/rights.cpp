@@ -9,6 +9,7 @@ namespace store {
 namespace {
 
 constexpr std::string_view rising[] = {"read-only", "work", "ask", "full"};
+static_assert(std::size(rising) == 1 + static_cast<std::size_t>(Rights::everything));
 
 }  // namespace
 

@@ -86,6 +86,21 @@ TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
     EXPECT_EQ(note["metadata"]["onlyFor"], "ada");
 }
 
+// Both work with one account, and its sign-in ends while the second is at it.
+TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
+    Json account = load(Table::accounts, "a");
+    account["status"] = "disconnected";
+    save(Table::accounts, account);
+    Json failed{
+        {"id", "t"},          {"agentId", "bob"},
+        {"status", "failed"}, {"error", "Please run /login"},
+        {"askDepth", 1},      {"askedBy", {{"agentId", "ada"}, {"conversationId", chat}, {"runId", "x"}}}};
+    save(Table::tasks, failed);
+    runs::Finished run{test.profile, queue, failed};
+    agents::answer_asking_agent(run);
+    EXPECT_THAT(messages_in(chat).back(), HasSubstr("needs to be signed in again"));
+}
+
 TEST_F(Colleagues, TellWhyNoAnswerComes) {
     turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Then without Bob"}};
     write("Ask Bob");

@@ -243,6 +243,7 @@ TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
 }
 
 TEST_F(Project, WhatOnlyItsOwnerMayReadStaysSo) {
+    ::umask(022);  // Debian 13 gives people another
     write("private.txt", "old", 0600);
     write("gone.sh", "old", 0700);
     write("closed/in.txt", "old");

@@ -153,7 +153,8 @@ TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
 
 TEST_F(CarriedOut, WhoeverHasToAllowTheNextPartIsTold) {
     run({{"id", "t"}}, {answer("Half of it.\n[[tavrel:continue]]")}, "completed");
-    EXPECT_THAT(test.desktop.notifications(), ElementsAre("Ada is waiting for your approval: Plan a trip"));
+    EXPECT_THAT(test.desktop.notifications(),
+                ElementsAre("Ada is waiting for your approval: Plan a trip to Brno"));
 }
 
 TEST_F(CarriedOut, AChatIsCalledAfterItsFirstMessageAlsoWhenThatFailed) {

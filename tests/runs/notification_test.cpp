@@ -3,6 +3,7 @@
 #include <atomic>
 #include <gmock/gmock.h>
 
+#include "base/failure.h"
 #include "runs/test_profile.h"
 #include "runs/title.h"
 #include "runs/why_failed.h"
@@ -29,6 +30,7 @@ TEST(FailureTexts, TellTheKindOfFailure) {
     EXPECT_EQ(text("ETIMEDOUT"), text("fetch failed"));
     EXPECT_EQ(std::set({limit, sign_in, other, text("network"), text("500"), text("context length")}).size(),
               6);
+    EXPECT_EQ(why_failed(Failure{"Not saved", "database"}).kind, "other") << "a kind of another room's";
     EXPECT_EQ(told_outside("en", "The agent is gone"), "The agent is gone");
     EXPECT_EQ(told_outside("de", "The agent is gone"), failure_text("de", "other"));
 }
@@ -69,7 +71,7 @@ TEST(Titles, OfRunsAreWhatWasAskedOrTheirChat) {
     store::save_organization(*db, chat, organization);
     const std::string go_on = "Continue where you left off.";
     const std::pair<Json, std::string> cases[] = {
-        {{{"prompt", "\n## Write a *letter*\nto Ann"}}, "Write a letter"},
+        {{{"prompt", "\n## Write a *letter*\nto Ann"}}, "Write a letter to Ann"},
         {{{"prompt", "[Continuation 1] Go on"}, {"chatPrompt", "Write"}}, "Write"},
         {{{"prompt", "Ann writes:\n\nLook here"}, {"askedBy", {{"agentName", "Ann"}}}}, "Look here"},
         {{{"prompt", go_on}, {"conversationId", chat}}, "A price list for tea"},

@@ -108,6 +108,7 @@ Json observe_claude(const Path& profile_folder, const Json& account, const std::
     try {
         limits = limits_in(claude.usage());
     } catch (const Failure& reason) {
+        if (stop.stop_requested()) throw;  // nobody waits for the status either
         failure = reason.what();
     }
     const Json status = claude.status();
