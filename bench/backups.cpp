@@ -31,7 +31,7 @@ std::vector<double> write_until(store::Workspace& workspace, const std::atomic<b
 }
 
 double copy(store::Workspace& workspace) {
-    fs::remove_all(workspace.file().parent_path() / health::backups_folder);
+    fs::remove_all(health::folder_of_copies(workspace.file().parent_path()));
     return bench::milliseconds([&] { health::make_due_backup(workspace); });
 }
 

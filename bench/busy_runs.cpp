@@ -47,7 +47,7 @@ int main(int count, char** arguments) {
     std::atomic<long> events = 0;
     store::Profile profile{folder, workspace, desktop, active,
                            [&](std::string_view, const Json&) { ++events; }};
-    const runs::Means means{.take_turn = work, .is_waiting = {}};
+    const runs::Means means{.take_turn = work, .questions = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
                           runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
                       }};

@@ -14,7 +14,7 @@ int main(int count, char** arguments) {
     long most_memory = 0;
     double seconds = 0;
     const double reading = bench::milliseconds([&] {
-        seconds = speech::read_recording_audio(folder, arguments[2], false, [&](const speech::Piece&) {
+        seconds = speech::read_recording_audio(folder, arguments[2], {}, [&](const speech::Piece&) {
             most_memory = std::max(most_memory, bench::memory_in_megabytes());
         });
     });

@@ -81,7 +81,7 @@ int main(int count, char** arguments) {
     store::Profile profile{folder, workspace, desktop, active, [](std::string_view, const Json&) {}};
     std::atomic<int> number = 0;
     const runs::Means means{.take_turn = [&](providers::Run& run) { return work(run, number, answer_bytes); },
-                            .is_waiting = {}};
+                            .questions = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry entry) {
                           runs::carry_out(profile, queue, means, std::move(task), std::move(entry));
                       }};

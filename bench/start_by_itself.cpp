@@ -14,7 +14,7 @@ namespace {
 
 using store::Table;
 
-constexpr automation::Moment noon{.now = 1'773'057'600, .date = {}, .minute = 720, .weekday = 1};
+const automation::Moment noon{.now = 1'773'057'600, .date = {}, .minute = 720, .weekday = 1};
 
 // Every one has had its turn today.
 void add_schedules(store::Connection& db, const std::string& today) {

@@ -58,7 +58,7 @@ int main(int count, char** arguments) {
                 ended = Clock::now();
                 return providers::Turn{answer, Json::object()};
             },
-        .is_waiting = [](std::string_view) { return false; }};
+        .questions = {}};
     runs::Queue queue{profile, [&](Json task, store::ActiveWork::Entry work) {
                           runs::carry_out(profile, queue, means, std::move(task), std::move(work));
                       }};

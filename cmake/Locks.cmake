@@ -39,4 +39,5 @@ tell_of_locks(bits/unique_lock.h
     "(unique_lock\\(mutex_type& __m,[ \t\n]+const chrono::[a-z_]+<[A-Za-z_]+, [A-Za-z_]+>& [a-z_]+\\))" "\\1 ${takes}"
     "(~unique_lock\\(\\))" "\\1 ${gives}"
     ${own_functions})
-add_compile_options("SHELL:-isystem ${CMAKE_BINARY_DIR}/locks" -Wthread-safety)
+include_directories(BEFORE SYSTEM ${CMAKE_BINARY_DIR}/locks)
+add_compile_options(-Wthread-safety)
