@@ -39,6 +39,7 @@ const names: Record<string, () => string> = {
   appearance: () => t("Appearance", "Vzhled"),
   approve: () => t("Approve", "Schválit"),
   askAbout: () => t("Ask about it", "Zeptat se na to"),
+  askAgain: () => t("Ask again", "Zeptat se znovu"),
   askAgent: () => t("Ask an agent", "Požádat agenta"),
   askMeHere: () => t("Ask me here", "Zeptat se mě"),
   asksFirst: () => t("Asks before acting", "Ptá se, než něco udělá"),
@@ -49,6 +50,7 @@ const names: Record<string, () => string> = {
   bringIn: () => t("Import this", "Importovat"),
   business: () => `${t("Contacts", "Kontakty")} › ${t("Your business", "Vaše firma")}`,
   calendars: () => `${t("Connections", "Propojení")} › ${t("Calendars", "Kalendáře")}`,
+  callsYou: () => t("What it calls you", "Jak vás oslovuje"),
   changePost: () => t("Change", "Změnit"),
   channels: () => `${t("Promotion", "Propagace")} › ${t("Channels", "Kanály")}`,
   chats: () => t("Chats", "Chaty"),
@@ -62,11 +64,14 @@ const names: Record<string, () => string> = {
   connectPhone: () => t("Connect a phone", "Připojit telefon"),
   connectRepository: () => t("Connect a repository", "Připojit repozitář"),
   contacts: () => t("Contacts", "Kontakty"),
+  copyAnswer: () => t("Copy the answer", "Kopírovat odpověď"),
   dictation: () => `${t("Settings", "Nastavení")} › ${t("Dictation", "Diktování")}`,
   draftAgent: () => t("Draft the agent", "Navrhnout agenta"),
   drop: () => t("Discard", "Zahodit"),
+  editor: () => t("Editor", "Editor"),
   exactlySent: () => t("See exactly what is sent", "Co přesně se odešle"),
   feedback: () => `${t("Help", "Nápověda")} › ${t("Write to us", "Napište nám")}`,
+  files: () => t("Files", "Soubory"),
   filter: () => t("Filter", "Filtrovat"),
   folders: () => t("Folders", "Složky"),
   forAll: () => t("For all projects", "Pro všechny projekty"),
@@ -79,11 +84,14 @@ const names: Record<string, () => string> = {
   ideas: () => `${t("Plan", "Plán")} › ${t("Ideas", "Nápady")}`,
   import: () => `${t("Settings", "Nastavení")} › ${t("Import", "Import")}`,
   importBook: () => t("Import an address book", "Importovat adresář"),
+  instructions: () => t("Instructions", "Pokyny"),
+  journal: () => `${t("Plan", "Plán")} › ${t("Journal", "Deník")}`,
   keepTemplate: () => t("Save this text as a template", "Uložit napsané jako šablonu"),
   languagePages: () => `${t("Settings", "Nastavení")} › ${t("Language and pages", "Jazyk a stránky")}`,
   letItKnow: () => t("Show it something", "Něco mu ukázat"),
   letItStart: () => t("Let it start", "Spustit"),
   letKnow: () => t("Let agents use it", "Zpřístupnit agentům"),
+  likeUs: () => t("Write like us", "Psát jako my"),
   lock: () => `${t("Settings", "Nastavení")} › ${t("Lock", "Zámek")}`,
   lockNow: () => t("Lock now", "Zamknout hned"),
   lockWindow: () => t("Lock the window", "Zamykat okno"),
@@ -108,6 +116,7 @@ const names: Record<string, () => string> = {
   openBrowser: () => t("Open the browser", "Otevřít prohlížeč"),
   openOne: () => t("Open one", "Otevřít"),
   ownPicture: () => t("Own picture", "Vlastní obrázek"),
+  ownSetup: () => t("Uses your own setup", "Používá vaše vlastní nastavení"),
   phone: () => `${t("Connections", "Propojení")} › ${t("Phone", "Telefon")}`,
   placeFreely: () => t("Place cards freely", "Rozmístit karty volně"),
   plan: () => t("Plan", "Plán"),
@@ -142,11 +151,13 @@ const names: Record<string, () => string> = {
   takePage: () => t("Take over", "Převzít"),
   tasks: () => t("Tasks", "Úkoly"),
   templates: () => t("Request templates", "Šablony požadavků"),
+  terminal: () => t("Terminal", "Terminál"),
   test: () => t("Test", "Vyzkoušet"),
   toolServers: () => `${t("Connections", "Propojení")} › ${t("Tool servers", "Servery nástrojů")}`,
   tryAgain: () => t("Try again", "Zkusit znovu"),
   turnIntoText: () => t("Turn it into text", "Převést na text"),
   undo: () => t("Undo", "Vrátit zpět"),
+  updates: () => `${t("Help", "Nápověda")} › ${t("Updates", "Aktualizace")}`,
   useKey: () => t("Use a key", "Použít klíč"),
   wentOut: () => t("Went out", "Vyšlo"),
   withTeam: () => t("With a team", "S týmem"),
@@ -176,6 +187,7 @@ const places: Record<string, Parameters<typeof address>> = {
   github: ["connections", "github"],
   ideas: ["plan", "ideas"],
   import: ["settings", "import"],
+  journal: ["plan", "journal"],
   languagePages: ["settings", "general"],
   lock: ["settings", "lock"],
   marketingGuides: ["promotion", "guides"],
@@ -190,6 +202,7 @@ const places: Record<string, Parameters<typeof address>> = {
   storage: ["settings", "storage"],
   tasks: ["plan", "tasks"],
   toolServers: ["connections", "servers"],
+  updates: ["help", "updates"],
   work: ["work"],
 };
 
@@ -202,5 +215,7 @@ export const readStep = (step: string): { text: string; href?: string }[] =>
 
 export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
   const has = finder(search);
-  return Object.entries(a).filter(([, topic]) => has([topic.t, topic.k, ...topic.s].join(" ")));
+  const words = ({ t, k, s, n = "" }: Topic) =>
+    [t, k, ...[...s, n].flatMap(readStep).map(({ text }) => text)].join(" ");
+  return Object.entries(a).filter(([, topic]) => has(words(topic)));
 }
