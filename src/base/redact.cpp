@@ -36,22 +36,20 @@ std::string_view core_of(std::string_view word) {
     return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
 }
 
-// Names of files and numbers of bank accounts are made of words and numbers, keys of letters and digits in a
-// jumble: within one word they change more often.
-bool is_readable(std::string_view name, int most_changes = 0) {
+// Long names of files are made of words and numbers, keys of letters and digits in a jumble.
+bool is_readable(std::string_view name) {
     constexpr std::size_t longest_jumble = 7;
     std::size_t length = 0;
-    int changes = 0;
-    char before = 0;
+    bool has_digit = false;
+    bool has_letter = false;
     for (const char c : name) {
         if (!is_ascii_alphanumeric(c)) {
             length = 0;
-            changes = 0;
+            has_digit = has_letter = false;
             continue;
         }
-        if (length > 0 && is_ascii_digit(c) != is_ascii_digit(before)) ++changes;
-        before = c;
-        if (++length > longest_jumble && changes > most_changes) return false;
+        (is_ascii_digit(c) ? has_digit : has_letter) = true;
+        if (++length > longest_jumble && has_digit && has_letter) return false;
     }
     return true;
 }
@@ -109,8 +107,8 @@ bool is_key_address(std::string_view word) {
     const std::string place = ascii_lower(address.substr(0, mark));
     if (place.starts_with("hooks.") || place.starts_with("hook."))
         return place.find('/') != std::string::npos;
-    constexpr std::string_view for_holders[] = {"/private-", "/ical/",  ".ics", "/calendar/",
-                                                "webhook",   "/hooks/", "/bot"};
+    constexpr std::string_view for_holders[] = {"/private-", "/ical/",  ".ics",
+                                                "webhook",   "/hooks/", "org/bot"};
     return contains_any(place, for_holders) && !is_readable(without_escapes(place));
 }
 
@@ -170,6 +168,47 @@ std::string redact_line(std::string_view line) {
     return result;
 }
 
+// What the keys of known services begin with. In those of the second list signs follow, too.
+constexpr std::string_view plain_keys[] = {
+    "sk-",      "gsk_", "xai-",     "pplx-",          "hf_",      "r8_",  "ghp_", "gho_",    "ghu_",
+    "ghs_",     "ghr_", "sk_live_", "sk_test_",       "rk_live_", "AKIA", "npm_", "dop_v1_", "shpat_",
+    "lin_api_", "ntn_", "EAA",      "AGE-SECRET-KEY-"};
+constexpr std::string_view keys_with_signs[] = {
+    "sk-proj-", "sk-svcacct-", "sk-admin-",   "sk-ant-", "sk-or-",   "nvapi-", "AIza",  "ya29.",
+    "GOCSPX-",  "1//0",        "github_pat_", "glpat-",  "xoxa-",    "xoxb-",  "xoxp-", "xapp-",
+    "whsec_",   "pypi-",       "dckr_pat_",   "SG.",     "xkeysib-", "figd_",  ":AA",   ".eyJ"};
+
+bool holds_known_key(std::string_view word) {
+    const auto holds = [&](std::string_view beginning, std::string_view signs) {
+        constexpr std::ptrdiff_t shortest = 16;
+        for (auto at = word.find(beginning); at != word.npos; at = word.find(beginning, at + 1)) {
+            if (at > 0 && is_ascii_alphanumeric(word[at - 1]) && is_ascii_alphanumeric(beginning[0]))
+                continue;
+            const std::string_view rest = word.substr(at + beginning.size());
+            const auto* const end = std::ranges::find_if_not(
+                rest, [&](char c) { return is_ascii_alphanumeric(c) || signs.find(c) != signs.npos; });
+            if (end - rest.begin() >= shortest) return true;
+        }
+        return false;
+    };
+    return std::ranges::any_of(plain_keys, [&](auto beginning) { return holds(beginning, ""); }) ||
+           std::ranges::any_of(keys_with_signs, [&](auto beginning) { return holds(beginning, "-_.+/"); });
+}
+
+// A private key is a block of lines.
+std::string without_private_keys(std::string text, std::string_view mark) {
+    constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----";
+    for (auto at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
+        const auto last = text.find(end, at);
+        const auto over = last == text.npos ? last : text.find(dashes, last + end.size());
+        if (over == text.npos) break;
+        const std::size_t length = over + dashes.size() - at;
+        if (std::string_view{text}.substr(at, length).find(" PRIVATE KEY") != text.npos)
+            text.replace(at, length, mark);
+    }
+    return text;
+}
+
 // Texts that are kept. Each harmless word matters in them, so only a whole name makes a secret of what
 // follows it, and only where that looks like one.
 class KeptLine {
@@ -199,10 +238,12 @@ class KeptLine {
         std::ranges::replace_if(
             name, [](char c) { return !is_ascii_alphanumeric(c); }, ' ');
         constexpr std::string_view passwords[] = {"password", "passwd", "pwd", "secret"};
-        constexpr std::string_view keys[] = {"token", "cookie", "authorization", "bearer", "apikey"};
+        constexpr std::string_view keys[] = {"token",  "cookie",     "authorization", "bearer",
+                                             "apikey", "privatekey", "secretkey",     "accesskey"};
         for (const std::string_view part : words(name)) {
-            if (std::ranges::count(passwords, part) > 0) return password;
-            if (std::ranges::count(keys, part) > 0) return key;
+            const auto ends = [&](std::string_view known) { return part.ends_with(known); };  // accessToken
+            if (std::ranges::any_of(passwords, ends)) return password;
+            if (std::ranges::any_of(keys, ends)) return key;
         }
         return name == "key" || name.ends_with(" key") ? key : none;
     }
@@ -222,25 +263,6 @@ class KeptLine {
         return core.size() >= shortest && has('a', 'z') && (has_digit || has('A', 'Z'));
     }
 
-    // What git prints, and by what orders and customers are known (8-4-4-4-12 digits).
-    static bool is_id(std::string_view core) {
-        constexpr std::string_view hex_digits = "0123456789abcdef";
-        constexpr std::size_t commit = 40, uuid = 36;
-        if (core.size() == commit) return core.find_first_not_of(hex_digits) == std::string_view::npos;
-        if (core.size() != uuid) return false;
-        for (std::size_t i = 0; i < uuid; ++i) {
-            const bool parts = i == 8 || i == 13 || i == 18 || i == 23;
-            if (parts ? core[i] != '-' : hex_digits.find(core[i]) == std::string_view::npos) return false;
-        }
-        return true;
-    }
-
-    static bool is_key_itself(std::string_view word) {
-        const std::string core = ascii_lower(core_of(word));
-        if (core == "sk-sk" || is_id(core)) return false;  // the Slovak language
-        return core.starts_with("sk-") || (is_key(word) && !is_readable(core, 3));
-    }
-
     void take(std::string_view word) {
         const auto sign = word.find_first_of("=:");
         const Name name = name_in(word.substr(0, sign));
@@ -252,7 +274,7 @@ class KeptLine {
             result_ += word.substr(0, sign + 1);
             return hide(value);
         }
-        if (is_key_itself(word) || holds_login(word) || is_key_address(word)) return hide(word);
+        if (holds_known_key(word) || holds_login(word) || is_key_address(word)) return hide(word);
         result_ += word;
         const std::string plain = ascii_lower(core_of(word));
         const bool has_sign = sign != std::string_view::npos;
@@ -293,8 +315,10 @@ std::vector<std::string> redacted_lines(std::string_view text) {
     return result;
 }
 
-std::string without_credentials(std::string_view text, std::string_view language) {
+std::string without_credentials(std::string_view whole, std::string_view language) {
     const std::string mark = localize_text(language, "hidden-secret");
+    const std::string rest = without_private_keys(std::string{whole}, mark);
+    std::string_view text = rest;
     std::string result;
     while (true) {
         const auto end = text.find('\n');

@@ -1,6 +1,7 @@
 #include "providers/folder_contents.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <fmt/format.h>
 #include <set>
 #include <unistd.h>
@@ -25,7 +26,7 @@ using Names = std::vector<std::string_view>;
 
 constexpr const char* unreadable = "The settings of agent programs in this folder can't be read";
 constexpr std::size_t longest_file = 8 << 20;
-constexpr std::size_t most_files = 2'000;
+constexpr std::size_t most_files = 20'000;  // skills can bring whole packages
 constexpr int deepest = 4;
 
 // Claude Code takes these from the main working tree, too.
@@ -89,6 +90,12 @@ const Names harmless_settings = {"$schema",
                                  "includeCoAuthoredBy",
                                  "attribution",
                                  "effortLevel",
+                                 "alwaysThinkingEnabled",
+                                 "cleanupPeriodDays",
+                                 "spinnerTipsEnabled",
+                                 "enableAllProjectMcpServers",
+                                 "enabledMcpjsonServers",
+                                 "disabledMcpjsonServers",
                                  "language",
                                  "outputStyle",
                                  "username",
@@ -163,13 +170,18 @@ class Search {
         for (const std::string_view name : names) {
             const bool also_above = name.starts_with('^');
             for (fs::path place = folder_;; place = place.parent_path()) {
-                use(place / name.substr(also_above ? 1 : 0));
+                const fs::path path = place / name.substr(also_above ? 1 : 0);
+                if (!is_closed(path)) use(path);
                 if (!also_above || place == top_) break;
             }
             if (name == settings_of_all_trees && main_tree_ != own_) use(main_tree_ / name.substr(1));
         }
     }
 
+    // What the person may not read, their programs can't take either.
+    static bool is_closed(const fs::path& path) {
+        return ::access(path.c_str(), R_OK) != 0 && errno == EACCES;
+    }
     static bool is_within(const fs::path& path, const fs::path& folder) {
         return std::ranges::mismatch(path, folder).in2 == folder.end();
     }
@@ -193,7 +205,7 @@ class Search {
     }
 
     void look_at_text(const fs::path& path, int depth) {
-        if (!fs::exists(path) || !is_new(path) || note_if_elsewhere(path)) return;
+        if (is_closed(path) || !fs::exists(path) || !is_new(path) || note_if_elsewhere(path)) return;
         if (fs::is_directory(path)) {
             if (depth == deepest) return;
             for (const fs::path& inner : base::entries_of(path))

@@ -1,6 +1,7 @@
 #include "providers/folder_question.h"
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -30,14 +31,16 @@ class Answers {
 
     bool are_there() const { return std::ranges::includes(allowed(*workspace_.lock()), asked_); }
 
-    // A no that the work goes on with holds until the next start of the app.
-    bool are_refused() const {
+    // A no that the work goes on with holds until the next start of the app. So does silence, but not for the
+    // person's own messages: the steps of a workflow would wait one after another.
+    bool are_refused(bool is_message) const {
         const std::lock_guard held{mutex};
-        return refused.contains({folder_, asked_});
+        const auto no = refused.find({folder_, asked_});
+        return no != refused.end() && (no->second || !is_message);
     }
-    void refuse() const {
+    void refuse(bool was_said) const {
         const std::lock_guard held{mutex};
-        refused.insert({folder_, asked_});
+        refused[{folder_, asked_}] |= was_said;
     }
 
     void keep() const {
@@ -57,7 +60,7 @@ class Answers {
     }
 
     static inline std::mutex mutex;
-    static inline std::set<std::pair<std::string, std::set<std::string>>> refused;
+    static inline std::map<std::pair<std::string, std::set<std::string>>, bool> refused;  // or silence
 
     store::Workspace& workspace_;
     const std::string folder_;
@@ -78,7 +81,7 @@ std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesyste
     const Answers answers{agent.run.profile().workspace, folder.string(), all};
     if (answers.are_there()) return true;
     const bool can_go_without = taker.can_go_without && by_git.empty() && taken.files.empty();
-    if (can_go_without && answers.are_refused()) return false;
+    if (can_go_without && answers.are_refused(!agent.purpose.mark)) return false;
     const auto as_text = [](const std::vector<std::string>& lines) {
         return base::valid_utf8(base::join(lines, "\n"));
     };
@@ -99,7 +102,7 @@ std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesyste
             "This folder would start programs or hand over files by itself, and that was not allowed. "
             "Nothing was "
             "started."};
-    if (base::is_text(told, "message", tools::declined)) answers.refuse();
+    answers.refuse(base::is_text(told, "message", tools::declined));
     return false;
 }
 

@@ -100,7 +100,7 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     ASSERT_EQ(kept.size(), 25u);
     EXPECT_EQ(kept.front(), "976");
     EXPECT_EQ(kept.back(), std::string(500, 'x'));
-    carry_out({{{"kind", "note"}, {"text", "new sk-1"}}, {{"kind", "note"}, {"text", "999"}}});
+    carry_out({{{"kind", "note"}, {"text", "new sk-4f9aZ81kQ2mB7xT0"}}, {{"kind", "note"}, {"text", "999"}}});
     EXPECT_EQ(notes().front(), "977");
     EXPECT_EQ(notes().back(), "new [hidden]") << "others read it, so no key stands in it";
     EXPECT_FALSE(load(Table::memory, "own").is_null());

@@ -39,7 +39,7 @@ TEST(Redact, HidesCredentialsAndHomes) {
 TEST(Redact, LeavesATextAsItIsButForCredentials) {
     const auto kept = [](const char* text) { return base::without_credentials(text, "cs"); };
     EXPECT_EQ(kept("Log in:\n  password: hunter2\r\n\tghp_16C7e42F292c6912E7710c838347Ae178B4a, "
-                   "sk-a\n\nas /home/eva/notes says \n"),
+                   "sk-ant-api03-4f9a-Z81kQ2mB7xT0\n\nas /home/eva/notes says \n"),
               "Log in:\n  password: [skryto]\r\n\t[skryto] [skryto]\n\nas /home/eva/notes says \n");
     const std::pair<const char*, const char*> cases[] = {
         {"password = sunshine", "password = [skryto]"},
@@ -57,8 +57,19 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
          {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?",
           "Cookies: 12 crowns each", "Cookie: 250 g of flour", "Secretary: Anna", "Turkey: 6 kg",
           "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat",
-          "commit 09f3de85c1b2a3948576e0d1c2b3a4f5e6d7c8b9 (HEAD -> main)"})
+          "commit 09f3de85c1b2a3948576e0d1c2b3a4f5e6d7c8b9 (HEAD -> main)",
+          "IBAN MT84MALT011000012345MTLCAST001S, SK-81101 Bratislava, sk-podmienky-2027-04-v2.pdf",
+          "order F47AC10B-58CC-4372-A567-0E02B2C3D479", "npm_config_user_agent is set",
+          "https://calendar.google.com/calendar/u/0/appointments/schedules/AcZssZ1x2Y3z4AbCdEfG"})
         EXPECT_EQ(kept(text), text);
+}
+
+TEST(Redact, KnowsTheKeysOfKnownServices) {
+    for (const std::string key :
+         {"sk-4f9aZ81kQ2mB7xT0", "sk-ant-api03-4f9a_Z81k-Q2mB7", "github_pat_11AB_4f9aZ81kQ2mB7x",
+          "xoxb-123456789012-4f9aZ81k", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3.SflKxwRJ",
+          "-----BEGIN RSA PRIVATE KEY-----\nMIIE 4f9a\n-----END RSA PRIVATE KEY-----"})
+        EXPECT_EQ(base::without_credentials("with " + key + " it", "en"), "with [hidden] it") << key;
 }
 
 TEST(Redact, HidesAddressesThatAreKeys) {

@@ -94,11 +94,11 @@ TEST_F(SharedMemory, TellsOfRunsThatMatter) {
 }
 
 TEST_F(SharedMemory, TellsOtherAgentsNoKeys) {
-    add_run("Use the key sk-123 for the shop", "The shop is open with sk-123");
+    add_run("Use the key sk-4f9aZ81kQ2mB7xT0 for the shop", "The shop is open with sk-4f9aZ81kQ2mB7xT0");
     EXPECT_THAT(told("shop"), HasSubstr("Use the key [hidden] for the shop | answered: The shop is open with "
                                         "[hidden]"));
-    add({{"text", "My own key is sk-456"}});
-    EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-456"));
+    add({{"text", "My own key is sk-8k2mB7xT0Z81kQ2m"}});
+    EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-8k2mB7xT0Z81kQ2m"));
 }
 
 TEST_F(SharedMemory, TellsPrivateAnswersToNoOtherAgent) {

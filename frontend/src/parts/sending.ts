@@ -26,6 +26,7 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
   const others = all.filter(({ id, channelId }) => id !== post.id && channelId === channel.id);
   const out = others
     .flatMap(({ status, sentAt }) => (status === "sent" ? [(sentAt ?? 0) * 1000] : []))
+    .filter((time) => time < now.getTime() + day) // else the clock was ahead
     .sort((left, right) => left - right);
   const waiting = [post, ...others.filter(({ status }) => status === "approved")].sort(inOrder);
   for (;;) {
