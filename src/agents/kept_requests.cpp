@@ -100,7 +100,9 @@ void check_todo(EndedRun& run, std::string_view id, bool has_words) {
     const auto todo =
         std::ranges::find_if(todos, [&](const Json& item) { return base::is_text(item, "id", id); });
     if (todo == todos.end()) throw Failure{"No such task"};
-    if (!planning::is_todo_for(*todo, run.agent(), planning::projects_of(run.db, run.agent())) ||
+    if (!planning::is_todo_for(
+            *todo, run.agent(),
+            planning::projects_of(run.db, run.agent(), base::text(run.task, "projectId"))) ||
         (has_words && !planning::may_read_all(*todo, run.agent())))
         throw Failure{"This task belongs to someone else"};
 }

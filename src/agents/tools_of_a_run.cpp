@@ -55,7 +55,8 @@ std::string tell_plans(store::Connection& db, const Json& task) {
 
 std::string tell_todos(store::Connection& db, const Json& task) {
     if (!has_agent_tools(task)) return {};
-    return planning::describe_todos(planning::open_todos_for(db, base::text(task, "agentId")));
+    return planning::describe_todos(
+        planning::open_todos_for(db, base::text(task, "agentId"), base::text(task, "projectId")));
 }
 
 std::string tell_answered_by_agent(const providers::AgentRun& agent) {

@@ -211,9 +211,12 @@ void forget_project(Connection& db, std::string_view id) {
     clear_everywhere(db, "projectId", id);
 }
 
-std::vector<std::string> projects_of(Connection& db, std::string_view agent) {
+std::vector<std::string> projects_of(Connection& db, std::string_view agent, std::string_view own) {
     const Record record = agent.empty() ? nullptr : store::load_record(db, Table::agents, agent);
-    return record ? base::texts(*record, "projects") : std::vector<std::string>{};
+    std::vector<std::string> projects =
+        record ? base::texts(*record, "projects") : std::vector<std::string>{};
+    projects.emplace_back(own);
+    return projects;
 }
 
 bool may_read_all(const Json& todo, std::string_view agent) {
@@ -227,8 +230,8 @@ bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std
            (project.empty() || std::ranges::count(projects, project) > 0);
 }
 
-Json open_todos_for(Connection& db, std::string_view agent) {
-    const std::vector<std::string> projects = projects_of(db, agent);
+Json open_todos_for(Connection& db, std::string_view agent, std::string_view own) {
+    const std::vector<std::string> projects = projects_of(db, agent, own);
     const Record row = store::load_record(db, Table::settings, row_id);
     std::vector<const Json*> open;
     for (const Json& todo : items_of(row)) {

@@ -26,13 +26,15 @@ std::size_t clear_done_todos(store::Connection& db);  // gives how many went
 void forget_agent(store::Connection& db, std::string_view id);
 void forget_project(store::Connection& db, std::string_view id);
 
-// Whether an agent of these projects may see the task and work on it. The person sees all.
+// Whether an agent of these projects may see the task and work on it. The person sees all. A run's own
+// project counts among its agent's: whoever is asked in a project knows its tasks, and belongs to it no more
+// than before.
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects);
 bool may_read_all(const Json& todo, std::string_view agent);
-std::vector<std::string> projects_of(store::Connection& db, std::string_view agent);
+std::vector<std::string> projects_of(store::Connection& db, std::string_view agent, std::string_view own);
 
 // What an agent is shown of the list: open tasks, what is due first, at most 40.
-Json open_todos_for(store::Connection& db, std::string_view agent);
+Json open_todos_for(store::Connection& db, std::string_view agent, std::string_view own = "");
 
 // The same as a paragraph of its instructions, with the first ten.
 std::string describe_todos(const Json& open);

@@ -133,40 +133,60 @@ TEST_F(AnswerPosts, NeverLosePicturesUnseen) {
     EXPECT_THAT(statuses, ElementsAre("approved", "approved", "draft"));
 }
 
-TEST_F(AnswerPosts, ThatAreGivenAgainNeverGoOutInTwoVersions) {
-    save(Table::agents, {{"id", "mia"}, {"name", "Mia"}, {"publishChannels", {"publish-channel:x"}}});
+TEST_F(AnswerPosts, ThatAreGivenAgainTakeNothingBackThatWasApproved) {
     const auto at = [](const char* day) { return Json{{"at", "2099-01-0" + std::string{day} + " 10:00"}}; };
     const auto answer = [&](const char* id, const std::vector<Json>& items) {
         end(task(items, {{"id", id}, {"conversationId", "chat"}}));
     };
-    answer("1", {item("x", "Monday", at("5")), item("x", "Tuesday", at("6")), item("x", "Friday", at("9")),
-                 item("x", "Sunday", at("8"))});
-    for (const Json& post : posts())
-        update_post(test.profile, {{"id", post["id"]}, {"status", "approved"}});
-    answer("2", {item("x", "Monday", at("5")), item("x", "Tuesday, better", at("6")),
-                 item("x", "one more", at("7")), item("x", "Sunday", at("4"))});
+    const char* const market = "The Christmas market is open until eight #prague";
+    answer("1", {item("auto", "Buns for 45 crowns, on Monday only", at("5")), item("auto", market, at("6"))});
+    answer("2", {item("auto", "Buns for 54 crowns, on Monday only", at("5")), item("auto", market, at("6")),
+                 item("auto", "Our opening hours at Easter #prague", at("9"))});
+    answer("and more", {item("auto", "Cakes can be ordered", at("6")), item("auto", market, at("8"))});
     std::vector<std::string> now;
     for (const Json& post : posts())
-        now.push_back(std::string{base::text(post, "text")} + ": " + std::string{base::text(post, "status")} +
-                      ' ' + std::string{base::text(post, "error")});
-    EXPECT_THAT(now, ElementsAre("Monday: approved ", "Tuesday: draft Mia has written this anew",
-                                 "Friday: approved ", "Sunday: draft Mia has written this anew",
-                                 "Tuesday, better: draft ", "one more: draft ", "Sunday: draft "));
+        now.push_back(std::string{base::text(post, "text").substr(0, 18)} + ": " +
+                      std::string{base::text(post, "status")} + std::string{base::text(post, "error")});
+    const std::string similar = "draftThere is a similar post, for 2099-01-0";
+    EXPECT_THAT(
+        now,
+        ElementsAre("Buns for 45 crowns: approved", "The Christmas mark: approved",
+                    "Buns for 54 crowns: " + similar + "5 10:00: Buns for 45 crowns, on Monday only",
+                    "Our opening hours : approved", "Cakes can be order: " + similar + "6 10:00: " + market,
+                    "The Christmas mark: " + similar + "6 10:00: " + market));
+    EXPECT_EQ(posts()[2]["similarTo"], posts()[0]["id"]);
 
     // Nor does a post that the person has changed and moved since: it is the one that was given.
-    update_post(test.profile, {{"id", posts()[2]["id"]}, {"text", "Friday!"}, {"at", 4'102'444'800}});
-    answer("again", {item("x", "Friday", at("9"))});
-    EXPECT_THAT(posts(), SizeIs(7));
-    EXPECT_EQ(posts()[2]["status"], "approved");
+    update_post(test.profile, {{"id", posts()[3]["id"]}, {"text", "Open!"}, {"at", 4'102'444'800}});
+    answer("again", {item("auto", "Our opening hours at Easter #prague", at("9"))});
+    EXPECT_THAT(posts(), SizeIs(6));
 
-    // What is out stays out, and its other version says so.
-    Json monday = posts()[0];
-    monday["status"] = "sent";
-    save(Table::attachments, monday);
-    answer("3", {item("x", "Monday", at("5"))});
-    EXPECT_THAT(posts(), SizeIs(7));
-    answer("4", {item("x", "Monday, better", at("5"))});
-    EXPECT_EQ(posts().back()["error"], "An earlier version of this post is out already");
+    // Of two that nobody has approved the earlier one is passed over by "Approve all".
+    answer("3", {item("auto", "Buns for 55 crowns, on Monday only", at("5"))});
+    EXPECT_EQ(posts()[2]["similarTo"], posts()[6]["id"]);
+
+    // One press lets the new one go out in place of the other.
+    update_post(test.profile, {{"id", posts()[6]["id"]}, {"status", "approved"}, {"instead", true}});
+    EXPECT_EQ(posts()[6]["status"], "approved");
+    EXPECT_EQ(posts()[0]["status"], "rejected");
+}
+
+TEST_F(AnswerPosts, OfASchedulesRunsAllGoOut) {
+    const auto run = [&](const char* id, const char* text, const char* channel = "auto") {
+        end(task({item(channel, text)},
+                 {{"id", id}, {"conversationId", "chat"}, {"scheduleId", "schedule:1"}}));
+    };
+    run("1", "Lunch today: soup and schnitzel for 150 crowns");
+    run("2", "Lunch today: soup and dumplings for 150 crowns");
+    run("cut off and begun again", "Lunch today: soup and dumplings for 150 crowns");
+    ASSERT_THAT(posts(), SizeIs(2));
+    EXPECT_EQ(posts()[1]["status"], "approved");
+
+    // Where they wait for the person, "Approve all" sends today's and not yesterday's, too.
+    run("3", "Lunch today: soup and schnitzel for 150 crowns", "x");
+    run("4", "Lunch today: soup and dumplings for 150 crowns", "x");
+    EXPECT_TRUE(posts()[2].contains("rewritten"));
+    EXPECT_FALSE(posts()[3].contains("rewritten"));
 }
 
 TEST_F(AnswerPosts, OfATeamAreCorrectedInTheChatThatAskedForIt) {

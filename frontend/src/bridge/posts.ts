@@ -25,8 +25,10 @@ export interface Post {
   error?: string | null;
   /** It failed or came back from a backup, and may be out all the same. */
   mayBeOut?: boolean;
-  /** There is another version of it, or the person has asked for one: it isn't approved together with others. */
+  /** It resembles another one, or the person wants it otherwise: it isn't approved together with others. */
   rewritten?: boolean;
+  /** The id of the one that it resembles: perhaps only one of them is to go out. */
+  similarTo?: string;
   /** Paths of pictures and videos. */
   media: string[];
   /** How these files are: goes along with an approval, so that what was seen is approved. */
@@ -45,7 +47,10 @@ export interface Post {
 export type PostChange = Pick<Post, "id"> &
   Partial<
     Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState" | "rewritten">
-  >;
+  > & {
+    /** Approved, it goes out in place of the one that it resembles. */
+    instead?: boolean;
+  };
 
 interface State {
   posts?: Post[];

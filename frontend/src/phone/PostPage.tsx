@@ -38,16 +38,16 @@ function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefi
   return faultOf(post, channel) ?? doubtOf(post, channel);
 }
 
-function Decision({ post, channel }: { post: WaitingPost; channel?: Channel }) {
+function Decision({ post, channel, planned }: { post: WaitingPost; channel?: Channel; planned: boolean }) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
   // A note on its time doesn't hide what the network would refuse.
   const troubles = [problem ?? post.error, channel && troubleOf(post, channel)].filter(Boolean);
-  const decide = async (approve: boolean) => {
+  const decide = async (approve: boolean, instead?: boolean) => {
     setProblem(undefined);
     try {
-      await decidePost(post, approve);
+      await decidePost(post, approve, instead);
       goBack();
     } catch (failure) {
       setProblem(failure);
@@ -59,9 +59,14 @@ function Decision({ post, channel }: { post: WaitingPost; channel?: Channel }) {
         <Problem key={index} problem={trouble} />
       ))}
       <div ref={footer} className={css.decision} {...settled}>
+        {channel && !channel.byHand && planned && (
+          <Button tone="agent" size="large" onPress={() => decide(true, true)}>
+            {t("Only this one", "Jen tento")}
+          </Button>
+        )}
         {channel && !channel.byHand && (
-          <Button tone="agent" size="large" onPress={() => decide(true)}>
-            {t("Approve", "Schválit")}
+          <Button tone={planned ? undefined : "agent"} size="large" onPress={() => decide(true)}>
+            {planned ? t("Both", "Oba") : t("Approve", "Schválit")}
           </Button>
         )}
         <Button size="large" onPress={() => decide(false)}>
@@ -126,7 +131,12 @@ export function PostPage({ id }: { id: string }) {
           </dl>
         </article>
       </div>
-      <Decision key={shown} post={post} channel={channel} />
+      <Decision
+        key={shown}
+        post={post}
+        channel={channel}
+        planned={home.promotion.scheduled.some(({ id, status }) => id === post.similarTo && status === "approved")}
+      />
     </>
   );
 }

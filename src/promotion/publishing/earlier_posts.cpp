@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 #include <set>
 
 #include "base/ids.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "promotion/clock.h"
 #include "store/tasks.h"
 
 namespace publishing {
@@ -71,12 +72,12 @@ bool is_for_same_time(const Json& known, const Json& post) {
     return base::member(known, "at") == post["at"] || base::member(as_given(known), "at") == post["at"];
 }
 
-// Of what is posted every day, today's is no other version of yesterday's.
-bool is_of_another_day(const Json& known) {
+// Of what is posted every day, today's is no other version of yesterday's. When one whose answer was lost
+// went out is known only from its plan.
+bool is_long_out(const Json& known) {
     constexpr std::int64_t half_a_day = 12 * 3600;
-    const std::int64_t now = base::now_seconds();
-    return is_out(known) && !has_time(as_given(known)) &&
-           base::integer(known, "sentAt", now) < now - half_a_day;
+    return is_out(known) &&
+           base::integer(known, "sentAt", base::integer(known, "at")) < base::now_seconds() - half_a_day;
 }
 
 bool is_for_same_place(const Json& one, const Json& other) {
@@ -101,17 +102,29 @@ bool says_same(const Json& known, const Json& post) {
            base::member(base::member(known, given), "words") == words_of(post);
 }
 
-// Another version keeps most of the words; another post has its own.
-bool is_alike(const Json& one, const Json& other) {
-    const auto words = [](const Json& post) {
-        const std::vector<std::string_view> all = base::words(base::text(post, "text"));
-        return std::set<std::string_view>{all.begin(), all.end()};
-    };
-    const auto mine = words(one);
-    const auto theirs = words(other);
+// Without the tags and addresses, which stand in all of a shop's posts.
+std::set<std::string> own_words(const Json& post) {
+    std::set<std::string> own;
+    const std::string text = base::lower(base::text(post, "text"));
+    for (std::string_view word : base::words(text)) {
+        if (word.starts_with('#') || word.starts_with("http")) continue;
+        std::string letters;
+        while (!word.empty())
+            if (const char32_t c = base::next_character(word); base::is_alphanumeric(c))
+                base::append_character(letters, c);
+        if (!letters.empty()) own.insert(std::move(letters));
+    }
+    return own;
+}
+
+// A price or a day is corrected, a sentence is left out.
+bool says_nearly_same(const Json& one, const Json& other) {
+    const std::set<std::string> mine = own_words(one);
+    const std::set<std::string> theirs = own_words(other);
+    if (mine.empty() && theirs.empty()) return has_same_media(one, other);
     const auto common =
-        std::ranges::count_if(mine, [&](std::string_view word) { return theirs.contains(word); });
-    return common > 0 && 2 * static_cast<std::size_t>(common) >= std::min(mine.size(), theirs.size());
+        std::ranges::count_if(mine, [&](const std::string& word) { return theirs.contains(word); });
+    return common > 0 && 5 * static_cast<std::size_t>(common) >= 4 * std::min(mine.size(), theirs.size());
 }
 
 // Whoever wants a post once more, now that it is out, gets it.
@@ -120,18 +133,20 @@ bool is_same(const Json& known, const Json& post) {
            has_same_media(known, post) && (has_time(post) || !is_out(known));
 }
 
-// Also one that has only moved to another time, which would go out at both.
-bool is_version(const Json& known, const Json& post) {
-    if (!is_for_same_place(known, post)) return false;
-    if (says_same(known, post) && has_same_media(known, post)) return true;
-    return is_for_same_time(known, post) && (has_time(post) || is_alike(known, post));
+// May be another version of it, or one that has only moved to another time. Only the person knows.
+bool is_similar(const Json& known, const Json& post) {
+    return is_for_same_place(known, post) &&
+           ((has_time(post) && is_for_same_time(known, post)) || says_nearly_same(known, post));
 }
 
-void take_back(Connection& db, const Json& post, std::string_view writer) {
-    Json changed = post;
-    changed.update({{"status", "draft"}, {rewritten, true}});
-    changed["error"] = fmt::format("{} has written this anew", writer);
-    save_record(db, Table::attachments, changed);
+// It waits for a press of its own.
+void ask_about(Connection& db, Json& post, const Json& other) {
+    post.update({{rewritten, true}, {similar, base::member(other, "id")}});
+    if (!base::text(post, "error").empty()) return;
+    const std::int64_t at = base::integer(other, "at") + std::int64_t{promotion::minutes_from_utc(db)} * 60;
+    const std::string time = fmt::format("{:%Y-%m-%d %H:%M}", fmt::gmtime(at));
+    post["error"] = fmt::format("There is a similar post, for {}: {}", time,
+                                base::shorten(base::collapse(base::text(other, "text")), 80));
 }
 
 }  // namespace
@@ -140,9 +155,8 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
     for (Json& post : posts)
         post[given] = {{"at", post["at"]}, {"createdAt", post["createdAt"]}, {"words", words_of(post)}};
     std::vector<Record> earlier = posts_of_chat(db, task);
-    std::erase_if(earlier, [](const Record& post) {
-        return (!is_out(*post) && !is_unsent(*post)) || is_of_another_day(*post);
-    });
+    std::erase_if(earlier, [](const Record& post) { return !is_out(*post) && !is_unsent(*post); });
+    // What is given again is meant to go out beside the others of this answer.
     std::erase_if(posts, [&](const Json& post) {
         const auto same =
             std::ranges::find_if(earlier, [&](const Record& known) { return is_same(*known, post); });
@@ -150,17 +164,26 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
         earlier.erase(same);
         return true;
     });
-    const Record agent = load_record(db, Table::agents, base::text(task, "agentId"));
-    for (const Record& known : earlier) {
-        const auto version =
-            std::ranges::find_if(posts, [&](const Json& post) { return is_version(*known, post); });
-        if (version == posts.end()) continue;
-        if (is_unsent(*known)) {
-            take_back(db, *known, agent ? base::text(*agent, "name") : "Tavrel");
-        } else if (is_for_same_time(*known, *version)) {
-            version->update({{"status", "draft"}, {rewritten, true}});
-            (*version)["error"] = "An earlier version of this post is out already";
+    // Each run of a schedule writes new ones, and nobody is there to ask.
+    const bool may_wait = !base::member(task, "scheduleId").is_string();
+    for (Json& post : posts) {
+        const Json* planned = nullptr;
+        for (const Record& known : earlier) {
+            if (is_long_out(*known) || !is_similar(*known, post)) continue;
+            if (base::is_text(*known, "status", "draft")) {
+                Json changed = *known;
+                ask_about(db, changed, post);
+                save_record(db, Table::attachments, changed);
+            } else if (may_wait && (!base::is_text(*known, "status", "failed") || is_out(*known))) {
+                const auto distance = [&](const Json& other) {
+                    return std::abs(base::integer(other, "at") - base::integer(post, "at"));
+                };
+                if (!planned || distance(*known) < distance(*planned)) planned = known.get();
+            }
         }
+        if (!planned) continue;
+        post["status"] = "draft";
+        ask_about(db, post, *planned);
     }
 }
 

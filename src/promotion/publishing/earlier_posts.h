@@ -7,11 +7,13 @@
 namespace publishing {
 
 // An answer often gives posts again that an earlier one in its chat has given: one is corrected, the others
-// are the same. Takes out of `posts` what is queued or out already. What has been written anew waits for the
-// person with a word about it, so that two versions never go out together.
+// are the same. Takes out of `posts` what is queued or out already. Whether a post that resembles another is
+// its new version or one more only the person knows: what they have approved stays as it is, and of the two
+// the one that nobody has approved waits for them, so that two versions never go out together unasked.
 void settle_earlier_posts(store::Connection& db, const Json& task, std::vector<Json>& posts);
 
-// A post that the person wants otherwise, or that there is another version of, is not approved with others.
+// A post that the person wants otherwise, or that resembles another one, is not approved with others.
 inline constexpr const char* rewritten = "rewritten";
+inline constexpr const char* similar = "similarTo";  // the other one's id
 
 }  // namespace publishing

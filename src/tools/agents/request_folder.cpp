@@ -96,7 +96,7 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
         const auto db = workspace.lock();
         others = colleagues(*db, task);
         plans = planning::plan_texts(planning::plans_of(*db, agent));
-        todos = planning::open_todos_for(*db, agent);
+        todos = planning::open_todos_for(*db, agent, base::text(task, "projectId"));
         calendars = calendar::first_live_calendar_connections(*db);
     }
     base::or_say(cannot_prepare, [&] {

@@ -50,6 +50,8 @@ export interface WaitingPost {
   text: string;
   /** What the person should know before they approve it. */
   error: string | null;
+  /** The id of another post that it resembles. */
+  similarTo?: string | null;
   approval: {
     text: string | null;
     title: string | null;
@@ -263,8 +265,9 @@ async function decide(id: string, path: string, body: object) {
 export const decideRun = (run: { id: string; approval: RunApproval }, approve: boolean) =>
   decide(run.id, "/api/decide", { taskId: run.id, approve, shown: run.approval.shown });
 
-export const decidePost = (waiting: WaitingPost, approve: boolean) =>
-  decide(waiting.id, "/api/post", { postId: waiting.id, approve, shown: waiting.approval.shown });
+/** `instead`: it goes out in place of the one that it resembles. */
+export const decidePost = (waiting: WaitingPost, approve: boolean, instead = false) =>
+  decide(waiting.id, "/api/post", { postId: waiting.id, approve, instead, shown: waiting.approval.shown });
 
 export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>, request?: string) =>
   change("/api/todo", todo, request);

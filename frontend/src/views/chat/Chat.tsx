@@ -186,9 +186,7 @@ export function Chat({ id }: { id: string }) {
         )}
       </div>
       <footer className={css.foot}>
-        {isImported && (
-          <Follower agents={agents} chosen={writer} projectId={organization.projectId} onChoose={setFollower} />
-        )}
+        {isImported && <Follower agents={agents} chosen={writer} onChoose={setFollower} />}
         {running && <ToolRequests key={running.id} task={running} name={name} />}
         {running && choosesAnew(choice, running) && (
           <p className={css.hint}>

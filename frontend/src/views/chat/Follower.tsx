@@ -1,5 +1,4 @@
 import type { Agent } from "../../bridge/records";
-import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
@@ -9,12 +8,10 @@ import css from "./chat.module.css";
 export function Follower({
   agents,
   chosen,
-  projectId,
   onChoose,
 }: {
   agents: readonly Agent[];
   chosen: Agent | undefined;
-  projectId: string;
   onChoose: (id: string) => void;
 }) {
   return (
@@ -35,7 +32,6 @@ export function Follower({
           onChange={onChoose}
         />
       )}
-      <Joining agent={chosen} projectId={projectId} className={css.hint} />
     </div>
   );
 }

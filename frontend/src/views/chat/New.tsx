@@ -6,7 +6,6 @@ import { useBeginning } from "../../frame/newMessage";
 import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
-import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { projectOption } from "../../parts/options";
 import { inShort, t } from "../../texts";
@@ -159,7 +158,6 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           onChange={setProject}
         />
       )}
-      <Joining agent={agent} projectId={project} className={css.hint} />
       {project && !agent && (
         <p className={css.hint}>
           {t(

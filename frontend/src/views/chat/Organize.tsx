@@ -1,11 +1,9 @@
 import { useState } from "react";
-import { joinProject } from "../../bridge/membership";
 import type { Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { TextField } from "../../parts/Field";
-import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { projectOption } from "../../parts/options";
@@ -33,19 +31,16 @@ const readTags = (text: string) => [
 export function Organize({ chat, what, onClose }: Organizing & { onClose: () => void }) {
   const { organization } = chat;
   const projects = useWorkspace(({ projects }) => projects);
-  const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === chat.agentId));
   const [title, setTitle] = useState(titleOf(chat));
   const [tags, setTags] = useState((organization.tags ?? []).join(", "));
   const [projectId, setProject] = useState(organization.projectId ?? "");
   const [problem, setProblem] = useState<unknown>();
-  const movesTo = what === "place" && projectId !== organization.projectId ? projectId : "";
   const save = async () => {
     try {
       await organize(
         chat.id,
         what === "title" ? { title: title.trim() } : { tags: readTags(tags).slice(0, mostTags), projectId },
       );
-      if (agent && movesTo) await joinProject(agent.id, movesTo);
       onClose();
     } catch (failure) {
       setProblem(failure);
@@ -91,7 +86,6 @@ export function Organize({ chat, what, onClose }: Organizing & { onClose: () => 
             options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
             onChange={setProject}
           />
-          <Joining agent={agent} projectId={movesTo} />
         </>
       )}
       {problem !== undefined && <Problem problem={problem} />}

@@ -1,6 +1,5 @@
 import { useEffect, useRef } from "react";
 import { call } from "../../bridge/call";
-import { joinProject } from "../../bridge/membership";
 import type { Account, Conversation, Organization, Task } from "../../bridge/records";
 import { askedOf, decideRun } from "../../bridge/runs";
 import { loadWholeRun } from "../../bridge/wholeRuns";
@@ -82,7 +81,6 @@ export async function openChat(
   title?: string,
 ): Promise<Conversation> {
   const project = workspace.get().projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
-  await joinProject(agentId, project);
   const { id } = await workspaceCall("newConversation", {
     accountId: choice.accountId ?? "",
     agentId,

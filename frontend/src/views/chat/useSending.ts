@@ -1,6 +1,5 @@
 import { type RefObject, useMemo, useRef } from "react";
 import type { Task } from "../../bridge/records";
-import { joinProject } from "../../bridge/membership";
 import { wayOn } from "../../frame/place";
 import type { ListHandle } from "../../parts/VirtualList";
 import { goOnWords } from "../work/runs";
@@ -33,11 +32,7 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
     const say = (message: Message) => {
       const { chat, agentId } = latest.current;
       const header = chat.header!;
-      const sent = async () => {
-        if (agentId) await joinProject(agentId, chat.organization?.projectId ?? "");
-        return send(header.id, { agentId: header.agentId || agentId, branch: chat.branch, ...message });
-      };
-      return follow(sent());
+      return follow(send(header.id, { agentId: header.agentId || agentId, branch: chat.branch, ...message }));
     };
     return {
       showEnd,

@@ -3,7 +3,7 @@ import { useId, useRef, useState } from "react";
 import { type Channel, communityOf, isSentByHand, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
-import { type Post, changePost } from "../../bridge/posts";
+import { type Post, changePost, usePosts } from "../../bridge/posts";
 import { address } from "../../frame/place";
 import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
@@ -71,6 +71,9 @@ interface AnswerProps {
 function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps) {
   const [isOpened, setOpened] = useState(opened.has(post.id));
   const [url, setUrl] = useState("");
+  const planned = usePosts(({ posts }) =>
+    posts?.find(({ id, status }) => id === post.similarTo && status === "approved"),
+  );
   const isThere = answer(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
   const no = (
     <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
@@ -114,6 +117,17 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
   };
   return (
     <>
+      {planned && !isSentByHand(channel) && (
+        <Button
+          aria-describedby={what}
+          size="small"
+          icon={Check}
+          disabled={isWrong}
+          onPress={answer(() => approve(post, channel, true))}
+        >
+          {t("Only this one", "Jen tento")}
+        </Button>
+      )}
       {isSentByHand(channel) ? (
         <Button aria-describedby={what} size="small" icon={ExternalLink} onPress={openForm}>
           {t("Open on {0}", "Otevřít na {0}", "Reddit")}
@@ -126,7 +140,11 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
           disabled={isWrong}
           onPress={answer(() => approve(post, channel))}
         >
-          {post.status === "failed" ? t("Send it again", "Poslat znovu") : t("Approve", "Schválit")}
+          {planned
+            ? t("Both", "Oba")
+            : post.status === "failed"
+              ? t("Send it again", "Poslat znovu")
+              : t("Approve", "Schválit")}
         </Button>
       )}
       <Button aria-describedby={what} size="small" tone="quiet" onPress={onChange}>
