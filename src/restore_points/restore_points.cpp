@@ -16,20 +16,39 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::size_t paths_in_a_diff = 200;
+constexpr std::size_t most_read_of_a_diff = 16 << 20;
 
 std::string first_line(const std::string& output) {
     return std::string{base::trim(output)};
 }
 
-std::string read_diff(const Store& store, const Tree& tree, const std::string& id,
-                      const std::vector<std::string>& paths, std::size_t have = 0) {
+// False when that was too long: the last file is cut then.
+bool add_diff(std::string& diff, const Store& store, const Tree& tree, const std::string& id,
+              const std::vector<std::string>& paths) {
     Arguments arguments{"--literal-pathspecs", "diff",          "--cached",      "--no-renames",
                         "--no-color",          "--no-ext-diff", "--no-textconv", id};
     arguments.emplace_back("--");
     arguments.insert(arguments.end(), paths.begin(), paths.end());
-    auto outcome = store.try_git(tree, arguments, {}, most_diff_bytes + 4 - have);
-    if (outcome.ending != platform::Outcome::too_much && outcome.status != 0) fail_with(outcome);
-    return std::move(outcome.output);
+    const auto outcome = store.try_git(tree, arguments, {}, most_read_of_a_diff - diff.size());
+    const bool is_whole = outcome.ending != platform::Outcome::too_much;
+    if (is_whole && outcome.status != 0) fail_with(outcome);
+    diff += outcome.output;
+    return is_whole;
+}
+
+// Git goes by name, and a long file that some program wrote would leave no room for what people have to read.
+std::string short_files_first(std::string_view diff, bool is_whole) {
+    std::vector<std::string_view> files;
+    while (!diff.empty()) {
+        const auto length = std::min(diff.size(), diff.find("\ndiff --git ")) + 1;
+        files.push_back(diff.substr(0, length));
+        diff.remove_prefix(std::min(diff.size(), length));
+    }
+    std::ranges::stable_sort(files.begin(), files.end() - (is_whole ? 0 : 1), {}, &std::string_view::size);
+    std::string sorted;
+    for (const std::string_view file : files)
+        sorted += file;
+    return sorted;
 }
 
 std::optional<Restored> try_to_restore(const Store& store, const std::string& id, const Coverage& then,
@@ -104,16 +123,16 @@ Changes describe(const Store& store, const Tree& tree, const std::string& id,
         changes.files.push_back({std::string{difference.status}, difference.path});
         paths.push_back(difference.path);
     }
+    bool is_whole = true;
     if (is_complete && !paths.empty()) {
-        changes.diff = read_diff(store, tree, id, {});
+        is_whole = add_diff(changes.diff, store, tree, id, {});
     } else {
-        for (std::size_t i = 0; i < paths.size() && changes.diff.size() <= most_diff_bytes;
-             i += paths_in_a_diff) {
+        for (std::size_t i = 0; i < paths.size() && is_whole; i += paths_in_a_diff) {
             const auto end = std::min(paths.size(), i + paths_in_a_diff);
-            changes.diff +=
-                read_diff(store, tree, id, {paths.begin() + i, paths.begin() + end}, changes.diff.size());
+            is_whole = add_diff(changes.diff, store, tree, id, {paths.begin() + i, paths.begin() + end});
         }
     }
+    if (changes.diff.size() > most_diff_bytes) changes.diff = short_files_first(changes.diff, is_whole);
     changes.diff = base::valid_utf8(changes.diff);
     if (changes.diff.size() > most_diff_bytes) {
         changes.diff =

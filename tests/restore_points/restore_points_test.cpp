@@ -285,7 +285,9 @@ TEST_F(Project, ALongDiffIsCutAndSaysSo) {
     while (text.size() < 2'000'000)
         text += "Žluťoučký kůň\n";
     write("long.txt", text);
+    write("short.txt", "What people want to read\n");
     const auto diff = list_restore_point_changes(profile, folder, id).diff;
+    EXPECT_THAT(diff, HasSubstr("+What people want to read\n"));
     EXPECT_LE(diff.size(), most_diff_bytes + truncation_marker.size());
     EXPECT_GT(diff.size(), most_diff_bytes);
     EXPECT_TRUE(diff.ends_with(truncation_marker));

@@ -290,6 +290,8 @@ export interface Task {
   } | null;
   /** The changes are in a copy of the folder and wait for the person's decision. */
   pendingMerge?: boolean;
+  /** Where that copy is. */
+  sandbox?: string | null;
   merged?: boolean;
   discarded?: boolean;
   reverted?: boolean;

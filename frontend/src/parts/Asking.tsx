@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
 import css from "./Asking.module.css";
 import { Button } from "./Button";
-import { handOn } from "./focus";
+import { goOnAt } from "./focus";
 import { showInLine } from "./unseen";
 
 const pause = 500;
@@ -51,12 +51,10 @@ export function Settled({ children }: { children: ReactNode }) {
   );
 }
 
-/** Whoever has answered by keyboard goes on with the next question, else where they write. */
+/** Whoever has answered goes on with the next question, else where they write. */
 function goOn() {
-  if (document.activeElement !== document.body) return;
   const next = ["[data-asking] footer button", "main textarea", "main"];
-  const found = next.map((place) => document.querySelector<HTMLElement>(place)).find(Boolean);
-  if (found) handOn(found);
+  goOnAt(next.map((place) => document.querySelector<HTMLElement>(place)).find(Boolean));
 }
 
 export interface Answer {

@@ -1,11 +1,14 @@
 import { type ReactNode, memo, useEffect, useMemo, useState } from "react";
+import type { Task } from "../bridge/records";
 import { t } from "../texts";
 import { Badge } from "./Badge";
 import { Button } from "./Button";
 import css from "./Diff.module.css";
 import { type DiffLine, type FileDiff, readDiff } from "./diff";
+import { openFile } from "./madeFiles";
 import { showInLine, showUnseen } from "./unseen";
 
+const firstFiles = 1000;
 const firstLines = 400;
 
 const changes: Record<FileDiff["change"], () => string | undefined> = {
@@ -60,9 +63,10 @@ interface FileProps {
   file: FileDiff;
   open: boolean;
   whole: boolean;
+  folder?: string;
 }
 
-const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) {
+const FileChanges = memo(function FileChanges({ file, open, whole, folder }: FileProps) {
   const [all, setAll] = useState(whole);
   const lines = all ? file.lines : file.lines.slice(0, firstLines);
   const change = changes[file.change]();
@@ -75,9 +79,13 @@ const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) 
           <bdi>{name}</bdi>
         </span>
         {change && <Badge>{change}</Badge>}
-        <span className={css.sums}>
-          <ins>+{file.added}</ins> <del>−{file.removed}</del>
-        </span>
+        {file.cut ? (
+          <Badge tone="warn">{t("not shown in full", "není celý")}</Badge>
+        ) : (
+          <span className={css.sums}>
+            <ins>+{file.added}</ins> <del>−{file.removed}</del>
+          </span>
+        )}
       </summary>
       {file.binary && (
         <p className={css.note}>
@@ -101,29 +109,48 @@ const FileChanges = memo(function FileChanges({ file, open, whole }: FileProps) 
           {t("Show all lines", "Zobrazit všechny řádky")}
         </Button>
       )}
+      {file.cut && folder && file.change !== "removed" && (
+        <Button tone="quiet" onPress={() => openFile(`${folder}/${file.path}`)}>
+          {t("Open", "Otevřít")}
+        </Button>
+      )}
     </details>
   );
 });
 
-function Files({ files, pieces = false }: { files: FileDiff[]; pieces?: boolean }) {
+function Files({ files, pieces = false, folder }: { files: FileDiff[]; pieces?: boolean; folder?: string }) {
+  const [all, setAll] = useState(pieces);
+  const shown = all ? files : files.slice(0, firstFiles);
   return (
     <div className={css.diff} data-pieces={pieces || undefined}>
-      {files.map((file, index) => (
+      {shown.map((file, index) => (
         <FileChanges
           key={`${file.path}-${index}`}
           file={file}
           open={pieces || files.length <= 3 || index === 0}
           whole={pieces}
+          folder={folder}
         />
       ))}
+      {shown.length < files.length && (
+        <Button tone="quiet" onPress={() => setAll(true)}>
+          {t("{0} more", "Dalších: {0}", files.length - shown.length)}
+        </Button>
+      )}
     </div>
   );
 }
 
+interface Props extends Pick<Task, "changes"> {
+  text: string;
+  /** Where the files are. */
+  folder?: string;
+}
+
 /** What changed in the files, from the text of `git diff`. */
-export function Diff({ text }: { text: string }) {
-  const files = useMemo(() => readDiff(text), [text]);
-  return <Files files={files} />;
+export function Diff({ text, changes, folder }: Props) {
+  const files = useMemo(() => readDiff(text, changes ?? []), [text, changes]);
+  return <Files files={files} folder={folder} />;
 }
 
 /** What would change, for a person who has to judge it: all of it, in lines that have no numbers. */

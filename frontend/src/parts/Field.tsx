@@ -1,6 +1,7 @@
 import { Eye, EyeOff, Search, X } from "lucide-react";
 import { type ComponentProps, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
-import { t } from "../texts";
+import { formatTime, t } from "../texts";
+import { readTime } from "../texts/days";
 import { IconButton } from "./Button";
 import css from "./Field.module.css";
 
@@ -79,6 +80,35 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
         </div>
       )}
     </Frame>
+  );
+}
+
+interface TimeProps extends Labelled {
+  /** "07:30" */
+  value: string;
+  onChange: (time: string) => void;
+  /** It may be left empty. */
+  optional?: boolean;
+}
+
+/** A time as people write it. WebKit's own field takes the minutes of "0730" for another hour. */
+export function TimeField({ value, onChange, optional, ...labelled }: TimeProps) {
+  const [written, setWritten] = useState<{ text: string; before: string }>();
+  const write = (text: string) => {
+    const before = written?.before ?? value; // and again, where the text is no time
+    setWritten({ text, before });
+    onChange(readTime(text) ?? (optional && !text.trim() ? "" : before));
+  };
+  return (
+    <TextField
+      {...labelled}
+      size={8}
+      autoComplete="off"
+      value={written?.text ?? formatTime(new Date(`2026-01-01T${value}`).getTime() / 1000)}
+      onChange={write}
+      onClick={({ currentTarget }) => !written && currentTarget.select()}
+      onBlur={() => setWritten(undefined)}
+    />
   );
 }
 

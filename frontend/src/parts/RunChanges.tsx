@@ -24,10 +24,15 @@ function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown?
   }, [isThere]);
   if (whole.problem !== undefined) return <Problem problem={whole.problem} onRetry={whole.reload} />;
   if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
+  const { diff, changes, pendingMerge, sandbox, workingFolderCanonical } = whole.value;
   return (
     <>
       <PutBack task={whole.value} />
-      <Diff text={whole.value.diff ?? ""} />
+      <Diff
+        text={diff ?? ""}
+        changes={changes}
+        folder={(pendingMerge ? sandbox : workingFolderCanonical) ?? undefined}
+      />
       <NotCovered coverage={whole.value.checkpointCoverage} />
     </>
   );

@@ -12,7 +12,7 @@ import {
   useState,
 } from "react";
 import css from "./VirtualList.module.css";
-import { goOnAt } from "./focus";
+import { hasFocus } from "./focus";
 
 export interface ListHandle {
   /** Begins with that item, and no longer follows the end. */
@@ -158,9 +158,10 @@ export function VirtualList<Item>({
   const focus = (target: number, what: string) => {
     // The item may only come into being with the scrolling.
     const reach = (tries: number) => {
+      if (!hasFocus(scroller.current)) return; // they went on elsewhere
       const item = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] ${what}`);
       if (item && item.tabIndex < 0) item.tabIndex = -1; // from now on it can take the focus
-      if (item) goOnAt(item, scroller.current, { preventScroll: true });
+      if (item) item.focus({ preventScroll: true });
       else if (tries > 0) requestAnimationFrame(() => reach(tries - 1));
     };
     reach(10);

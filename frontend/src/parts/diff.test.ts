@@ -33,3 +33,13 @@ test("files, moves and lines that look like headers are told apart", () => {
   expect(moved).toMatchObject({ change: "moved", from: "old.ts", path: "new.ts" });
   expect(gone).toMatchObject({ path: "gone.png", change: "removed", binary: true });
 });
+
+test("what a long text leaves out is told, and its end is no line of a file", () => {
+  const cut = `diff --git a/lock b/lock\n--- a/lock\n+++ b/lock\n@@ -1,9 +1,9 @@\n-old\n… diff truncated …\n`;
+  const changes = ["lock", "src/logger.js"].map((path) => ({ status: "M", path }));
+  const files = readDiff(cut, changes);
+  expect(files).toMatchObject([
+    { path: "lock", cut: true, lines: [{ kind: "removed", text: "old" }] },
+    { path: "src/logger.js", cut: true, lines: [] },
+  ]);
+});

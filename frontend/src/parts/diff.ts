@@ -14,6 +14,8 @@ export interface FileDiff {
   added: number;
   removed: number;
   lines: DiffLine[];
+  /** There was no room for all of it: `lines` lacks some or everything. */
+  cut?: boolean;
 }
 
 const hunk = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@ ?(.*)$/;
@@ -47,8 +49,28 @@ export function pieceOf(path: string, before: string, after: string): FileDiff {
   };
 }
 
-/** Reads the output of `git diff`. */
-export function readDiff(text: string): FileDiff[] {
+/** How the back end ends a text that would be too long. */
+const cutMark = "\n… diff truncated …\n";
+
+const changeOf = (status: string) => (status === "A" ? "added" : status === "D" ? "removed" : "changed");
+
+/** Reads the output of `git diff`. What was left out of a long one is known from the list of `changes`. */
+export function readDiff(text: string, changes: { status: string; path: string }[] = []): FileDiff[] {
+  if (!text.endsWith(cutMark)) return readWhole(text);
+  const files = readWhole(text.slice(0, -cutMark.length));
+  const last = files.pop();
+  if (last && last.lines.length > 0) files.push({ ...last, cut: true });
+  const shown = new Set(files.map(({ path }) => path));
+  const missing = changes.filter(({ path }) => !shown.has(path));
+  return [
+    ...files,
+    ...missing.map(({ status, path }): FileDiff => {
+      return { path, change: changeOf(status), binary: false, added: 0, removed: 0, lines: [], cut: true };
+    }),
+  ];
+}
+
+function readWhole(text: string): FileDiff[] {
   const files: FileDiff[] = [];
   let file: FileDiff | undefined;
   let before = 0;

@@ -1,15 +1,32 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
-import { handOn } from "./focus";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { goOnAt, keepFocus } from "./focus";
+
+let stop: () => void;
+beforeEach(() => void (stop = keepFocus()));
+afterEach(() => stop());
+
+/** A button that is gone after its press, and the one that comes next. */
+function press(detail: number) {
+  document.body.innerHTML = "<button>Remove this one</button><p><button>Remove the next one</button></p>";
+  const [first, next] = document.querySelectorAll("button");
+  first!.dispatchEvent(new MouseEvent("click", { detail, bubbles: true }));
+  first!.remove();
+  goOnAt(next);
+  return next!;
+}
 
 test("what the focus comes to by itself hears neither a second press nor a held key", async () => {
-  document.body.innerHTML = "<button>Remove the next one</button>";
-  const next = document.querySelector("button")!;
+  const next = press(0);
   const isHeard = (repeat = false) =>
     next.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", repeat, bubbles: true, cancelable: true }));
-  handOn(next);
   expect(document.activeElement).toBe(next);
   expect(isHeard()).toBe(false);
   await expect.poll(() => isHeard(), { timeout: 30_000 }).toBe(true);
   expect(isHeard(true)).toBe(false);
+});
+
+test("after the mouse, Space scrolls and presses nothing", () => {
+  const next = press(1);
+  expect(document.activeElement).toBe(next.parentElement);
 });

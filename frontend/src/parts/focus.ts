@@ -4,23 +4,29 @@ export function hasFocus(place: Element | null) {
   return at === document.body || place?.contains(at) === true;
 }
 
-/**
- * Where the keyboard goes on after something that took a moment. Whoever has gone elsewhere meanwhile stays there:
- * their next key would be taken by what they don't look at.
- */
-export function goOnAt(next: HTMLElement | null | undefined, from: Element | null, options?: FocusOptions) {
-  if (hasFocus(from)) next?.focus(options);
-}
+/** Whether the last press of a button was one of the mouse or a finger. A screen reader's counts as the keyboard's. */
+let byHand = false;
+const notePress = ({ detail }: MouseEvent) => void (byHand = detail > 0);
 
 const pause = 500;
+const takesPresses = "button, a, [type=checkbox], [type=radio]";
 
 /**
- * Gives the focus to what comes next. That takes no press which was meant for what is gone: many people press twice, or
- * hold the key.
+ * Where the keyboard goes on when a press has done its work, and what was pressed may be gone. Whoever has gone
+ * elsewhere meanwhile stays there: their next key would be taken by what they don't look at.
+ *
+ * What comes next takes no press that was meant for something else. Many people press twice, or hold the key. And after
+ * the mouse nobody looks where the focus is, so that Space, which is to scroll, would press: then the card gets it.
  */
-export function handOn(next: HTMLElement, options?: FocusOptions) {
+export function goOnAt(next: HTMLElement | null | undefined, from: Element | null = null, options?: FocusOptions) {
+  if (!next || !hasFocus(from)) return;
+  if (!next.matches(takesPresses)) return next.focus(options);
+  if (byHand) {
+    const place = next.parentElement!;
+    if (!place.hasAttribute("tabindex")) place.tabIndex = -1;
+    return place.focus({ preventScroll: true });
+  }
   next.focus(options);
-  if (next.matches("input, textarea")) return;
   next.dataset.unsettled = "";
   setTimeout(() => delete next.dataset.unsettled, pause);
   const hear = (event: KeyboardEvent) => {
@@ -76,14 +82,14 @@ function gapOf(lost: Node, records: MutationRecord[]): Gap {
 function goOnFrom({ place: from, before }: Gap) {
   let place = from instanceof Element ? from : from.parentElement;
   const field = place?.closest("[data-writes]")?.querySelector("textarea");
-  if (field) return field.focus();
+  if (field) return goOnAt(field);
   const follows = (stop: Element) =>
     !before || before.compareDocumentPosition(stop) === Node.DOCUMENT_POSITION_FOLLOWING;
   for (; place && !place.matches(whole) && !place.querySelector("h1"); place = place.parentElement) {
     const stops = [...place.querySelectorAll<HTMLElement>(controls())].filter(isSeen);
     const next = stops.find(follows) ?? stops.find((stop) => before!.contains(stop)) ?? stops.at(-1);
     // Who scrolls on in a long list leaves behind what they pressed, and is not to be taken back to it.
-    if (next) return handOn(next, { preventScroll: true });
+    if (next) return goOnAt(next, null, { preventScroll: true });
     if (place.matches("[popover][tabindex]")) return (place as HTMLElement).focus(); // still open, and hears Escape
   }
   const page = place?.closest(whole);
@@ -113,10 +119,12 @@ export function keepFocus(): () => void {
     // Dialogs, menus and questions know better where to go on, and say so first.
     setTimeout(() => document.activeElement === document.body && goOnFrom(gap));
   });
+  document.addEventListener("click", notePress, true);
   document.addEventListener("focusin", note);
   document.addEventListener("focusout", leave);
   watch.observe(document.body, { childList: true, subtree: true });
   return () => {
+    document.removeEventListener("click", notePress, true);
     document.removeEventListener("focusin", note);
     document.removeEventListener("focusout", leave);
     watch.disconnect();

@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import { readDay, readTask } from "./days";
+import { readDay, readTask, readTime } from "./days";
 
 // A Wednesday
 const now = new Date(2026, 10, 18, 15);
@@ -18,6 +18,21 @@ describe("days", () => {
     ["x", undefined],
     ["someday", undefined],
   ])("reads %s", (text, day) => expect(readDay(text, now)).toBe(day));
+
+  it.each([
+    ["0730", "07:30"],
+    ["1830", "18:30"],
+    ["7:30", "07:30"],
+    ["7", "07:00"],
+    ["18", "18:00"],
+    ["7.30 pm", "19:30"],
+    ["5:00\u202fp.\u00a0m.", "17:00"],
+    ["12 am", "00:00"],
+    ["7 h 30", "07:30"],
+    ["2460", undefined],
+    ["7:3", undefined],
+    ["", undefined],
+  ])("reads the time %s", (text, time) => expect(readTime(text)).toBe(time));
 
   it("takes a day at the end of a task, and nothing else", () => {
     expect(readTask("Pay the rent /fri", now)).toEqual({ title: "Pay the rent", due: "2026-11-20" });

@@ -43,6 +43,18 @@ export function readDay(text: string, now = new Date()): string | undefined {
   return written.length < 2 ? undefined : names(now).find(([name]) => name.startsWith(written))?.[1];
 }
 
+/** "17:05" */
+export const clockOf = (time: Date) => time.toTimeString().slice(0, 5);
+
+/** Reads "0730", "7:30", "7" or "7.30 pm"; a time is "07:30". */
+export function readTime(text: string): string | undefined {
+  const written = /^(\d{1,2}?)\s?[:.,h]?\s?(\d{2})?\s?h?\s?(?:([ap])\.?\s?m?\.?)?$/.exec(plain(text.trim()));
+  if (!written) return;
+  const [, hour, minute = "00", half] = written;
+  const hours = half ? (Number(hour) % 12) + (half === "p" ? 12 : 0) : Number(hour);
+  return hours < 24 && Number(minute) < 60 ? `${String(hours).padStart(2, "0")}:${minute}` : undefined;
+}
+
 /** A task as it is typed: "Pay the rent /fri" is due on Friday. */
 export function readTask(text: string, now = new Date()): { title: string; due?: string } {
   const [, title, day] = /^(.*\S)\s+\/(\S[^/]*)$/s.exec(text.trim()) ?? [];
@@ -50,9 +62,9 @@ export function readTask(text: string, now = new Date()): { title: string; due?:
   return due ? { title: title!, due } : { title: text.trim() };
 }
 
-/** Days to choose from, with "" for none. */
-export const nextDays = (none: string) => [
-  { value: "", label: none },
+/** Days to choose from, with "" for none if that may be. */
+export const nextDays = (none?: string) => [
+  ...(none === undefined ? [] : [{ value: "", label: none }]),
   ...[0, 1, 2, 3, 4, 5, 6, 7, 14].map((days) => ({ value: dayAfter(days), label: formatDay(dayAfter(days)) })),
 ];
 

@@ -180,11 +180,12 @@ test("a press that was meant for something else answers no question", async () =
   await allow.click();
   await page.getByRole("code").filter({ hasText: "rm two" }).waitFor();
   await allow.click({ trial: true });
+  await page.keyboard.press("Space"); // to scroll
   await page.evaluate(() => {
     const card = document.querySelector<HTMLElement>("[data-asking]")!;
     card.style.translate = "0 -60px";
     card
-      .querySelector("footer button")!
+      .querySelector(":scope > footer button")!
       .dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail: 1 }));
   });
   await page.waitForLoadState("networkidle");

@@ -9,10 +9,11 @@ test("a schedule is written as a sentence, and one that was paused goes on once 
   await visit("catalog/scheduled");
   await button("New schedule").click();
   await page.getByRole("checkbox", { name: "Friday" }).uncheck({ force: true });
+  await page.getByRole("textbox", { name: "Time", exact: true }).fill("0730");
   await page.getByRole("textbox", { name: "The task" }).fill("Water the plants");
   await button("Create the schedule").first().click();
   const line = page.getByRole("listitem").filter({ hasText: "Water the plants" });
-  expect(await line.innerText()).toContain("Mon, Tue, Wed and Thu at 08:00");
+  expect(await line.innerText()).toContain("Mon, Tue, Wed and Thu at 07:30");
   const toggle = line.getByRole("switch");
   await toggle.click({ force: true });
   await line.getByText("Paused").waitFor();

@@ -73,9 +73,11 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await dialog.waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   expect(await text.inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
-  await dialog.getByRole("button", { name: "Save and approve" }).press("Enter");
+  await dialog.getByRole("textbox", { name: "Time" }).fill("1830");
+  await dialog.getByRole("textbox", { name: "Time" }).press("Enter");
   await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });
+  expect(new Date(post("rye").at * 1000).toTimeString()).toMatch(/^18:30/);
 
   const { at } = post("shelf");
   await page.getByRole("article").first().locator("header button").press("Enter");

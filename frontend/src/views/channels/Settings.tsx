@@ -4,7 +4,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
 import { Dialog } from "../../parts/Dialog";
-import { TextField } from "../../parts/Field";
+import { TextField, TimeField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { agentOption } from "../../parts/options";
@@ -91,8 +91,8 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
               .map((limit) => ({ value: String(limit), label: formatNumber(limit) }))}
             onChange={(limit) => change({ dailyLimit: Number(limit) })}
           />
-          <TextField
-            type="time"
+          <TimeField
+            optional
             label={t("Not before", "Ne dřív než")}
             hint={t(
               "A time you choose for a post yourself still applies.",

@@ -11,7 +11,7 @@ import { TextField } from "../../parts/Field";
 import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
-import { handOn, hasFocus } from "../../parts/focus";
+import { goOnAt } from "../../parts/focus";
 import { report } from "../../parts/Toast";
 import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
@@ -184,8 +184,7 @@ export function Card({ post, channel, refused }: Props) {
     } catch (failure) {
       return setProblem(failure);
     }
-    const following = next?.querySelector<HTMLElement>("footer button");
-    if (following && hasFocus(card.current)) handOn(following);
+    goOnAt(next?.querySelector<HTMLElement>(":scope > footer button"), card.current);
   };
   const refusal = problem ?? refused ?? post.error;
   // A note on its time says nothing of why it can't be approved.

@@ -5,11 +5,11 @@ import { useUnsaved } from "../../bridge/drafts";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
-import { today } from "../../texts/days";
+import { clockOf, today } from "../../texts/days";
 import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
-import { TextArea, TextField } from "../../parts/Field";
+import { TextArea, TextField, TimeField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Problem } from "../../parts/Page";
@@ -23,9 +23,6 @@ import { refuse } from "./answers";
 import css from "./posts.module.css";
 import { doubtOf, faultOf, rulesOf } from "./rules";
 import { timeOf } from "./week";
-
-/** "17:05" */
-const clockOf = (time: Date) => time.toTimeString().slice(0, 5);
 
 /** Two weeks from today on, and the day that is chosen if it comes later. */
 function days(chosen: string) {
@@ -143,7 +140,7 @@ export function Change({ post, channel, onClose }: Props) {
               {t("Save", "Uložit")}
             </Button>
           )}
-          <Button type="submit" tone="main" icon={Check} busy={busy} disabled={Boolean(fault) || !clock}>
+          <Button type="submit" tone="main" icon={Check} busy={busy} disabled={Boolean(fault)}>
             {isApproved || next === "draft" ? t("Save", "Uložit") : t("Save and approve", "Uložit a schválit")}
           </Button>
         </>
@@ -194,7 +191,7 @@ export function Change({ post, channel, onClose }: Props) {
           <div role="group" className={css.when} aria-label={t("When", "Kdy")}>
             <strong>{t("When", "Kdy")}</strong>
             <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={setDay} />
-            <TextField quiet type="time" label={t("Time", "Čas")} value={clock} onChange={setClock} />
+            <TimeField quiet label={t("Time", "Čas")} value={clock} onChange={setClock} />
           </div>
           {writer && (
             <div>

@@ -6,12 +6,13 @@ import { useAdvanced } from "../../frame/modes";
 import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Choices, Toggle } from "../../parts/Choice";
-import { TextArea, TextField } from "../../parts/Field";
+import { TextArea, TextField, TimeField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
 import { inShort, t } from "../../texts";
+import { clockOf, nextDays, today, typedDay, withDay } from "../../texts/days";
 import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -32,28 +33,15 @@ interface PieceProps {
   change: (more: Partial<Schedule>) => void;
 }
 
-function Time({ label, value, onChange }: { label: string; value: string; onChange: (time: string) => void }) {
-  return (
-    <input
-      type="time"
-      required
-      className={css.time}
-      aria-label={label}
-      value={value}
-      onChange={({ target }) => onChange(target.value)}
-    />
-  );
-}
-
 function Times({ schedule, change }: PieceProps) {
   const more = schedule.moreTimes ?? [];
   const set = (index: number, time: string) => change({ moreTimes: more.with(index, time) });
   return (
     <>
-      <Time label={t("Time", "Čas")} value={schedule.time} onChange={(time) => change({ time })} />
+      <TimeField quiet label={t("Time", "Čas")} value={schedule.time} onChange={(time) => change({ time })} />
       {more.map((time, index) => (
         <span key={index} className={css.group}>
-          <Time label={t("Another time", "Další čas")} value={time} onChange={(next) => set(index, next)} />
+          <TimeField quiet label={t("Another time", "Další čas")} value={time} onChange={(next) => set(index, next)} />
           <IconButton
             size="small"
             icon={X}
@@ -86,9 +74,14 @@ function Often({ schedule, change }: PieceProps) {
         onChange={(minutes) => change({ everyMinutes: Number(minutes) })}
       />
       <span>{t("from", "od")}</span>
-      <Time label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
+      <TimeField quiet label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
       <span>{t("to", "do")}</span>
-      <Time label={t("To", "Do")} value={schedule.until ?? "18:00"} onChange={(until) => change({ until })} />
+      <TimeField
+        quiet
+        label={t("To", "Do")}
+        value={schedule.until ?? "18:00"}
+        onChange={(until) => change({ until })}
+      />
     </>
   );
 }
@@ -204,13 +197,12 @@ function Extras({ schedule, change }: PieceProps) {
 }
 
 function End({ schedule, change }: PieceProps) {
-  const local = (seconds: number) => {
-    const date = new Date(seconds * 1000);
-    return new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
-  };
   const label = t("Turns itself off", "Automaticky se vypne");
   const week = 7 * 86_400;
   const ends = typeof schedule.endAt === "number";
+  const end = new Date((schedule.endAt ?? 0) * 1000);
+  const [day, time] = [today(end), clockOf(end)];
+  const set = (moment: string) => change({ endAt: Math.floor(new Date(moment).getTime() / 1000) });
   return (
     <>
       <Toggle
@@ -220,16 +212,16 @@ function End({ schedule, change }: PieceProps) {
       />
       {ends && (
         <div className={css.inner}>
-          {/* On the way from 31 January to another month it is no date. It stays to be completed, and 0 isn't saved. */}
-          <input
-            type="datetime-local"
-            className={css.time}
-            aria-label={label}
-            value={schedule.endAt ? local(schedule.endAt) : ""}
-            onChange={({ target }) =>
-              change({ endAt: target.value ? Math.floor(new Date(target.value).getTime() / 1000) : 0 })
-            }
-          />
+          <span role="group" aria-label={label} className={css.group}>
+            <Select
+              label={t("Day", "Den")}
+              value={day}
+              options={withDay(nextDays(), day)}
+              typed={typedDay}
+              onChange={(day) => set(`${day}T${time}`)}
+            />
+            <TimeField quiet label={t("Time", "Čas")} value={time} onChange={(time) => set(`${day}T${time}`)} />
+          </span>
         </div>
       )}
     </>

@@ -5,7 +5,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { go, wayOn } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Toggle } from "../../parts/Choice";
-import { TextArea, TextField } from "../../parts/Field";
+import { TextArea, TextField, TimeField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
@@ -233,13 +233,11 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
             <div className={scheduleCss.sentence}>
               <Days days={schedule.days} onChange={(days) => change({ schedule: { ...schedule, days } })} />
               <span>{t("at", "v")}</span>
-              <input
-                type="time"
-                required
-                className={scheduleCss.time}
-                aria-label={t("Time", "Čas")}
+              <TimeField
+                quiet
+                label={t("Time", "Čas")}
                 value={schedule.time}
-                onChange={({ target }) => change({ schedule: { ...schedule, time: target.value } })}
+                onChange={(time) => change({ schedule: { ...schedule, time } })}
               />
             </div>
           )}
