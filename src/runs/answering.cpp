@@ -37,13 +37,18 @@ std::string account_with_files(Connection& db, std::string_view conversation) {
 }
 
 // Agent programs remember what was said to them, so a chat stays with its account.
-void stay(Connection& db, std::string_view conversation, const accounts::Wanted& wanted,
-          Answering& answering) {
+void stay(Connection& db, std::string_view conversation, accounts::Wanted wanted, Answering& answering) {
     const Record header = store::load_header(db, conversation);
     if (!header || !base::is_text(*header, "type", "native")) return;
+    std::vector<std::string> ids{account_with_files(db, conversation),
+                                 std::string{base::text(*header, "accountId")}};
+    const bool has_files = !ids.front().empty();
+    wanted.files |= has_files;
     const std::vector<Route> routes = automatic_routes(db, "planning", "", wanted);
-    for (const std::string& id :
-         {account_with_files(db, conversation), std::string{base::text(*header, "accountId")}}) {
+    if (has_files)  // others that take files can look at them anew
+        for (const Route& route : routes)
+            ids.emplace_back(base::text(*route.account, "id"));
+    for (const std::string& id : ids) {
         const auto route = std::ranges::find_if(
             routes, [&](const Route& one) { return base::is_text(*one.account, "id", id); });
         if (route == routes.end() || !accounts::read_limits(db, *route->account).take_work) continue;
@@ -61,9 +66,10 @@ Answering answering_in(Connection& db, const Json& agent, std::string_view conve
     const Record account = store::load_record(db, Table::accounts, chosen);
     if (!chosen.empty() && !(account && base::is_text(*account, "status", "connected"))) choice = Json();
     // An account without a model was noted by an earlier version: nobody chose it.
-    const Json& means = account && choice.contains("model") ? choice : agent;
+    const bool is_chosen = account && choice.contains("model");
+    const Json& means = is_chosen ? choice : agent;
     Answering answering{wished_account(means), std::string{base::text(means, "model")},
-                        std::string{base::text(choice, "effort")}};
+                        std::string{base::text(choice, "effort")}, is_chosen};
     if (answering.account == "auto" && answering.model.empty())
         stay(db, conversation, {store::rights_of_agent(agent), has_files}, answering);
     return answering;

@@ -11,7 +11,8 @@ namespace runs {
 struct Answering {
     std::string account;  // or "auto"
     std::string model;
-    std::string effort;  // empty: the agent's
+    std::string effort;      // empty: the agent's
+    bool is_chosen = false;  // the person wants this account in this chat
 };
 
 // What the person chose for the chat, as long as that account is connected; else what the agent has of its

@@ -123,7 +123,7 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
 
 Json asked_with(const Json& task) {
     Json members = members_of(task, {"askDepth", "askedBy", "answeredBy", "scheduleId", "reviewOf"});
-    if (std::string given = given_with(task); !given.empty()) members[store::task::given] = std::move(given);
+    if (!base::text(task, "chatPrompt").empty()) members[store::task::given] = given_with(task);
     return members;
 }
 

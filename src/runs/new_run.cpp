@@ -69,14 +69,18 @@ void note_for_next_time(Connection& db, const NewRun& run) {
     }
 }
 
-Record find_running_chat(Connection& db, const Request& request) {
+// One whose account was used up on the way goes on with another.
+bool began_with(const Json& task, const std::string& account) {
+    return base::is_text(task, "accountId", account) ||
+           std::ranges::count(base::array(task, store::task::tried_accounts), Json(account)) > 0;
+}
+
+Record find_running_chat(Connection& db, const Request& request, bool any_account) {
     const std::vector<Record> running = store::find_records(
         db, Table::tasks,
         {.statuses = {"running"}, .conversation = request.conversation, .agent = request.agent});
-    const bool any_account = request.account.empty() || request.account == "auto";
     const auto found = std::find_if(running.rbegin(), running.rend(), [&](const Record& task) {
-        return (any_account || base::is_text(*task, "accountId", request.account)) &&
-               store::purpose_of(*task).is_chat;
+        return (any_account || began_with(*task, request.account)) && store::purpose_of(*task).is_chat;
     });
     return found == running.rend() ? nullptr : *found;
 }
@@ -90,7 +94,7 @@ bool has_waiting_message(Connection& db, const Request& request) {
 }
 
 // The task that took the message; null when it has to run by itself.
-Json steer(Connection& db, const Request& request) {
+Json steer(Connection& db, const Request& request, bool any_account) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
         request.continued || request.earlier || !request.purpose.empty() || !request.chat_prompt.empty() ||
         !request.plugins.empty() || !request.depends_on.empty() || request.conversation.empty() ||
@@ -98,7 +102,7 @@ Json steer(Connection& db, const Request& request) {
         return nullptr;
     const Record agent = store::load_record(db, Table::agents, request.agent);
     if (!agent || !right_to_start(*agent)) return nullptr;
-    const Record running = find_running_chat(db, request);
+    const Record running = find_running_chat(db, request, any_account);
     if (!running || has_waiting_message(db, request)) return nullptr;
     // The agent acts on nothing that the conversation could not take.
     store::Savepoint savepoint{db, "steering"};
@@ -166,9 +170,9 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
-// Who sends a message need not know who answers.
-void settle_who_answers(Connection& db, Request& request) {
-    if (!request.account.empty()) return;
+// Who sends a message need not know who answers. Gives whether a run with any account may take it.
+bool settle_who_answers(Connection& db, Request& request) {
+    if (!request.account.empty()) return request.account == "auto";
     const Record agent = store::load_record(db, Table::agents, request.agent);
     const bool has_files = !request.files.empty() || !request.attached.is_null();
     Answering answering = answering_in(db, agent ? *agent : Json(), request.conversation, has_files);
@@ -178,6 +182,7 @@ void settle_who_answers(Connection& db, Request& request) {
     // Agent programs look into imported chats by themselves.
     const Record account = store::load_record(db, Table::accounts, request.account);
     request.include_history &= !(account && accounts::method_of(*account).agent);
+    return !answering.is_chosen;
 }
 
 // What follows an imported conversation begins one of its own.
@@ -199,8 +204,8 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         note_for_next_time(*db, run);
         if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
             try_again(profile.folder, *earlier, request);
-        settle_who_answers(*db, request);
-        task = steer(*db, request);
+        const bool any_account = settle_who_answers(*db, request);
+        task = steer(*db, request, any_account);
         if (task.is_null()) {
             request.without_tools |= run.quick && begins_conversation(*db, request.conversation);
             task = prepare(*db, profile.folder, request);

@@ -44,12 +44,15 @@ TEST_F(Answers, StayWithTheAccountOfTheChatWhileThatCanGiveThem) {
     EXPECT_EQ(who({{"accountId", "auto"}, {"permission", "full"}}), "second||");
     EXPECT_EQ(who({{"accountId", "claude"}, {"model", "opus"}}), "claude|opus|");
     const std::int64_t now = base::now_seconds();
-    store::save_record(db, Table::settings,
-                       {{"id", "account-limit:second"},
-                        {"configuration", {{"method", "claude-code"}}},
-                        {"status", "rejected"},
-                        {"resetsAt", now + 600},
-                        {"at", now}});
+    const auto use_up = [&](const char* account, std::int64_t until) {
+        store::save_record(db, Table::settings,
+                           {{"id", std::string{"account-limit:"} + account},
+                            {"configuration", {{"method", "claude-code"}}},
+                            {"status", "rejected"},
+                            {"resetsAt", until},
+                            {"at", now}});
+    };
+    use_up("second", now + 600);
     EXPECT_EQ(who(), "auto||") << "somebody else goes on";
 
     const std::string asked = store::create_conversation(db, "local", "", "");
@@ -68,6 +71,9 @@ TEST_F(Answers, StayWithTheAccountOfTheChatWhileThatCanGiveThem) {
     EXPECT_EQ(in_other(Json(), false), "claude") << "only there is the photo known";
     db.run("UPDATE tasks SET payload=x'00' WHERE id='broken'");
     EXPECT_EQ(in_other(Json(), false), "claude");
+    use_up("claude", now + 600);
+    use_up("second", now - 1);
+    EXPECT_EQ(in_other(Json(), false), "second") << "that can look at it, which the local model can't";
 }
 
 TEST_F(Answers, ComeAsThePersonChoseForTheChat) {

@@ -322,6 +322,24 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     EXPECT_EQ(store::count_messages(*test.lock(), chat), messages.size());
 }
 
+TEST_F(NewRuns, ReachAnAgentThatAnotherAccountGoesOnWith) {
+    save(Table::agents, {{"id", "worker"}, {"permission", "full"}, {"accountId", "claude"}});
+    const std::string id = create(message_to("worker"))["id"];
+    providers::Mailbox mailbox{id};
+    Json running = load(Table::tasks, id);
+    running.update({{"accountId", "second"}, {"triedAccounts", {"claude"}}});  // that was used up on the way
+    save(Table::tasks, running);
+    NewRun more = message_to("worker");
+    EXPECT_TRUE(create(more).contains("steered"));
+    more.request.account.clear();
+    EXPECT_TRUE(create(more).contains("steered"));
+    running.erase("triedAccounts");  // or from the beginning
+    save(Table::tasks, running);
+    EXPECT_TRUE(create(more).contains("steered"));
+    store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
+    EXPECT_FALSE(create(more).contains("steered")) << "the person wants another account";
+}
+
 TEST_F(NewRuns, GoOnWithEarlierWork) {
     save(Table::tasks, {{"id", "first"}, {"conversationId", chat}, {"partialOutput", "Halfway"}});
     save(Table::tasks, {{"id", "other"}, {"conversationId", "x"}, {"handoff", "Text"}});
@@ -421,6 +439,18 @@ TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
     EXPECT_EQ(rewritten(step, "Make it French"), "Make it French" + result);
     EXPECT_EQ(rewritten(part, "Make it French"), "Make it French" + result);
     EXPECT_EQ(rewritten(next, "Stop. What does it mean?"), "Stop. What does it mean?" + result);
+}
+
+TEST_F(NewRuns, GoOnWithNothingWhenTheWordsAreOthers) {
+    save(Table::tasks, {{"id", "letter"}, {"conversationId", chat}, {"prompt", "Write it"}});
+    NewRun goes_on = message("Go on");
+    goes_on.continue_from = "letter";
+    Json asks = create(goes_on);
+    asks.update({{"status", "completed"}, {"output", "[[tavrel:browser]]"}, {"agentBrowser", true}});
+    const Json part = prepare(*test.lock(), test.profile.folder, *next_request(asks));
+    NewRun anew = message("Stop");
+    anew.again = part["id"];
+    EXPECT_EQ(create(anew)["prompt"], "Stop");
 }
 
 TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
