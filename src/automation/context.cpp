@@ -51,14 +51,20 @@ std::string line_of(const Json& run, std::string_view who) {
                        base::replace_all(std::string{base::first_characters(told, 140)}, "\n", " "));
 }
 
+std::string until(const Json& event) {
+    const std::string_view last = base::text(event, "lastDay");
+    return last.empty() || last == base::text(event, "start") ? "" : fmt::format(" (until {})", last);
+}
+
 // Today and tomorrow. A calendar that can't be read now is left out.
 std::vector<std::string> events_of(const std::vector<store::Record>& calendars, const std::stop_token& stop) {
     std::vector<std::string> lines;
     for (const store::Record& calendar : calendars) {
         try {
             for (const Json& event : calendar::fetch_coming_events(base::text(*calendar, "url"), 1, stop))
-                lines.push_back(fmt::format("- {} {}", base::text(event, "start"),
-                                            base::collapse(base::text(event, "title"), 100)));
+                lines.push_back(fmt::format("- {} {}{}",
+                                            base::text(event, "ownTime", base::text(event, "start")),
+                                            base::collapse(base::text(event, "title"), 100), until(event)));
         } catch (const Failure&) {
             if (stop.stop_requested()) throw;  // the app ends, and starts the schedule again next time
         }

@@ -1,6 +1,7 @@
 #include "business/contacts.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 #include "base/failure.h"
@@ -58,6 +59,21 @@ std::string contact_match_key(std::string_view email, std::string_view name, std
     return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
 }
 
+// Families and small firms share an address: "Petr Král" isn't "Jana Malá", but "Ing. Petr Král" is.
+bool may_be_one(std::string_view name, std::string_view other) {
+    const auto words = [](std::string_view text) {
+        std::string folded = fold_match_text(text);
+        std::ranges::replace(folded, ',', ' ');
+        std::set<std::string> all;
+        for (const std::string_view word : base::split(folded, ' '))
+            if (!word.empty()) all.emplace(word);
+        return all;
+    };
+    const std::set<std::string> one = words(name);
+    const std::set<std::string> two = words(other);
+    return std::ranges::includes(one, two) || std::ranges::includes(two, one);
+}
+
 }  // namespace
 
 Json load_contact_list(store::Connection& db) {
@@ -98,25 +114,28 @@ std::string fold_match_text(std::string_view text) {
 
 Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {
     // What a contact gains never changes its key: it had the member already, or the imported one lacks it.
-    std::unordered_map<std::string, std::size_t> places;
+    std::unordered_map<std::string, std::vector<std::size_t>> places;
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         const Json& known = contacts[i];
         if (!known.is_object()) continue;
-        places.emplace(contact_match_key(base::text(known, "email"), base::text(known, "name"),
-                                         base::text(known, "company")),
-                       i);
+        places[contact_match_key(base::text(known, "email"), base::text(known, "name"),
+                                 base::text(known, "company"))]
+            .push_back(i);
     }
     Merged merged;
     for (const Contact& contact : imported) {
-        const auto [place, is_new] =
-            places.emplace(contact_match_key(contact.email, contact.name, contact.company), contacts.size());
-        if (is_new) {
+        std::vector<std::size_t>& same =
+            places[contact_match_key(contact.email, contact.name, contact.company)];
+        const auto place = std::ranges::find_if(
+            same, [&](std::size_t i) { return may_be_one(base::text(contacts[i], "name"), contact.name); });
+        if (place == same.end()) {
             if (contacts.size() >= most_contacts) throw Failure{"Tavrel keeps at most 2000 contacts"};
+            same.push_back(contacts.size());
             contacts.push_back(new_contact_record(contact));
             ++merged.added;
             continue;
         }
-        Json& known = contacts[place->second];
+        Json& known = contacts[*place];
         const bool has_more_texts = add_texts(known, contact);
         if (add_tags(known, contact.tags) || has_more_texts) ++merged.updated;
     }

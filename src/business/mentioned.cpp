@@ -77,8 +77,8 @@ class Message {
     // The word, whatever its ending.
     bool has_word(std::string_view word) const {
         const std::size_t characters = base::count_characters(word);
-        if (characters < inflected_from) return std::ranges::binary_search(words_, word);
-        const std::string_view beginning = stem(word, characters);
+        if (characters < 5) return std::ranges::binary_search(words_, word);
+        const std::string_view beginning = characters < inflected_from ? word : stem(word, characters);
         const auto next = std::ranges::lower_bound(words_, beginning);
         return next != words_.end() && next->starts_with(beginning);
     }

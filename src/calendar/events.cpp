@@ -6,6 +6,7 @@
 
 #include "base/local_time.h"
 #include "base/text.h"
+#include "base/time.h"
 #include "calendar/any_rule.h"
 #include "calendar/duration.h"
 #include "calendar_texts.h"
@@ -333,9 +334,13 @@ class FirstOccurrences {
         return true;
     }
     Json records() const {
+        return records([](Json&, const Occurrence&) {});
+    }
+    template <class Add>
+    Json records(const Add& add) const {
         Json records = Json::array();
         for (const Occurrence& occurrence : found_)
-            records.push_back(record_of(occurrence));
+            add(records.emplace_back(record_of(occurrence)), occurrence);
         return records;
     }
 
@@ -416,7 +421,14 @@ Json find_events(std::string text, const Window& window) {
             if (is_in(window, occurrence, here) && !first.add(occurrence)) return;
         }
     });
-    return first.records();
+    // Agents don't know in which zone the person lives, and that a calendar's last day is the one after it.
+    return first.records([&](Json& record, const Occurrence& occurrence) {
+        if (!occurrence.time.empty()) {
+            record["ownTime"] = base::utc_date_time(own_time(occurrence, here).time_since_epoch().count());
+        } else if (const auto end = end_of(occurrence); end && end->day > occurrence.day) {
+            record["lastDay"] = format_ical_time_for_display(write_day(end->day - days{1}));
+        }
+    });
 }
 
 }  // namespace calendar
