@@ -35,6 +35,7 @@ export default defineConfig({
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     reportCompressedSize: true,
+    license: { fileName: "licenses.md" },
   },
   test: {
     css: { modules: { classNameStrategy: "non-scoped" } },

@@ -94,8 +94,9 @@ const small = {
   react: "preact/compat",
 };
 
-const buildPhone = () =>
-  build({
+/** Gives the text of what was built, by the end of its name. */
+async function buildPhone(): Promise<(ending: string) => string> {
+  const [made] = (await build({
     configFile: false,
     logLevel: "error",
     publicDir: false,
@@ -107,18 +108,19 @@ const buildPhone = () =>
       target: "safari16.4",
       cssCodeSplit: false,
       modulePreload: false,
+      license: { fileName: "licenses.md" },
       lib: { entry: source("phone/main.tsx"), formats: ["iife"], name: "Tavrel", cssFileName: "page" },
     },
-  }) as Promise<Rolldown.RolldownOutput[]>;
-
-/** The page as a phone gets it. */
-export async function makePhonePage(): Promise<string> {
-  const [made] = await buildPhone();
-  const text = (ending: string) =>
+  })) as Rolldown.RolldownOutput[];
+  return (ending) =>
     made!.output
       .filter(({ fileName }) => fileName.endsWith(ending))
       .map((file) => (file.type === "chunk" ? file.code : String(file.source)))
       .join("\n");
+}
+
+/** The page as a phone gets it. */
+function makePage(text: (ending: string) => string): string {
   const code = text(".js");
   const script = code.replace(wordsPlace, () => JSON.stringify(wordsOf(code)));
   return readFileSync(source("phone/page.html"), "utf8")
@@ -130,8 +132,10 @@ export const phonePage: Plugin = {
   name: "phone-page",
   apply: "build",
   async generateBundle() {
-    const page = await makePhonePage();
+    const text = await buildPhone();
+    const page = makePage(text);
     this.emitFile({ type: "asset", fileName: "phone/page.html", source: page });
     this.emitFile({ type: "asset", fileName: "phone/page-signatures.json", source: signatures(page) });
+    this.emitFile({ type: "asset", fileName: "phone/licenses.md", source: text("licenses.md") });
   },
 };
