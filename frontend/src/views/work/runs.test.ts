@@ -8,7 +8,7 @@ import { aboutOf, goOnWords } from "./runs";
 const names = new Map([["tea", "A price list for tea"]]);
 
 test.each([
-  ["Write a letter", { prompt: "Write a letter\nto Ann" }],
+  ["Hi Ben, write a letter to Ann", { prompt: "Hi Ben,\n\nwrite a letter\nto Ann" }],
   ["Write a letter", { prompt: "[Continuation 1] Go on", chatPrompt: "Write a letter" }],
   ["Look here", { prompt: "Ann writes:\n\nLook here", askedBy: { name: "Ann" } }],
   ["A price list for tea", { prompt: "Continue where you left off." }],

@@ -1,10 +1,13 @@
 import type { Agent, Project, Task } from "../../bridge/records";
 import { answerer, askedOf, chatOf, withoutHeading } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import type { TeamTask } from "../team/team";
 
 const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
+
+/** As much as one line of a list, or somebody who listens, can take. */
+const longestName = 120;
 
 /** What an agent is told that is to go on with its work. */
 export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
@@ -14,7 +17,9 @@ export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam,
  * the names of their chats tell them apart. Views take `useAbout()`, which knows these.
  */
 export function aboutOf(task: Task, names: ReadonlyMap<string, string> | undefined): string {
-  const about = wordsOf(task).trim().split("\n")[0] || t("No text", "Bez textu");
+  // All of it, as the first line is often a greeting.
+  const words = wordsOf(task).trim().replace(/\s+/g, " ");
+  const about = inShort(words, longestName) || t("No text", "Bez textu");
   return (about === goOnWords() && names?.get(chatOf(task))) || about;
 }
 
