@@ -146,15 +146,14 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
         for (const Json& plan : updated.is_array() ? updated : Json::array()) {
             if (plan.is_string() && std::ranges::count(plans, plan) == 0) plans.push_back(plan);
         }
-        items.push_back(
-            {{"at", time},
-             {"status", task.text("status")},
-             {"agent", agent},
-             {"agentId", task.value("agentId")},
-             {"project", project},
-             {"title", base::shorten(base::trim(runs::first_line_of_request(task)), longest_title)},
-             {"conversationId", task.value("conversationId")},
-             {"scheduleId", task.value("scheduleId")}});
+        items.push_back({{"at", time},
+                         {"status", task.text("status")},
+                         {"agent", agent},
+                         {"agentId", task.value("agentId")},
+                         {"project", project},
+                         {"title", base::shorten(runs::line_of_request(task), longest_title)},
+                         {"conversationId", task.value("conversationId")},
+                         {"scheduleId", task.value("scheduleId")}});
     }
     std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });
     return {{"day", day},

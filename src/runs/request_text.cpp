@@ -94,12 +94,10 @@ std::string request_of(const store::QuickRecord& task) {
     return original_request(Json{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}});
 }
 
-std::string first_line_of_request(const store::QuickRecord& task) {
+std::string line_of_request(const store::QuickRecord& task) {
     const std::string request = request_of(task);
     const bool is_from_agent = task.value("askedBy").is_object() || task.value("answeredBy").is_object();
-    for (const std::string_view line : base::lines(is_from_agent ? without_heading(request) : request))
-        if (!base::trim(line).empty()) return std::string{line};
-    return {};
+    return base::collapse(is_from_agent ? without_heading(request) : request);
 }
 
 std::string_view without_heading(std::string_view message) {

@@ -278,7 +278,7 @@ class Summary {
 
 std::string title_of(const store::StoredRun& run) {
     constexpr std::size_t longest = 90;
-    const std::string line = runs::first_line_of_request(store::QuickRecord{run.sealed});
+    const std::string line = runs::line_of_request(store::QuickRecord{run.sealed});
     return std::string{base::first_characters(line, longest)};
 }
 

@@ -53,7 +53,7 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
     EXPECT_EQ(day["projects"], Json::array({{{"name", "Shop"}, {"runs", 1}}}));
     EXPECT_EQ(day["plans"], Json{"Spring"});
     EXPECT_EQ(titles_on("2026-03-29"), "Count;" + std::string(140, 'x') + "…;");
-    EXPECT_EQ(titles_on("2026-03-28"), "How many?;Yesterday;");
+    EXPECT_EQ(titles_on("2026-03-28"), "How many?;Yesterday more;");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-02-30"); }), "Choose a day");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-3-1"); }), "Choose a day");
 }

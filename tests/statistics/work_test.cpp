@@ -112,7 +112,7 @@ TEST_F(Statistics, TheLongestRunsAreThoseThatTookUpToADay) {
         add(noon, {{"createdAt", noon - seconds}});
     const Json longest = summary(7)["longest"];
     ASSERT_EQ(longest.size(), 5);
-    EXPECT_EQ(longest[0], Json::parse(R"({"seconds":86399,"title":"  Build a bridge ","agent":"Ada"})"));
+    EXPECT_EQ(longest[0], Json::parse(R"({"seconds":86399,"title":"Build a bridge of wood","agent":"Ada"})"));
     EXPECT_EQ(longest[4]["seconds"], 20);
 }
 
