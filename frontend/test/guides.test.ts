@@ -7,7 +7,7 @@ import { partName } from "../src/frame/page";
 import { languages, setLanguage, t } from "../src/texts";
 import type { Language } from "../src/texts";
 import { readTask } from "../src/texts/days";
-import { loadGuide, readStep } from "../src/views/help/guide";
+import { loadGuide, readStep, searchGuide } from "../src/views/help/guide";
 
 // Whoever follows a guide looks for its words in the window.
 
@@ -54,3 +54,10 @@ test.each(Object.keys(languages) as Language[])(
     expect(missing).toEqual([]);
   },
 );
+
+test.each(Object.keys(languages) as Language[])("everybody finds letters and new versions: %s", async (language) => {
+  const guide = await loadGuide(language);
+  const found = (search: string) => searchGuide(guide, search).map(([id]) => id);
+  expect(found("email")).toContain("mail");
+  expect(found("update")).toContain("problems");
+});
