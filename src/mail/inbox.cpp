@@ -42,6 +42,31 @@ std::vector<Listed> list(Session& session, Ids ids, std::size_t most) {
     return listed;
 }
 
+using Texts = std::vector<std::string_view>;
+
+// What is written together, then all of the words: people seldom remember a phrase.
+std::vector<Texts> ways_to_look_for(std::string_view words) {
+    Texts single = base::split(words, ' ');
+    std::erase(single, "");
+    if (single.size() < 2) return {{words}};
+    return {{words}, std::move(single)};
+}
+
+std::vector<Listed> find_on_server(Session& session, const Texts& texts) {
+    const std::string key = fmt::format("TEXT \"{}\"", fmt::join(texts, "\" TEXT \""));
+    return list(session, session.search(key, "Search failed"), most_found);
+}
+
+std::vector<Listed> find_among(std::vector<Listed> messages, const Texts& texts) {
+    std::erase_if(messages, [&](const Listed& listed) {
+        const std::string line = base::lower(describe(listed));
+        return !std::ranges::all_of(
+            texts, [&](std::string_view text) { return line.find(base::lower(text)) != line.npos; });
+    });
+    messages.resize(std::min(messages.size(), most_found));
+    return messages;
+}
+
 bool is_ascii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 128; });
 }
@@ -91,15 +116,13 @@ std::vector<Listed> newest_messages(const Mailbox& mailbox, std::size_t most, bo
 
 Found find_messages(const Mailbox& mailbox, const std::string& words) {
     return with_inbox(mailbox, [&](Session& session) {
-        if (is_ascii(words)) {
-            const Ids ids = session.search("TEXT \"" + words + '"', "Search failed");
-            return Found{list(session, ids, most_found)};
+        Found found{.in_all = is_ascii(words)};
+        std::vector<Listed> newest;
+        if (!found.in_all) newest = list(session, session.search("ALL", "Search failed"), looked_through);
+        for (const Texts& texts : ways_to_look_for(words)) {
+            found.messages = found.in_all ? find_on_server(session, texts) : find_among(newest, texts);
+            if (!found.messages.empty()) break;
         }
-        Found found{list(session, session.search("ALL", "Search failed"), looked_through), false};
-        std::erase_if(found.messages, [wanted = base::lower(words)](const Listed& listed) {
-            return base::lower(describe(listed)).find(wanted) == std::string::npos;
-        });
-        found.messages.resize(std::min(found.messages.size(), most_found));
         return found;
     });
 }

@@ -13,8 +13,8 @@ struct Listed {
 
 std::vector<Listed> newest_messages(const Mailbox& mailbox, std::size_t most, bool only_unread = false);
 
-// The newest whose text has the words. Words that a server may not know, those with accents, are looked for
-// among the senders and subjects of the newest 300 messages.
+// The newest whose text has the words as they stand, else those with all of them. Words that a server may not
+// know, those with accents, are looked for among the senders and subjects of the newest 300 messages.
 struct Found {
     std::vector<Listed> messages;
     bool in_all = true;

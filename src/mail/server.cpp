@@ -37,8 +37,10 @@ std::string list_mail(const Mailbox& mailbox, const Json& arguments) {
     const std::size_t most = limit.is_number_unsigned()
                                  ? std::clamp<std::size_t>(limit.get<std::size_t>(), 1, most_listed)
                                  : most_listed;
-    const std::string lines = lines_of(newest_messages(mailbox, most, base::flag(arguments, "unreadOnly")));
-    return lines.empty() ? "The inbox is empty." : lines;
+    const bool only_unread = base::flag(arguments, "unreadOnly");
+    const std::string lines = lines_of(newest_messages(mailbox, most, only_unread));
+    if (!lines.empty()) return lines;
+    return only_unread ? "No unread messages" : "The inbox is empty.";
 }
 
 std::string search_mail(const Mailbox& mailbox, const Json& arguments) {

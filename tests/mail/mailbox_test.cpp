@@ -67,6 +67,23 @@ TEST_F(MailboxTest, AnAgentReadsWithoutATraceAndLeavesADraft) {
     EXPECT_THAT(server_.file("log"), Not(HasSubstr("SELECT")));
 }
 
+TEST_F(MailboxTest, AnAgentFindsLettersByWordsThatStandApart) {
+    server_.receive(1, "Your delivery", "It comes on Monday.", true);
+    server_.receive(2, "Zpráva z úřadu", "Monday delivery", true);
+    const auto find = [&](const char* words) {
+        const std::string found = call({{"search_mail", {{"query", words}}}})[0].text;
+        return found.substr(0, found.find(':'));
+    };
+    const std::pair<const char*, const char*> cases[] = {{"Petr  Monday DELIVERY", "- 2"},
+                                                         {"monday delivery", "- 2"},
+                                                         {"delivery your", "- 1"},
+                                                         {"úřadu Petr", "- 2"},
+                                                         {"delivery Tuesday", "Nothing found."}};
+    for (const auto& [words, first] : cases)
+        EXPECT_EQ(find(words), first) << words;
+    EXPECT_EQ(call({{"list_mail", {{"unreadOnly", true}}}})[0].text, "No unread messages");
+}
+
 TEST_F(MailboxTest, TheAppLearnsWhetherAnAgentHasReadAnything) {
     const std::filesystem::path note = test_.folder.path / "read";
     const auto call_noting = [&](const ToolCall& tool) {

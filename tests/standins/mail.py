@@ -45,8 +45,8 @@ def matching(key):
         return ids()
     if key == "UNSEEN":
         return ids("unread")
-    words = re.fullmatch('TEXT "(.*)"', key)[1].lower().encode()
-    return [id for id in ids() if words in source(id).lower()]
+    texts = [text.lower().encode() for text in re.findall('TEXT "([^"]*)"', key)]
+    return [id for id in ids() if all(text in source(id).lower() for text in texts)]
 
 
 def fetch(say, numbers, item, user):
