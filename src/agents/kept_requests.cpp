@@ -15,6 +15,7 @@
 #include "store/chats/organization.h"
 #include "store/private_answers.h"
 #include "store/records.h"
+#include "store/task_members.h"
 
 namespace agents {
 
@@ -65,15 +66,19 @@ class Notes {
         }
         notes_.push_back({{}, std::move(text), base::now_seconds(), reader});
     }
-    void save() {
+    // Gives whether there is a new one.
+    bool save() {
         for (const std::string& id : removed_)
             store::delete_record(db_, Table::memory, id);
+        bool is_any_new = false;
         for (const Note& note : notes_) {
             if (!note.id.empty()) continue;
+            is_any_new = true;
             Json entry = common_;
             entry.update({{"id", base::new_uuid()}, {"text", note.text}, {"at", note.at}});
             store::save_record(db_, Table::memory, entry);
         }
+        return is_any_new;
     }
 
   private:
@@ -81,7 +86,7 @@ class Notes {
         std::string id;  // empty: a new one
         std::string text;
         std::int64_t at;
-        std::string only_for;  // the agent that may read it; empty: all
+        std::string only_for;  // whose private words it holds; empty: agents read it
     };
     Connection& db_;
     Json common_;
@@ -225,7 +230,7 @@ void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
         room -= std::min(room, text.size());
         notes.add(std::string{base::first_characters(text, 500)});
     }
-    notes.save();
+    if (notes.save() && base::flag(run.task, store::task::is_private)) run.tell("notes-private", {});
     run.changes["savedNotes"] = std::move(texts);
 }
 

@@ -46,7 +46,7 @@ constexpr auto modes = std::to_array<Mode>({
     {"--history-mcp", 2, "Usage: --history-mcp <workspace.sqlite3> <project id or *>",
      [](const Arguments& own) {
          const auto further = [&](std::size_t i) { return own.size() > i ? base::valid_utf8(own[i]) : ""; };
-         history::serve(own[0], {further(1), further(2), further(3)});
+         history::serve(own[0], {further(1), further(2)});
      }},
     {"--approval-mcp", 2, "Usage: --approval-mcp <data dir> <run id>",
      [](const Arguments& own) { tools::serve_approvals(own[0], own[1]); }},

@@ -101,7 +101,7 @@ std::string project_card(Connection& db, std::string_view project) {
     return base::join(lines, "\n\n");
 }
 
-// What other agents read of a private run: what it was about, and that there is more.
+// What agents read of a private run: what it was about, and that there is more.
 Record without_answer(const Json& entry) {
     Json told = entry;
     std::string_view text = base::text(entry, "text");
@@ -111,12 +111,11 @@ Record without_answer(const Json& entry) {
     return std::make_shared<const Json>(std::move(told));
 }
 
-Entries visible_entries(Connection& db, std::string_view project, std::string_view conversation,
-                        std::string_view agent) {
+Entries visible_entries(Connection& db, std::string_view project, std::string_view conversation) {
     Entries entries = store::load_records(db, Table::memory);
     std::erase_if(entries, [&](const Record& entry) { return !is_visible(*entry, project, conversation); });
     for (Record& entry : entries)
-        if (!store::may_read(base::text(*entry, store::only_for), agent))
+        if (!base::text(*entry, store::only_for).empty())
             entry = is_run_note(*entry) ? without_answer(*entry) : nullptr;
     std::erase(entries, nullptr);
     return entries;
@@ -259,8 +258,8 @@ std::string earlier_runs(const Entries& entries, std::string_view request, const
 }  // namespace
 
 std::string shared_memory(Connection& db, std::string_view project, std::string_view request,
-                          std::string_view conversation, std::string_view agent) {
-    const Entries entries = visible_entries(db, project, conversation, agent);
+                          std::string_view conversation) {
+    const Entries entries = visible_entries(db, project, conversation);
     const RequestWords words{request};
 
     std::string block = "\nScoped user notes: " + notes(entries, 60, is_user_note);

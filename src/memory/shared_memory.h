@@ -9,8 +9,9 @@ namespace memory {
 
 // What a run's prompt tells of the shared memory: the user's notes, the project card, agents' notes, matching
 // passages of the user's documents and earlier runs that matter for this request. Starts with a line break.
-// What is private to other agents than `agent` is left out.
+// What an agent made of letters and the like stays in its chat, also for that agent: nobody could tell
+// afterwards what else it had made of it.
 std::string shared_memory(store::Connection& db, std::string_view project, std::string_view request,
-                          std::string_view conversation, std::string_view agent);
+                          std::string_view conversation);
 
 }  // namespace memory

@@ -95,10 +95,9 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
     const std::string_view conversation = base::text(agent.task(), "conversationId");
     const bool is_plain = std::ranges::all_of(
         conversation, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-'; });
-    return own_server(
-        "tavrel_history", {"search_history", "read_conversation"},
-        {"--history-mcp", database_of(agent), *agent.history_scope, is_plain ? std::string{conversation} : "",
-         std::string{base::text(agent.task(), "agentId")}});
+    return own_server("tavrel_history", {"search_history", "read_conversation"},
+                      {"--history-mcp", database_of(agent), *agent.history_scope,
+                       is_plain ? std::string{conversation} : ""});
 }
 
 // An agent with more rights starts programs by itself.

@@ -38,8 +38,7 @@ void add_project_instructions(Preparation& preparation) {
 void add_memory(Preparation& preparation) {
     preparation.add_context(
         memory::shared_memory(preparation.db, preparation.project(), preparation.request.prompt,
-                              base::text(base::member(preparation.conversation, "header"), "id"),
-                              base::text(preparation.task, "agentId")));
+                              base::text(base::member(preparation.conversation, "header"), "id")));
 }
 
 void add_imported_history(Preparation& preparation) {

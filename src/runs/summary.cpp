@@ -198,7 +198,7 @@ Json context_status(Connection& db, std::string_view conversation) {
     const Record session = store::load_record(db, Table::settings, providers::session_row(conversation));
     const store::Record organization = store::load_organization(db, conversation);
     const std::string notes =
-        memory::shared_memory(db, base::text(*organization, "projectId"), "", conversation, "");
+        memory::shared_memory(db, base::text(*organization, "projectId"), "", conversation);
     return {{"carried", carried.size()},
             {"noteTokens", base::count_characters(notes) / 4},
             {"messageTokens", characters / 4},

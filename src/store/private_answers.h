@@ -4,19 +4,20 @@
 
 #include "base/json.h"
 
-// What an agent has made of the person's mail, or of GitHub data that they approved for it, is told to no
-// other agent: the person has chosen who reads it.
+// What an agent has made of the person's mail, or of GitHub data that they approved for it, stays in its
+// chat: the person has chosen who reads it. Only tasks and the cards of boards are read by that agent
+// elsewhere, too.
 namespace store {
 
 inline constexpr std::string_view private_answer = "(private; it stands in its chat)";
 
-// In the facts of a message, or an entry of the shared memory: the one agent that may read it.
+// In the facts of a message, an entry of the shared memory, a task or a card: whose private words it holds.
 inline constexpr const char* only_for = "onlyFor";
 
 // Marks what holds an answer of the task, where that is private.
 void keep_private(Json& record, const Json& task);
 
-// `mark`: the record's `only_for`
+// `mark`: the `only_for` of a task or card
 inline bool may_read(std::string_view mark, std::string_view agent) {
     return mark.empty() || mark == agent;
 }

@@ -106,8 +106,8 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     EXPECT_FALSE(load(Table::memory, "own").is_null());
 }
 
-// Of what the person's letters say, only the agent that was given them may know.
-TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
+// Whether agents may know what the person's letters say is for the person to decide.
+TEST_F(Requests, RememberWhatAPrivateRunNotesForThePersonAlone) {
     const auto readers = [&] {
         std::vector<std::string> marks;
         for (const Json& note : kept(Table::memory))
@@ -117,10 +117,12 @@ TEST_F(Requests, RememberForTheirAgentAloneWhatAPrivateRunNotes) {
     const std::vector<Json> requests{{{"kind", "note"}, {"text", "The shop opens at nine"}}};
     carry_out(requests, "completed", true);
     EXPECT_THAT(readers(), ElementsAre("ada"));
+    EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("To let them, open it in Projects")));
     carry_out(requests);
     EXPECT_THAT(readers(), ElementsAre("ada", "everybody")) << "who knows it otherwise may tell it";
     carry_out(requests, "completed", true);
     EXPECT_EQ(readers().size(), 2u);
+    EXPECT_EQ(messages_in(chat).size(), 1u);
 
     carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}}}, "completed", true);
     const auto db = test.lock();

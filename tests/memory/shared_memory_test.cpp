@@ -36,8 +36,8 @@ class SharedMemory : public testing::Test {
                              question, answer);
     }
     std::string told(std::string_view request = "", std::string_view project = "",
-                     std::string_view conversation = "now", std::string_view agent = "") {
-        return memory::shared_memory(*db, project, request, conversation, agent);
+                     std::string_view conversation = "now") {
+        return memory::shared_memory(*db, project, request, conversation);
     }
 
     TestWorkspace test;
@@ -101,7 +101,8 @@ TEST_F(SharedMemory, TellsOtherAgentsNoKeys) {
     EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-8k2mB7xT0Z81kQ2m"));
 }
 
-TEST_F(SharedMemory, TellsPrivateAnswersToNoOtherAgent) {
+// Also not to the agent itself: what it answers in another chat is told to all.
+TEST_F(SharedMemory, TellsPrivateAnswersToNobody) {
     const Json task{{"id", "r"},        {"status", "completed"}, {"conversationId", "old"},
                     {"agentId", "ada"}, {"private", true},       {"finishedAt", 0}};
     memory::remember_run(*db, task, "What does Petr write?", "The door opens with 4711");
@@ -114,15 +115,11 @@ TEST_F(SharedMemory, TellsPrivateAnswersToNoOtherAgent) {
     Json note{{"text", "The alarm's code is 8122"}, {"source", "agent"}};
     store::keep_private(note, task);
     add(note);
-    const std::string others = told("Letters: what does Petr write?", "", "now", "bob");
-    EXPECT_THAT(others,
-                HasSubstr("asked: What does Petr write? | answered: (private; it stands in its chat)"));
-    EXPECT_THAT(others, HasSubstr("Summary of “Letters from Petr”: (private; it stands in its chat)"));
-    EXPECT_THAT(others, Not(HasSubstr("4711")));
-    EXPECT_THAT(others, Not(HasSubstr("8122")));
-    const std::string herself = told("Letters: what does Petr write, please?", "", "now", "ada");
-    EXPECT_THAT(herself, HasSubstr("answered: The door opens with 4711"));
-    EXPECT_THAT(herself, HasSubstr("The alarm's code is 8122"));
+    const std::string text = told("Letters: what does Petr write, please?");
+    EXPECT_THAT(text, HasSubstr("asked: What does Petr write? | answered: (private; it stands in its chat)"));
+    EXPECT_THAT(text, HasSubstr("Summary of “Letters from Petr”: (private; it stands in its chat)"));
+    EXPECT_THAT(text, Not(HasSubstr("4711")));
+    EXPECT_THAT(text, Not(HasSubstr("8122")));
 }
 
 TEST_F(SharedMemory, QuotesDocumentsThatMatch) {

@@ -97,20 +97,17 @@ TEST_F(History, FindsTheBestConversationsFirst) {
               "No matching conversations in the history you can see. Try other words or a wider date range.");
 }
 
-TEST_F(History, KeepsPrivateAnswersFromOtherAgents) {
+TEST_F(History, KeepsPrivateAnswersInTheirChat) {
     add("letters", {{monday, "What does Petr write?"}});
     store::append_message(*test.lock(), "letters", "assistant", "The door opens with 4711",
                           {{"onlyFor", "ada"}});
-    const auto read = [&](const char* agent) {
-        return connections.with_one([&](store::Connection& db) {
-            return read_conversation(db, {"*", "", agent}, {{"id", "letters"}});
-        });
-    };
-    EXPECT_EQ(found({{"query", "4711"}}, {"*", "", "bob"}), "");
-    EXPECT_EQ(found({{"query", "4711"}}, {"*", "", "ada"}), "letters");
-    EXPECT_THAT(read("bob"), testing::HasSubstr("(private; it stands in its chat)"));
-    EXPECT_THAT(read("bob"), testing::Not(testing::HasSubstr("4711")));
-    EXPECT_THAT(read("ada"), testing::HasSubstr("4711"));
+    EXPECT_EQ(found({{"query", "Petr"}}), "letters");
+    EXPECT_EQ(found({{"query", "4711"}}), "");
+    const std::string read = connections.with_one([&](store::Connection& db) {
+        return read_conversation(db, {"*", ""}, {{"id", "letters"}});
+    });
+    EXPECT_THAT(read, testing::HasSubstr("(private; it stands in its chat)"));
+    EXPECT_THAT(read, testing::Not(testing::HasSubstr("4711")));
 }
 
 TEST_F(History, KeepsToTheDays) {

@@ -19,10 +19,9 @@ namespace {
 constexpr std::size_t page = 40;
 constexpr std::size_t longest_text = 4'000;  // characters of one message
 
-Json shown_message(const Json& message, const std::string& agent) {
-    const bool may_read =
-        store::may_read(base::text(base::member(message, "metadata"), store::only_for), agent);
-    const std::string_view text = may_read ? base::text(message, "text") : store::private_answer;
+Json shown_message(const Json& message) {
+    const bool is_private = !base::text(base::member(message, "metadata"), store::only_for).empty();
+    const std::string_view text = is_private ? store::private_answer : base::text(message, "text");
     return {{"date", day_of(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
             {"role", base::member(message, "role")},
             {"text", base::first_characters(text, longest_text)}};
@@ -118,7 +117,7 @@ std::string read_conversation(store::Connection& db, const Scope& scope, const J
     std::size_t end = begin;
     for (; rows.next(); ++end) {
         const Json message = store::open_message(db, rows.text(0), rows.integer(1));
-        if (!message.is_null()) messages.push_back(shown_message(message, scope.agent));
+        if (!message.is_null()) messages.push_back(shown_message(message));
     }
     const std::string range = messages.empty() ? "0" : std::to_string(begin + 1) + "–" + std::to_string(end);
     return Json{{"title", base::member(found->header, "title")},

@@ -16,7 +16,6 @@ namespace history {
 struct Scope {
     std::string project;   // "*": all of them; empty: conversations without a project
     std::string excluded;  // the conversation that asks: no search finds it
-    std::string agent;     // which asks: what others keep private is not for it
 };
 
 struct Conversation {

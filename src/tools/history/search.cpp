@@ -82,13 +82,13 @@ class Hit {
     Hit(const Question& question, std::string id, Conversation conversation)
         : question_(&question), id_(std::move(id)), conversation_(std::move(conversation)) {}
 
-    void read(store::Connection& db, std::string_view agent) {
+    void read(store::Connection& db) {
         store::Rows rows =
             db.query("SELECT payload FROM messages WHERE conversation_id=?1 ORDER BY position,id", id_);
         for (; rows.next(); ++messages_) {
             try {
                 const store::QuickRecord message{rows.text(0)};
-                if (!store::may_read(message.text("metadata", store::only_for), agent)) continue;
+                if (!message.text("metadata", store::only_for).empty()) continue;
                 const double time = in_seconds(message.seconds("timestamp"));
                 if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
             } catch (const Failure&) {
@@ -186,7 +186,7 @@ std::optional<Hit> look_into(store::Connection& db, const Scope& scope, const Qu
     auto conversation = find_visible(db, scope, id);
     if (!conversation) return std::nullopt;
     Hit hit{question, id, std::move(*conversation)};
-    hit.read(db, scope.agent);
+    hit.read(db);
     if (!hit) return std::nullopt;
     return hit;
 }

@@ -27,7 +27,7 @@ interface Note {
   /** What was kept of a run, or of a whole chat. */
   generated?: boolean;
   source?: string;
-  /** The one agent that reads it, because it holds what that agent made of mail or the like. */
+  /** The agent that made it of mail or the like. No agent reads it until the person has saved it. */
   onlyFor?: string;
   importedFrom?: string;
   confirmed?: boolean;
@@ -84,7 +84,7 @@ function Writing({ note, place, onSave, onClose }: NoteProps & { place: string }
   };
   const save = async () => {
     try {
-      if (text !== before)
+      if (text !== before || note.onlyFor)
         await onSave({
           ...note,
           text: text.trim(),
@@ -117,8 +117,8 @@ function Writing({ note, place, onSave, onClose }: NoteProps & { place: string }
         hint={
           note.onlyFor
             ? t(
-                "Only the agent that wrote it can read it. Once you change it, it counts as your own note, and the others read it too.",
-                "Čte ji jen agent, který ji napsal. Jakmile ji změníte, platí za vaši vlastní a uvidí ji i ostatní.",
+                "It comes from mail or other private data, so no agent reads it. Once you save it, it counts as your own note, and agents read it.",
+                "Vychází z pošty nebo jiných soukromých dat, proto ji žádný agent nečte. Jakmile ji uložíte, platí za vaši vlastní a agenti ji uvidí.",
               )
             : isByOther(note)
               ? t("Once you change it, it counts as your own note.", "Jakmile ji změníte, platí za vaši vlastní.")
