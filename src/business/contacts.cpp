@@ -1,6 +1,7 @@
 #include "business/contacts.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <unordered_map>
 
@@ -59,19 +60,26 @@ std::string contact_match_key(std::string_view email, std::string_view name, std
     return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
 }
 
-// Families and small firms share an address: "Petr Král" isn't "Jana Malá", but "Ing. Petr Král" is.
-bool may_be_one(std::string_view name, std::string_view other) {
-    const auto words = [](std::string_view text) {
-        std::string folded = fold_match_text(text);
-        std::ranges::replace(folded, ',', ' ');
-        std::set<std::string> all;
-        for (const std::string_view word : base::split(folded, ' '))
-            if (!word.empty()) all.emplace(word);
-        return all;
-    };
-    const std::set<std::string> one = words(name);
-    const std::set<std::string> two = words(other);
-    return std::ranges::includes(one, two) || std::ranges::includes(two, one);
+std::set<std::string> words_of_name(std::string_view name) {
+    const std::string folded = fold_match_text(name);
+    const std::vector<std::string_view> words = words_in(folded);
+    return {words.begin(), words.end()};
+}
+
+// Families and small firms share an address. Among those who have it "Ing. Petr Král" is "Petr Král", not
+// "Jana Malá", and whoever could be several of them, as one without a name could, is somebody else.
+std::optional<std::size_t> find_person(const Json& contacts, const std::vector<std::size_t>& places,
+                                       std::string_view name) {
+    const std::set<std::string> wanted = words_of_name(name);
+    std::vector<std::size_t> fitting;
+    for (const std::size_t place : places) {
+        const std::set<std::string> known = words_of_name(base::text(contacts[place], "name"));
+        if (known == wanted) return place;
+        const bool could_be_any = places.size() > 1 && (known.empty() || wanted.empty());
+        const bool is_part = std::ranges::includes(known, wanted) || std::ranges::includes(wanted, known);
+        if (is_part && !could_be_any) fitting.push_back(place);
+    }
+    return fitting.size() == 1 ? std::optional{fitting.front()} : std::nullopt;
 }
 
 }  // namespace
@@ -112,6 +120,23 @@ std::string fold_match_text(std::string_view text) {
     return folded;
 }
 
+std::vector<std::string_view> words_in(std::string_view lowered) {
+    std::vector<std::string_view> words;
+    while (!lowered.empty()) {
+        std::string_view rest = lowered;
+        while (!rest.empty()) {
+            std::string_view next = rest;
+            if (!base::is_alphanumeric(base::next_character(next))) break;
+            rest = next;
+        }
+        const std::size_t length = lowered.size() - rest.size();
+        if (length > 0) words.push_back(lowered.substr(0, length));
+        if (!rest.empty()) base::next_character(rest);
+        lowered = rest;
+    }
+    return words;
+}
+
 Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {
     // What a contact gains never changes its key: it had the member already, or the imported one lacks it.
     std::unordered_map<std::string, std::vector<std::size_t>> places;
@@ -126,9 +151,8 @@ Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& impor
     for (const Contact& contact : imported) {
         std::vector<std::size_t>& same =
             places[contact_match_key(contact.email, contact.name, contact.company)];
-        const auto place = std::ranges::find_if(
-            same, [&](std::size_t i) { return may_be_one(base::text(contacts[i], "name"), contact.name); });
-        if (place == same.end()) {
+        const auto place = find_person(contacts, same, contact.name);
+        if (!place) {
             if (contacts.size() >= most_contacts) throw Failure{"Tavrel keeps at most 2000 contacts"};
             same.push_back(contacts.size());
             contacts.push_back(new_contact_record(contact));

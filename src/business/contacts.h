@@ -50,6 +50,9 @@ std::vector<std::string> contact_tags(const Json& contact);
 // As texts are compared: trimmed, in lower case, without the accents of Czech.
 std::string fold_match_text(std::string_view text);
 
+// Letters and digits in a row.
+std::vector<std::string_view> words_in(std::string_view text);
+
 struct Merged {
     std::size_t added = 0;
     std::size_t updated = 0;  // known ones that gained something

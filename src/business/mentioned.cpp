@@ -27,28 +27,12 @@ constexpr std::string_view words_for_people[] = {
     "bellen",  "zadzwo",      "ligar",    "call ",
 };
 
-std::vector<std::string_view> words_in(std::string_view lowered) {
-    std::vector<std::string_view> words;
-    while (!lowered.empty()) {
-        std::string_view rest = lowered;
-        while (!rest.empty()) {
-            std::string_view next = rest;
-            if (!base::is_alphanumeric(base::next_character(next))) break;
-            rest = next;
-        }
-        const std::size_t length = lowered.size() - rest.size();
-        if (length > 0) words.push_back(lowered.substr(0, length));
-        if (!rest.empty()) base::next_character(rest);
-        lowered = rest;
-    }
-    return words;
-}
-
 // Words are inflected at their end: "Novákovi" is Novák.
 std::string_view stem(std::string_view word, std::size_t characters) {
     return base::first_characters(word, characters - 2);
 }
 constexpr std::size_t inflected_from = 6;
+constexpr std::size_t begins_others_from = 5;  // "Novák" is whole in "Novákovi", "Jan" would be in "January"
 
 // A message in which thousands of names are looked for. What it has no trace of isn't searched for: it knows
 // which short sequences of bytes it holds.
@@ -77,7 +61,7 @@ class Message {
     // The word, whatever its ending.
     bool has_word(std::string_view word) const {
         const std::size_t characters = base::count_characters(word);
-        if (characters < 5) return std::ranges::binary_search(words_, word);
+        if (characters < begins_others_from) return std::ranges::binary_search(words_, word);
         const std::string_view beginning = characters < inflected_from ? word : stem(word, characters);
         const auto next = std::ranges::lower_bound(words_, beginning);
         return next != words_.end() && next->starts_with(beginning);

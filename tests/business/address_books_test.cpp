@@ -241,6 +241,23 @@ TEST(AddressBooks, ComeBackAsTheyWereSaved) {
     EXPECT_THAT(cards[1].tags, ElementsAre("a,b"));
 }
 
+// Families and small firms have one address, and numbers of their own.
+TEST(AddressBooks, TellApartWhoSharesAnAddress) {
+    const auto at_home = [](const char* name, const char* phone) {
+        return Contact{.name = name, .email = "kral@example.com", .phone = phone};
+    };
+    const std::vector<Contact> family = {at_home("Petr Král", ""), at_home("Jana Malá", "2"),
+                                         at_home("KRÁL, Ing. Petr", "1"), at_home("", "3")};
+    Json contacts = Json::array();
+    for (const std::size_t added : {3u, 0u}) {
+        EXPECT_EQ(merge_imported_contacts(contacts, family).added, added);
+        std::vector<std::string> numbers;
+        for (const Json& contact : contacts)
+            numbers.push_back(base::join({contact["name"], contact["phone"]}, ": "));
+        EXPECT_THAT(numbers, ElementsAre("Petr Král: 1", "Jana Malá: 2", ": 3"));
+    }
+}
+
 TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
     Json contacts{
         {{"id", "1"}, {"name", "Ann"}, {"email", " Ann@Example.com"}, {"phone", "  "}, {"tags", "vip;a"}},
