@@ -333,14 +333,10 @@ class FirstOccurrences {
         if (found_.size() > most) found_.erase(std::prev(found_.end()));
         return true;
     }
-    Json records() const {
-        return records([](Json&, const Occurrence&) {});
-    }
-    template <class Add>
-    Json records(const Add& add) const {
+    Json records(Json (*write)(const Occurrence&)) const {
         Json records = Json::array();
         for (const Occurrence& occurrence : found_)
-            add(records.emplace_back(record_of(occurrence)), occurrence);
+            records.push_back(write(occurrence));
         return records;
     }
 
@@ -379,6 +375,28 @@ std::chrono::seconds length_of(const Occurrence& occurrence) {
     return std::max(length, std::chrono::seconds{});
 }
 
+// "2026-12-08 09:30 – 10:15"
+std::string own_times(const Occurrence& occurrence) {
+    const auto begin = own_time(occurrence, {}).time_since_epoch();
+    const auto length = length_of(occurrence);
+    const std::string from = base::utc_date_time(begin.count());
+    if (length.count() == 0) return from;
+    const std::string to = base::utc_date_time((begin + length).count());
+    const std::size_t day = std::string_view{"2026-12-08 "}.size();
+    return from + " – " + (to.starts_with(from.substr(0, day)) ? to.substr(day) : to);
+}
+
+// Agents don't know in which zone the person lives, nor that a calendar names the day after the last one.
+Json record_for_person(const Occurrence& occurrence) {
+    Json record = record_of(occurrence);
+    if (!occurrence.time.empty()) {
+        record["ownTime"] = own_times(occurrence);
+    } else if (const auto end = end_of(occurrence); end && end->day > occurrence.day) {
+        record["lastDay"] = format_ical_time_for_display(write_day(end->day - std::chrono::days{1}));
+    }
+    return record;
+}
+
 // Whether a part of it falls on one of these days.
 bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here) {
     using namespace std::chrono;
@@ -399,7 +417,7 @@ Json parse_icalendar(std::string text, const Window& window) {
             if (!first.add({day, event->start->substr(8), event, event->end && !event->takes_place_again()}))
                 return;
     });
-    return first.records();
+    return first.records(record_of);
 }
 
 Json find_events(std::string text, const Window& window) {
@@ -421,14 +439,7 @@ Json find_events(std::string text, const Window& window) {
             if (is_in(window, occurrence, here) && !first.add(occurrence)) return;
         }
     });
-    // Agents don't know in which zone the person lives, and that a calendar's last day is the one after it.
-    return first.records([&](Json& record, const Occurrence& occurrence) {
-        if (!occurrence.time.empty()) {
-            record["ownTime"] = base::utc_date_time(own_time(occurrence, here).time_since_epoch().count());
-        } else if (const auto end = end_of(occurrence); end && end->day > occurrence.day) {
-            record["lastDay"] = format_ical_time_for_display(write_day(end->day - days{1}));
-        }
-    });
+    return first.records(record_for_person);
 }
 
 }  // namespace calendar

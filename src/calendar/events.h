@@ -13,7 +13,8 @@ namespace calendar {
 Json parse_icalendar(std::string text, const Window& window);
 
 // The same for who asks what the days hold: by the person's own clock, with what is under way, with every
-// rule of repetition and however long ago it began. Each event has its `end`.
+// rule of repetition and however long ago it began. Each event has its `end`, and `ownTime` by that clock, or
+// the `lastDay` of whole days.
 Json find_events(std::string text, const Window& window);
 
 }  // namespace calendar

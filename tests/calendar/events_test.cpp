@@ -204,6 +204,23 @@ TEST(Days, AreThePersonsOwn) {
               "2026-12-07 12:00");
 }
 
+TEST(Days, AreToldByThePersonsClock) {
+    const Here here{"Europe/Prague"};
+    const std::tuple<const char*, const char*, Json> cases[] = {
+        {"DTSTART:20261208T120000Z", "ownTime", "2026-12-08 13:00"},
+        {"DTSTART:20261208T120000Z\nDTEND:20261208T130000Z", "ownTime", "2026-12-08 13:00 – 14:00"},
+        {"DTSTART;TZID=America/New_York:20261208T170000\nDURATION:PT2H", "ownTime",
+         "2026-12-08 23:00 – 2026-12-09 01:00"},
+        {"DTSTART;VALUE=DATE:20261208\nDTEND;VALUE=DATE:20261211", "lastDay", "2026-12-10"},
+        {"DTSTART;VALUE=DATE:20261208", "lastDay", nullptr},
+    };
+    for (const auto& [lines, member, told] : cases) {
+        const Json events = find_events(event(lines), {*read_day("20261208"), *read_day("20261208")});
+        ASSERT_EQ(events.size(), 1u) << lines;
+        EXPECT_EQ(base::member(events[0], member), told) << lines;
+    }
+}
+
 // Google ends a series at midnight, Exchange with its last event, and both write that by Greenwich's clocks.
 TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
     const struct {
