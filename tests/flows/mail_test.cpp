@@ -56,9 +56,11 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
     publish("saveChannel", {{"value", shown}});
     EXPECT_THAT(read_by(chat), HasSubstr("Tulips"));
     claude_does(says("Hello"));
-    end_of(write(chat_with("bob"), "bob", "Say hello"));
-    EXPECT_THAT(last_request(),
-                HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
+    for (const char* const agent : {"bob", "ada"}) {
+        end_of(write(chat_with(agent, {{"publishChannels", {mailbox}}}), agent, "Say hello"));
+        EXPECT_THAT(last_request(),
+                    HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
+    }
 
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would go there
