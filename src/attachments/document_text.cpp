@@ -28,11 +28,11 @@ std::string read_word(std::string_view bytes) {
 }
 
 std::string read_document(const std::string& extension, const std::string& bytes, std::size_t wanted,
-                          Encoding encoding, std::string_view language) {
+                          Encoding encoding, std::string_view language, PdfOrder order) {
     const auto decoded = [&] {
         return encoding == Encoding::any ? decode_text(bytes, language) : base::valid_utf8(bytes);
     };
-    if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters));
+    if (extension == "pdf") return pdf_to_text(bytes, std::min(wanted + 1, most_characters), order);
     if (extension == "docx") return read_word(bytes);
     if (extension == "html" || extension == "htm") {
         if (encoding == Encoding::utf8) return html_to_text(decoded());
@@ -50,13 +50,14 @@ std::string read_document(const std::string& extension, const std::string& bytes
 
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted,
                                   const std::filesystem::path& name, Encoding encoding,
-                                  std::string_view language) {
+                                  std::string_view language, PdfOrder order) {
     if (base::or_say(cannot_read, [&] { return std::filesystem::file_size(path); }) > most_bytes)
         throw Failure{"Documents can have at most 25 MB"};
     const std::string bytes = base::or_say(cannot_read, [&] { return base::read_file(path, most_bytes); });
     std::string text;
     try {
-        text = read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding, language);
+        text =
+            read_document(extension_of(name.empty() ? path : name), bytes, wanted, encoding, language, order);
     } catch (const Failure&) {
         throw;
     } catch (const std::exception&) {

@@ -6,12 +6,14 @@
 
 namespace attachments {
 
-std::string pdf_to_text(std::string_view bytes, std::size_t characters) {
+std::string pdf_to_text(std::string_view bytes, std::size_t characters, PdfOrder order) {
     // A character has at most four bytes.
     const platform::Limits limits{.time = std::chrono::minutes{2}, .output = 4 * characters};
     const auto reader = platform::own_program().parent_path() / "tavrel-pdf-text";
+    std::vector<std::string> arguments{reader, std::to_string(characters)};
+    if (order == PdfOrder::written) arguments.emplace_back("written");
     const platform::Outcome outcome =
-        platform::run_program({.arguments = {reader, std::to_string(characters)}}, bytes, limits);
+        platform::run_program({.arguments = std::move(arguments)}, bytes, limits);
     if (outcome.ending != platform::Outcome::ended || outcome.status > 1) throw Failure{parser_failed};
     if (outcome.status == 1) throw Failure{"This PDF has no readable text (a scan needs OCR first)"};
     return outcome.output;

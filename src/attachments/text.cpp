@@ -60,7 +60,7 @@ std::string extract_text(const std::filesystem::path& path, std::size_t wanted,
     const std::string extension = extension_of(name.empty() ? path : name);
     if (is_spreadsheet(extension)) return extract_spreadsheet_text(path, wanted);
     if (extension == "pdf" || extension == "docx" || extension == "htm" || extension == "html")
-        return extract_document_text(path, wanted, name, Encoding::any, language);
+        return extract_document_text(path, wanted, name, Encoding::any, language, PdfOrder::on_page);
     return decode_text(base::or_say("File not found",
                                     [&] { return base::read_file(path, bytes_of(wanted) + encoding_mark); }),
                        language);

@@ -23,10 +23,14 @@ std::string extract_spreadsheet_text(const std::filesystem::path& path, std::siz
 // tags; or as they were written, and pages as a person sees them.
 enum class Encoding { utf8, any };
 
+// How a PDF is read: as on the page, with the gaps that make a table of it; or as it was written, one column
+// after the other.
+enum class PdfOrder { on_page, written };
+
 // PDF, Word, HTML and text files of at most 25 MB; their first 2,000,000 characters.
 std::string extract_document_text(const std::filesystem::path& path, std::size_t wanted = any_length,
                                   const std::filesystem::path& name = {}, Encoding encoding = Encoding::utf8,
-                                  std::string_view language = "en");
+                                  std::string_view language = "en", PdfOrder order = PdfOrder::written);
 
 // Plain text in whatever encoding it was written: older programs write letters as it is usual where the
 // person's language is spoken.

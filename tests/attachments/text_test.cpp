@@ -124,6 +124,13 @@ TEST_F(Text, OfPdf) {
         "4 0 obj<</Length 44>>stream\nBT /F 12 Tf 20 100 Td (Hello from page) Tj ET  \nendstream endobj\n"
         "5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>endobj\ntrailer<</Root 1 0 R>>\n%%EOF";
     EXPECT_THAT(read("page.pdf", page), testing::HasSubstr("Hello from page"));
+    const std::string columns = base::replace_all(
+        page, "<</Length 44>>stream\nBT /F 12 Tf 20 100 Td (Hello from page) Tj ET",
+        "<</Length 113>>stream\nBT /F 12 Tf 20 100 Td (Bees live) Tj 0 -15 Td (in hives.) Tj "
+        "130 15 Td (Wasps live) Tj 0 -15 Td (in nests.) Tj ET");
+    EXPECT_THAT(read("paper.pdf", columns), testing::ContainsRegex("Bees live +Wasps live"));
+    EXPECT_EQ(base::collapse(extract_document_text(folder.path / "paper.pdf")),
+              "Bees live in hives. Wasps live in nests.");
     EXPECT_EQ(read("broken.pdf", "%PDF-1.4 nothing"),
               "This PDF has no readable text (a scan needs OCR first)");
     EXPECT_EQ(read("scan.pdf", base::replace_all(page, "Tj", "  ")), "The document has no readable text");

@@ -1,5 +1,6 @@
-// Writes the text of the PDF on standard input to standard output, at most as many characters as the argument
-// says. Exits 1 when there is none to read.
+// Writes the text of the PDF on standard input to standard output, at most as many characters as the first
+// argument says: with a second one in the order in which it was written, else as it stands on the page. Exits
+// 1 when there is none to read.
 #include <cstdlib>
 #include <memory>
 #include <poppler/cpp/poppler-document.h>
@@ -10,7 +11,8 @@
 
 int main(int count, char** arguments) {
     constexpr int unreadable = 1;
-    if (count != 2) return few_rights::failed;
+    if (count < 2) return few_rights::failed;
+    const auto order = count > 2 ? poppler::page::raw_order_layout : poppler::page::physical_layout;
     std::size_t left = std::strtoull(arguments[1], nullptr, 10);
     const std::string bytes = few_rights::read_input();
     few_rights::give_up_rights();
@@ -21,7 +23,7 @@ int main(int count, char** arguments) {
     for (int number = 0; number < document->pages() && left > 0; ++number) {
         const std::unique_ptr<poppler::page> page{document->create_page(number)};
         if (!page) continue;
-        poppler::ustring text = page->text();
+        poppler::ustring text = page->text({}, order);
         if (text.size() > left) text.resize(left);
         left -= text.size();
         const poppler::byte_array utf8 = text.to_utf8();
