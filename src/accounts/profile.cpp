@@ -76,6 +76,10 @@ void validate_program_profile(const Json& account, std::string_view expected_pro
 
 }  // namespace
 
+bool answers_offline(const Json& account) {
+    return method_of(account).local || base::is_text(account, "provider", "local");
+}
+
 bool is_provider(std::string_view name) {
     if (name.empty()) return false;
     const auto has_it = [&](const Method& one) {

@@ -10,6 +10,9 @@ namespace accounts {
 
 void validate_account_profile(const Json& account);
 
+// Whether its models are on this computer: it answers without the internet.
+bool answers_offline(const Json& account);
+
 // Whether an account can have this `provider`.
 bool is_provider(std::string_view name);
 

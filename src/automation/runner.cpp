@@ -36,10 +36,12 @@ LastTasks load_last_tasks(store::Connection& db, const Moment& moment) {
             .interrupted = ids({.statuses = {"interrupted"}, .since = moment.now - two_days})};
 }
 
-std::vector<Record> find_due(store::Connection& db, const Moment& moment) {
+std::vector<Record> find_due(store::Connection& db, const Moment& moment, bool is_online) {
     std::vector<Record> schedules = store::find_records(db, Table::settings, {.id_prefix = schedule_prefix});
     const LastTasks tasks = load_last_tasks(db, moment);
-    std::erase_if(schedules, [&](const Record& schedule) { return !is_due(*schedule, moment, tasks); });
+    std::erase_if(schedules, [&](const Record& schedule) {
+        return !is_due(*schedule, moment, tasks) || (!is_online && needs_internet(db, *schedule));
+    });
     return schedules;
 }
 
@@ -139,7 +141,7 @@ bool Runner::switch_off_ended(const Moment& moment) {
 }
 
 void Runner::start_schedules(Pass& pass, const Moment& moment) {
-    const std::vector<Record> due = find_due(*profile_.workspace.lock(), moment);
+    const std::vector<Record> due = find_due(*profile_.workspace.lock(), moment, is_online_());
     if (due.empty()) return;
     const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
     for (const Record& schedule : due) {
@@ -158,7 +160,7 @@ void Runner::start_schedules(Pass& pass, const Moment& moment) {
 // Each is marked and started in one go, so that none is lost between the two.
 bool Runner::start_workflows(const Moment& moment) {
     bool has_started = false;
-    for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment)) {
+    for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment, is_online_())) {
         try {
             const Json run = start_due_workflow(*profile_.workspace.lock(), profile_.folder, id, moment);
             if (run.is_null()) continue;

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "automation/start.h"
+#include "net/online.h"
 #include "runs/queue.h"
 
 namespace automation {
@@ -14,7 +15,8 @@ namespace automation {
 // on beside it, each on a thread of its own.
 class Runner {
   public:
-    Runner(store::Profile& profile, runs::Queue& queue) : profile_(profile), queue_(queue) {}
+    Runner(store::Profile& profile, runs::Queue& queue, bool (*is_online)() = net::is_online)
+        : profile_(profile), queue_(queue), is_online_(is_online) {}
     ~Runner();  // what was not gathered yet is started again at the next start of the app
 
     void run(const std::stop_token& stop);  // looks every 30 seconds what is due
@@ -44,6 +46,7 @@ class Runner {
 
     store::Profile& profile_;
     runs::Queue& queue_;
+    bool (*const is_online_)();
     std::mutex looking_;  // one pass at a time
     std::stop_source stop_;
     std::mutex mutex_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/profile.h"
 #include "automation/due.h"
 #include "automation/rights.h"
 #include "base/failure.h"
@@ -109,6 +110,13 @@ void check_account(store::Connection& db, const std::string& account) {
     require(!account.empty() && account != "auto",
             "Choose an account for this schedule or set the agent's preferred account");
     require(store::has_record(db, Table::accounts, account), "Choose an existing account");
+}
+
+bool needs_internet(store::Connection& db, const Json& work) {
+    const Record agent = store::load_record(db, Table::agents, base::text(work, "agentId"));
+    if (!agent) return false;
+    const Record account = store::load_record(db, Table::accounts, account_of(work, *agent));
+    return !account || !accounts::answers_offline(*account);
 }
 
 void check_schedule(store::Connection& db, const Json& schedule) {

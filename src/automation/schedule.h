@@ -26,6 +26,10 @@ std::string account_of(const Json& schedule, const Json& agent);
 // Fails with what the person has to choose where there is none.
 void check_account(store::Connection& db, const std::string& account);
 
+// Whether the agent of a schedule, or of a workflow's step, can't work offline. What is due waits then: a
+// start that fails isn't made again that day.
+bool needs_internet(store::Connection& db, const Json& work);
+
 // Whether the text is one of the ready-made tasks that the page offers, in whatever language.
 bool is_ready_made(std::string_view prompt);
 

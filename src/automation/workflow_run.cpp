@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "automation/schedule.h"
 #include "automation/step_message.h"
 #include "automation/workflow.h"
 #include "base/failure.h"
@@ -369,11 +370,16 @@ Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view
     return run;
 }
 
-std::vector<std::string> find_due_workflows(Connection& db, const Moment& moment) {
+std::vector<std::string> find_due_workflows(Connection& db, const Moment& moment, bool is_online) {
+    const auto has_to_wait = [&](const Json& workflow) {
+        return !is_online && std::ranges::any_of(base::array(workflow, "steps"),
+                                                 [&](const Json& step) { return needs_internet(db, step); });
+    };
     std::vector<std::string> due;
     for (const Record& workflow : store::find_records(db, Table::settings, {.id_prefix = workflow_prefix})) {
         const std::string id{base::text(*workflow, "id")};
-        if (is_workflow_due(*workflow, moment) && !is_at_work(db, id)) due.push_back(id);
+        if (is_workflow_due(*workflow, moment) && !is_at_work(db, id) && !has_to_wait(*workflow))
+            due.push_back(id);
     }
     return due;
 }

@@ -21,7 +21,8 @@ Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view
 
 // Those that start by themselves: the day is noted with the start, and one that fails counts as well. Gives
 // the run's record; null where it is no longer due.
-std::vector<std::string> find_due_workflows(store::Connection& db, const Moment& moment);
+std::vector<std::string> find_due_workflows(store::Connection& db, const Moment& moment,
+                                            bool is_online = true);
 Json start_due_workflow(store::Connection& db, const std::filesystem::path& profile, const std::string& id,
                         const Moment& moment);
 void tell_if_it_waits(store::Profile& profile, const Json& run);  // for the person

@@ -139,6 +139,23 @@ TEST_F(Schedules, StartTheirAgentOnceAtTheirTime) {
     EXPECT_EQ(record(Table::tasks, stored()["lastTaskId"])["conversationId"], task["conversationId"]);
 }
 
+TEST_F(Schedules, WaitForTheInternetWhereTheirAgentNeedsIt) {
+    save_record(Table::accounts, {{"id", "here"}, {"method", "ollama"}, {"status", "connected"}});
+    static bool is_online;
+    Runner travelling{test.profile, queue, [] { return is_online; }};
+    const auto starts_at = [&](int minute) {
+        return travelling.tick({.now = 0, .date = "2026-03-09", .minute = minute, .weekday = 1}).size();
+    };
+    is_online = false;
+    save();
+    EXPECT_EQ(starts_at(420), 0);
+    is_online = true;
+    EXPECT_EQ(starts_at(600), 1);
+    is_online = false;
+    save({{"id", "schedule:2"}, {"accountId", "here"}});
+    EXPECT_EQ(starts_at(601), 1);
+}
+
 TEST_F(Schedules, KnowWhereTheyReportedBeforeThePersonWentOnThere) {
     save();
     tick("07:00");

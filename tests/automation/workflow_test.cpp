@@ -255,6 +255,8 @@ TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
             run = start_due_workflow(*db, test.folder.path, one, moment);
         return due.size();
     };
+    const Moment offline{.now = 1, .date = "2026-03-09", .minute = 490, .weekday = 1};
+    EXPECT_EQ(find_due_workflows(*test.lock(), offline, false).size(), 0);
     EXPECT_EQ(start_at("2026-03-09"), 1);
     EXPECT_EQ(active_task(workflow)["status"], "queued");
     EXPECT_EQ(report_chats(*test.workspace).size(), 1) << "it fills no list of chats";
