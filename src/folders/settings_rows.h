@@ -1,23 +1,24 @@
 #pragma once
 
-#include <filesystem>
+#include <string>
+#include <unistd.h>
 
 #include "store/settings_rows.h"
 
 namespace folders {
 
-// Nobody has chosen the folder that Tavrel made by itself. On another computer it makes one there.
-inline void forget_missing_automatic_folder(Json& row) {
-    std::error_code error;
-    if (base::flag(row, "automatic") && !std::filesystem::exists(base::text(row, "path"), error))
-        row["path"] = nullptr;
+// Nobody has chosen the folder that Tavrel made by itself. On another computer, or for another user of this
+// one, it makes one there.
+inline void forget_automatic_folder_of_others(Json& row) {
+    const std::string path{base::text(row, "path")};
+    if (base::flag(row, "automatic") && ::access(path.c_str(), W_OK) != 0) row["path"] = nullptr;
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "workspace-folder",
      .kind = "shared-workspace-folder",
      .refusal = "Use the working-folder preview and confirmation workflow",
-     .restored = forget_missing_automatic_folder},
+     .restored = forget_automatic_folder_of_others},
     {.id = "workspace-folder-onboarding",
      .refusal = "Use the working-folder preview and confirmation workflow"},
     {.id = "repository-programs:",

@@ -131,8 +131,8 @@ export default function Import() {
     <Page
       title={t("Import", "Import")}
       lead={t(
-        "Bring your conversations from elsewhere. They appear in your chats, and your agents can look things up in them. Choosing the same file again only adds what's new.",
-        "Přeneste si sem konverzace odjinud. Objeví se ve vašich chatech a vaši agenti v nich mohou hledat. Když stejný soubor vyberete znovu, přibude jen to nové.",
+        "Bring your conversations from elsewhere. They appear in your chats, and your agents can look things up in them. Importing again only adds what's missing, and that includes chats you have deleted.",
+        "Přeneste si sem konverzace odjinud. Objeví se ve vašich chatech a vaši agenti v nich mohou hledat. Další import přidá jen to, co tu chybí, tedy i chaty, které jste smazali.",
       )}
     >
       <Files />
