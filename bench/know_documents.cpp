@@ -76,8 +76,7 @@ int main(int count, char** arguments) {
     store::Workspace workspace{folder / "workspace.sqlite3"};
     const auto ask = [&] {
         const auto db = workspace.lock();
-        if (memory::shared_memory(*db, "", "Where are word17, word2400 and word80 in word900?", "", "")
-                .empty())
+        if (memory::shared_memory(*db, "", "Where are word17, word2400 and word80 in word900?", "").empty())
             std::abort();
     };
     const long before = bench::memory_in_megabytes();
