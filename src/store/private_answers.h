@@ -17,7 +17,7 @@ inline constexpr const char* only_for = "onlyFor";
 // Marks what holds an answer of the task, where that is private.
 void keep_private(Json& record, const Json& task);
 
-// `mark`: the `only_for` of a task or card
+// `mark`: the record's `only_for`
 inline bool may_read(std::string_view mark, std::string_view agent) {
     return mark.empty() || mark == agent;
 }
