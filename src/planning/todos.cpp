@@ -6,6 +6,7 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
@@ -114,6 +115,28 @@ Json new_todo(std::string_view by) {
             {"updatedBy", by}};
 }
 
+// A task that the person brings back is as private as it was.
+void keep_as_private(Json& todo, const Json& changes) {
+    for (const char* const member : {store::only_for, for_others})
+        if (changes.contains(member)) todo[member] = changes[member];
+}
+
+void keep_from_others(Json& todo, const Json& before, const Json& changes) {
+    if (!before.contains(store::only_for)) todo[for_others] = base::members(before, {"title", "note"});
+    todo[store::only_for] = changes[store::only_for];
+}
+
+// What the person writes over it is for all, and so is a task that they give to somebody else.
+void tell_others(Json& todo, const Json& before) {
+    const auto is_changed = [&](const char* member) {
+        return base::member(todo, member) != base::member(before, member);
+    };
+    if (is_changed("owner"))
+        todo.erase(store::only_for);
+    else if (todo.contains(store::only_for) && is_changed("title"))
+        todo[for_others]["title"] = todo["title"];
+}
+
 std::map<std::string, std::string, std::less<>> project_names(Connection& db) {
     std::map<std::string, std::string, std::less<>> names;
     for (const Record& project : store::load_records(db, Table::projects))
@@ -170,17 +193,12 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
     }
     const Json before = *todo;
     apply(db, *todo, changes);
-    const auto was = [&](const char* member) { return base::member(before, member); };
-    // A task that the person brings back is as private as it was.
-    if ((is_new || by != "user") && changes.contains(store::only_for)) {
-        if (!is_new && was(store::only_for).is_null())
-            (*todo)[for_others] = {{"title", was("title")}, {"note", was("note")}};
-        (*todo)[store::only_for] = changes[store::only_for];
-    } else if (by == "user" && was("owner") != base::member(*todo, "owner")) {
-        todo->erase(store::only_for);
-    } else if (by == "user" && todo->contains(store::only_for) && was("title") != (*todo)["title"]) {
-        (*todo)[for_others]["title"] = (*todo)["title"];
-    }
+    if (is_new)
+        keep_as_private(*todo, changes);
+    else if (by == "user")
+        tell_others(*todo, before);
+    else if (changes.contains(store::only_for))
+        keep_from_others(*todo, before, changes);
     if (base::text(*todo, "title").empty()) throw Failure{"Give the task a name"};
     (*todo)["updatedAt"] = base::now_seconds();
     (*todo)["updatedBy"] = by;

@@ -98,13 +98,17 @@ TEST_F(Todos, OfPrivateThingsAreForTheirAgentUntilThePersonGivesThemAway) {
 }
 
 TEST_F(Todos, StayWithAllWhenOneAgentAddsWhatOthersMayNotKnow) {
-    const std::string id = save_todo(db, {{"title", "Pay the tax"}, {"due", "2027-01-08"}}, "user")["id"];
+    std::string id = save_todo(db, {{"title", "Pay the tax"}, {"due", "2027-01-08"}}, "user")["id"];
     save_todo(db, {{"id", id}, {"title", "Pay 4,200"}, {"note", "To Petr"}, {"onlyFor", "ada"}}, "ada");
     const auto seen_by = [&](const char* agent) {
         const Json todo = open_todos_for(db, agent).at(0);
         return std::string{base::text(todo, "title")}.append("|").append(base::text(todo, "note"));
     };
     EXPECT_EQ(seen_by("ada"), "Pay 4,200|To Petr");
+    EXPECT_EQ(seen_by("bob"), "Pay the tax|");
+    const Json todo = load_todos(db)[0];
+    delete_todo(db, id);
+    id = save_todo(db, todo, "user")["id"];  // brought back
     EXPECT_EQ(seen_by("bob"), "Pay the tax|");
     save_todo(db, {{"id", id}, {"title", "Pay tomorrow"}, {"note", "To Petr"}}, "user");
     EXPECT_EQ(seen_by("bob"), "Pay tomorrow|");

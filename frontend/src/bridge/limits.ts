@@ -49,23 +49,16 @@ interface Told extends Setting {
   limits?: Limit[] | null;
 }
 
-/** What holds for an account: the newer one of what a check found and what a run told. */
-function knownOf(account: Account, settings: Setting[], now: number) {
+/**
+ * When an account takes work again that has reached its limit, if its program or service told that. The newer one holds
+ * of what a check found and what a run told.
+ */
+export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
   const observed = rowOf<Observation>(settings, "account-observation", account);
   const told = rowOf<Told>(settings, "account-limit", account);
   const isToldLater = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0);
-  const isRefused = isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now;
-  return {
-    isSignedOut: observed?.authStatus === "expired",
-    refusedUntil: (isRefused && told.resetsAt) || undefined,
-    limits: (isToldLater && told?.limits) || observed?.limits || [],
-  };
-}
-
-/** When an account takes work again that has reached its limit, if its program or service told that. */
-export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
-  const { refusedUntil, limits } = knownOf(account, settings, now);
-  if (refusedUntil) return refusedUntil;
+  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return told.resetsAt!;
+  const limits = (isToldLater && told?.limits) || observed?.limits || [];
   const waits = limits.map(({ primary, secondary }) =>
     Math.max(...[primary, secondary].map((one) => ((one?.usedPercent ?? 0) >= 100 ? (one?.resetsAt ?? 0) : 0))),
   );

@@ -25,7 +25,8 @@ interface Account {
 
 interface Chosen {
   accountId: string;
-  model: string;
+  /** Missing where an earlier version noted who had answered: nobody chose that. */
+  model?: string;
   effort: string;
 }
 
@@ -66,7 +67,8 @@ interface AnswersProps {
 
 /** With which account, model and effort the agent answers in this chat. */
 function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps) {
-  const { accounts, chosen } = choices;
+  const { accounts } = choices;
+  const chosen = choices.chosen?.model === undefined ? null : choices.chosen;
   const account = accounts.find(({ id }) => id === chosen?.accountId);
   const choose = async (change: Partial<Chosen>) => {
     const next = { accountId: "", model: "", effort: "", ...chosen, ...change };
