@@ -133,7 +133,10 @@ walk("the models of all accounts stand in one list, and the button names the cho
   await page.getByRole("textbox", { name: "Write what you need" }).fill("Who are you?");
   await page.keyboard.press("Enter");
   await page.getByRole("article").getByText("Here is the large one").waitFor();
-  await page.getByRole("button", { name: /^Model AI on this computer · large/ }).waitFor();
+  await page.getByRole("button", { name: /^Model AI on this computer · large/ }).press("Enter");
+  await page.keyboard.type("opus");
+  await page.keyboard.press("Enter");
+  await page.getByRole("textbox", { name: "Write to Claude" }).waitFor();
 });
 
 walk("an answer that the end of a sign-in cut off leads to the accounts, where it is renewed", async () => {

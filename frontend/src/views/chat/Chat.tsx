@@ -115,12 +115,13 @@ export function Chat({ id }: { id: string }) {
     );
   if (!header || !organization) return <Working label={t("Opening the chat…", "Otevírá se chat…")} />;
 
-  const name = answerer(
-    agent,
-    accounts.find((one) => one.id === header.accountId),
-  );
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
+  const answering = running?.accountId ?? (choice.accountId || header.accountId);
+  const name = answerer(
+    agent,
+    accounts.find((one) => one.id === answering),
+  );
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
   const shown = !browserIsOpen || !agent ? "side" : takesTurns ? (reading ? "side" : "main") : undefined;
