@@ -128,11 +128,16 @@ const save = ({ value }: any, { records }: Workspace) => {
 const actions: Record<string, (payload: any, workspace: Workspace) => unknown> = {
   ...mailActions,
   tick,
-  posts: (_, { records }) => records.posts ?? [],
-  updatePost: ({ id, ...changes }, { records }) => {
+  posts: (_, { records: { posts = [] } }) =>
+    posts.map((one) => ({
+      ...one,
+      similar: posts.find(({ id, status }) => one.similarTo?.includes(id) && status !== "rejected"),
+    })),
+  updatePost: ({ id, ...changes }, { records, emit }) => {
     const found = records.posts?.find((one) => one.id === id);
     if (!found) throw new Error("Post not found");
     if (found.status === "sent" || found.status === "sending") throw new Error("This post was already published");
+    emit("quarn:task-progress", { status: "posts-updated" });
     return Object.assign(found, changes, changes.status && { error: null, mayBeOut: undefined });
   },
   showMedia: () => true,

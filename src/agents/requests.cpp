@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "accounts/record.h"
 #include "agents/messages.h"
 #include "agents/sent_files.h"
 #include "base/failure.h"
@@ -219,7 +220,7 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
         } catch (const Failure& failure) {
             if (!begun.empty())  // nobody waits for its answer
                 store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(begun));
-            const bool is_connected = failure.kind != runs::not_connected;
+            const bool is_connected = failure.kind != accounts::signed_out;
             refuse_message(asking, request, is_connected ? "ask-failed" : "ask-not-connected", failure.what(),
                            progress);
         }

@@ -55,7 +55,7 @@ void check_route(const Request& request, const Route& route) {
     if (has_files(request) && !method.files) throw Failure{"Attachments need a Codex or Claude Code account"};
     if (!base::member(account, "id").is_string()) throw Failure{"Invalid routed account"};
     if (!base::is_text(account, "status", "connected"))
-        throw Failure{"Check and connect this account before sending", not_connected};
+        throw Failure{"Check and connect this account before sending", accounts::signed_out};
     if (method.model == "needed" && route.model.empty()) throw Failure{"Choose a model for this connection"};
     if (method.model == "listed" &&
         std::ranges::count(base::array(account, "models"), Json(route.model)) == 0)

@@ -29,10 +29,6 @@ struct Confirmed {
     Json known;  // members of the task
 };
 
-// The kind of a failure: the account that was chosen has to be connected first. In words it is told as a
-// sign-in that has ended (why_failed.h).
-inline constexpr const char* not_connected = "signin";
-
 // What somebody wants done: the person, a schedule, another agent, or the app itself.
 struct Request {
     std::string conversation;

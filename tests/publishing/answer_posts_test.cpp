@@ -1,6 +1,7 @@
 #include "promotion/publishing/answer_posts.h"
 
 #include "promotion/media_files.h"
+#include "promotion/publishing/earlier_posts.h"
 #include "promotion/publishing/posts.h"
 #include "publishing/shop.h"
 #include "store/chats/conversations.h"
@@ -55,6 +56,19 @@ class AnswerPosts : public Shop {
         std::vector<std::string> all;
         for (const Json& post : posts())
             all.push_back(post["text"]);
+        return all;
+    }
+    // "Buns: draft, like Cakes"
+    std::vector<std::string> told() {
+        const auto name = [](const Json& post) {
+            return std::string{base::text(post, "text").substr(0, 18)};
+        };
+        std::vector<std::string> all;
+        for (const Json& post : posts()) {
+            const Json similar = similar_post(*test.lock(), post);
+            all.push_back(name(post) + ": " + std::string{base::text(post, "status")} +
+                          (similar.is_null() ? "" : ", like " + name(similar)));
+        }
         return all;
     }
 };
@@ -138,37 +152,35 @@ TEST_F(AnswerPosts, ThatAreGivenAgainTakeNothingBackThatWasApproved) {
     const auto answer = [&](const char* id, const std::vector<Json>& items) {
         end(task(items, {{"id", id}, {"conversationId", "chat"}}));
     };
+    const auto decide = [&](std::size_t post, const char* status) {
+        update_post(test.profile, {{"id", posts()[post]["id"]}, {"status", status}});
+    };
     const char* const market = "The Christmas market is open until eight #prague";
     answer("1", {item("auto", "Buns for 45 crowns, on Monday only", at("5")), item("auto", market, at("6"))});
     answer("2", {item("auto", "Buns for 54 crowns, on Monday only", at("5")), item("auto", market, at("6")),
                  item("auto", "Our opening hours at Easter #prague", at("9"))});
     answer("and more", {item("auto", "Cakes can be ordered", at("6")), item("auto", market, at("8"))});
-    std::vector<std::string> now;
-    for (const Json& post : posts())
-        now.push_back(std::string{base::text(post, "text").substr(0, 18)} + ": " +
-                      std::string{base::text(post, "status")} + std::string{base::text(post, "error")});
-    const std::string similar = "draftThere is a similar post, for 2099-01-0";
-    EXPECT_THAT(
-        now,
-        ElementsAre("Buns for 45 crowns: approved", "The Christmas mark: approved",
-                    "Buns for 54 crowns: " + similar + "5 10:00: Buns for 45 crowns, on Monday only",
-                    "Our opening hours : approved", "Cakes can be order: " + similar + "6 10:00: " + market,
-                    "The Christmas mark: " + similar + "6 10:00: " + market));
-    EXPECT_EQ(posts()[2]["similarTo"], posts()[0]["id"]);
+    EXPECT_THAT(told(), ElementsAre("Buns for 45 crowns: approved", "The Christmas mark: approved",
+                                    "Buns for 54 crowns: draft, like Buns for 45 crowns",
+                                    "Our opening hours : approved",
+                                    "Cakes can be order: draft, like The Christmas mark",
+                                    "The Christmas mark: draft, like The Christmas mark"));
 
     // Nor does a post that the person has changed and moved since: it is the one that was given.
     update_post(test.profile, {{"id", posts()[3]["id"]}, {"text", "Open!"}, {"at", 4'102'444'800}});
     answer("again", {item("auto", "Our opening hours at Easter #prague", at("9"))});
     EXPECT_THAT(posts(), SizeIs(6));
 
-    // Of two that nobody has approved the earlier one is passed over by "Approve all".
+    // Of two that nobody has approved the earlier one asks. It does so until the person has taken back all
+    // that it resembles.
     answer("3", {item("auto", "Buns for 55 crowns, on Monday only", at("5"))});
-    EXPECT_EQ(posts()[2]["similarTo"], posts()[6]["id"]);
-
-    // One press lets the new one go out in place of the other.
-    update_post(test.profile, {{"id", posts()[6]["id"]}, {"status", "approved"}, {"instead", true}});
-    EXPECT_EQ(posts()[6]["status"], "approved");
-    EXPECT_EQ(posts()[0]["status"], "rejected");
+    decide(0, "rejected");
+    EXPECT_EQ(told()[2], "Buns for 54 crowns: draft, like Buns for 55 crowns");
+    EXPECT_EQ(told()[6], "Buns for 55 crowns: draft");
+    decide(6, "rejected");
+    EXPECT_EQ(told()[2], "Buns for 54 crowns: draft");
+    decide(0, "draft");
+    EXPECT_EQ(told()[2], "Buns for 54 crowns: draft, like Buns for 45 crowns");
 }
 
 TEST_F(AnswerPosts, OfASchedulesRunsAllGoOut) {
@@ -185,8 +197,8 @@ TEST_F(AnswerPosts, OfASchedulesRunsAllGoOut) {
     // Where they wait for the person, "Approve all" sends today's and not yesterday's, too.
     run("3", "Lunch today: soup and schnitzel for 150 crowns", "x");
     run("4", "Lunch today: soup and dumplings for 150 crowns", "x");
-    EXPECT_TRUE(posts()[2].contains("rewritten"));
-    EXPECT_FALSE(posts()[3].contains("rewritten"));
+    EXPECT_EQ(told()[2], "Lunch today: soup : draft, like Lunch today: soup ");
+    EXPECT_EQ(told()[3], "Lunch today: soup : draft");
 }
 
 TEST_F(AnswerPosts, OfATeamAreCorrectedInTheChatThatAskedForIt) {
@@ -201,7 +213,7 @@ TEST_F(AnswerPosts, OfATeamAreCorrectedInTheChatThatAskedForIt) {
                                              {"teamRunId", "team-run:1"},
                                              {"teamStage", "review"}}));
     end(task({item("x", "Monday, better", monday)}, {{"id", "later"}, {"conversationId", "chat"}}));
-    EXPECT_TRUE(posts()[0].contains("rewritten"));
+    EXPECT_EQ(told()[0], "Monday: draft, like Monday, better");
 }
 
 TEST_F(AnswerPosts, WithoutATimeAreToldApartByTheirWords) {
@@ -210,10 +222,9 @@ TEST_F(AnswerPosts, WithoutATimeAreToldApartByTheirWords) {
     };
     answer("1", "Fresh rye bread from seven o'clock on, as long as it lasts");
     answer("2", "Our scones are back");
-    EXPECT_FALSE(posts()[0].contains("rewritten"));
     answer("3", "Fresh rye bread from seven o'clock");
-    EXPECT_TRUE(posts()[0].contains("rewritten"));
-    EXPECT_FALSE(posts()[1].contains("rewritten"));
+    EXPECT_THAT(told(), ElementsAre("Fresh rye bread fr: draft, like Fresh rye bread fr",
+                                    "Our scones are bac: draft", "Fresh rye bread fr: draft"));
 }
 
 TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
@@ -251,10 +262,9 @@ TEST_F(AnswerPosts, WithoutWordsAreToldApartByTheirPictures) {
     answer("2", "other.png", {{"at", "2099-01-06 10:00"}});
     answer("3", "third one.png", Json::object());
     answer("4", "the fourth.png", Json::object());
-    for (const Json& post : posts())
-        EXPECT_FALSE(post.contains("rewritten")) << post["media"];
+    EXPECT_THAT(told(), ElementsAre(": draft", ": draft", ": draft", ": draft"));
     answer("5", "a new fifth.png", {{"at", "2099-01-05 10:00"}});
-    EXPECT_TRUE(posts()[0].contains("rewritten"));
+    EXPECT_EQ(told()[0], ": draft, like ");
 }
 
 TEST_F(AnswerPosts, MayHoldCode) {

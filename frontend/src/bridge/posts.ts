@@ -7,6 +7,9 @@ import { addressOfShown } from "./shownFiles";
 import { createStore, loaderOf, useStore } from "./store";
 import { useWorkspace } from "./workspace";
 
+/** What the back end tells of another post of the same channel. */
+export type Similar = Pick<Post, "id" | "text" | "at"> & { exact: boolean | null; sentAt: number | null };
+
 /** What an agent has written for a channel. */
 export interface Post {
   id: string;
@@ -25,10 +28,8 @@ export interface Post {
   error?: string | null;
   /** It failed or came back from a backup, and may be out all the same. */
   mayBeOut?: boolean;
-  /** It resembles another one, or the person wants it otherwise: it isn't approved together with others. */
-  rewritten?: boolean;
-  /** The id of the one that it resembles: perhaps only one of them is to go out. */
-  similarTo?: string;
+  /** Resembles it, and the person hasn't taken it back: perhaps only one of them is to go out. */
+  similar?: Similar | null;
   /** Paths of pictures and videos. */
   media: string[];
   /** How these files are: goes along with an approval, so that what was seen is approved. */
@@ -45,11 +46,9 @@ export interface Post {
 }
 
 export type PostChange = Pick<Post, "id"> &
-  Partial<
-    Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState" | "rewritten">
-  > & {
-    /** Approved, it goes out in place of the one that it resembles. */
-    instead?: boolean;
+  Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState">> & {
+    /** Back among the drafts, it waits for another version of it. */
+    rewritten?: boolean;
   };
 
 interface State {

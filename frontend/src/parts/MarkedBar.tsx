@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { t } from "../texts";
 import { Button, IconButton } from "./Button";
 import css from "./MarkedBar.module.css";
+import { goOnAt } from "./focus";
 
 interface Props {
   /** How many are marked. */
@@ -38,7 +39,7 @@ export function MarkedBar({ count, all, below, children, onClear }: Props) {
     return () => {
       if (!element.contains(document.activeElement)) return;
       const next = place.querySelector<HTMLElement>('[role="list"] [tabindex="0"]') ?? place.querySelector("input");
-      next?.focus({ preventScroll: true });
+      goOnAt(next, element, { preventScroll: true });
     };
   }, []);
   return (

@@ -1,6 +1,6 @@
 import type { Channel } from "../bridge/channels";
-import type { Post } from "../bridge/posts";
-import { t } from "../texts";
+import type { Post, Similar } from "../bridge/posts";
+import { formatComing, inShort, t } from "../texts";
 
 type Planned = Pick<Post, "id" | "at"> & { exact?: Post["exact"] | null };
 type Others = Planned & Pick<Post, "channelId" | "status"> & { sentAt?: number | null };
@@ -38,6 +38,15 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
     waiting.splice(first, 1);
   }
 }
+
+/** Asked of a post that resembles another one, with the time at which that goes out. */
+export const askForBoth = ({ text, sentAt }: Similar, time: Date) =>
+  t(
+    "There is a similar post ({0}): “{1}”. Are both to go out?",
+    "Je tu podobný příspěvek ({0}): „{1}“. Mají vyjít oba?",
+    formatComing(sentAt ? new Date(sentAt * 1000) : time),
+    inShort(text || t("Story", "Příběh"), 80),
+  );
 
 /** Why an approved post has to wait though its time has come. */
 export function obstacleIn(channel: Pick<Channel, "enabled" | "signedOut"> | undefined): string | undefined {

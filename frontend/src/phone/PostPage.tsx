@@ -5,6 +5,7 @@ import { Button, IconButton } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
+import { askForBoth } from "../parts/sending";
 import { showInLine, showUnseen } from "../parts/unseen";
 import { formatDate, t, useMinute } from "../texts";
 import { doubtOf, faultOf } from "../views/posts/rules";
@@ -38,16 +39,23 @@ function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefi
   return faultOf(post, channel) ?? doubtOf(post, channel);
 }
 
-function Decision({ post, channel, planned }: { post: WaitingPost; channel?: Channel; planned: boolean }) {
+interface DecisionProps {
+  post: WaitingPost;
+  channel?: Channel;
+  /** It resembles another one. */
+  asked?: string;
+}
+
+function Decision({ post, channel, asked }: DecisionProps) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
   // A note on its time doesn't hide what the network would refuse.
-  const troubles = [problem ?? post.error, channel && troubleOf(post, channel)].filter(Boolean);
-  const decide = async (approve: boolean, instead?: boolean) => {
+  const troubles = [problem ?? post.error, channel && troubleOf(post, channel), asked].filter(Boolean);
+  const decide = async (approve: boolean) => {
     setProblem(undefined);
     try {
-      await decidePost(post, approve, instead);
+      await decidePost(post, approve);
       goBack();
     } catch (failure) {
       setProblem(failure);
@@ -59,14 +67,9 @@ function Decision({ post, channel, planned }: { post: WaitingPost; channel?: Cha
         <Problem key={index} problem={trouble} />
       ))}
       <div ref={footer} className={css.decision} {...settled}>
-        {channel && !channel.byHand && planned && (
-          <Button tone="agent" size="large" onPress={() => decide(true, true)}>
-            {t("Only this one", "Jen tento")}
-          </Button>
-        )}
         {channel && !channel.byHand && (
-          <Button tone={planned ? undefined : "agent"} size="large" onPress={() => decide(true)}>
-            {planned ? t("Both", "Oba") : t("Approve", "Schválit")}
+          <Button tone="agent" size="large" onPress={() => decide(true)}>
+            {t("Approve", "Schválit")}
           </Button>
         )}
         <Button size="large" onPress={() => decide(false)}>
@@ -90,6 +93,7 @@ export function PostPage({ id }: { id: string }) {
       </>
     );
   const agent = agentOf(home, post.agentId);
+  const { similar } = post;
   const { network, account } = whereOf(home, post);
   const { text, title, subject, to, placement, media, shown, channelId } = post.approval;
   const channel = channelOf(home, channelId);
@@ -135,7 +139,7 @@ export function PostPage({ id }: { id: string }) {
         key={shown}
         post={post}
         channel={channel}
-        planned={home.promotion.scheduled.some(({ id, status }) => id === post.similarTo && status === "approved")}
+        asked={similar ? askForBoth(similar, timeOf(home, { ...similar, channelId })) : undefined}
       />
     </>
   );

@@ -93,6 +93,22 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(faults).toEqual([]);
 });
 
+test("of two posts that resemble each other one is taken back where it stands", async () => {
+  const records = sample(5);
+  const [planned, waiting] = ["window", "shelf"].map((id) => records.posts!.find((one) => one.id === `post-${id}`)!);
+  waiting.similarTo = [planned.id];
+  await open(records);
+  await go("posts");
+  await page.getByRole("button", { name: "Approve all 2" }).waitFor();
+  const card = page.getByRole("article").filter({ hasText: "“The window is ready for spring.”. Are both to go out?" });
+  await card.getByRole("button", { name: "Look at it" }).press("Enter");
+  await press("Don't send it");
+  await page.getByRole("button", { name: "Approve all 3" }).waitFor();
+  expect(planned.status).toBe("rejected");
+  expect(await card.count()).toBe(0);
+  expect(faults).toEqual([]);
+});
+
 test("a post that is too long says so, also beside a note on its time", async () => {
   const records = sample(5);
   const error = "This post was planned for tomorrow; check its time";

@@ -29,13 +29,10 @@ Json decide_post(Computer& computer, const Request& request) {
     if (!post || !base::is_text(*post, "kind", "post") || !base::is_text(*post, "status", "draft"))
         throw Failure{"This post is no longer waiting"};
     if (approve) check_shown(post_to_approve(*post), base::text(request.body, "shown"));
-    return publishing::update_post(computer.profile,
-                                   {{"id", id},
-                                    {"status", approve ? "approved" : "rejected"},
-                                    {"instead", approve && base::flag(request.body, "instead")}},
-                                   [&](const Json& now) {
-                                       if (now != *post) throw Failure{has_changed};
-                                   });
+    return publishing::update_post(
+        computer.profile, {{"id", id}, {"status", approve ? "approved" : "rejected"}}, [&](const Json& now) {
+            if (now != *post) throw Failure{has_changed};
+        });
 }
 
 }  // namespace phone

@@ -60,7 +60,7 @@ std::vector<std::string> times_of(const Json& schedule) {
 Json posts_that_wait(const Json& drafts) {
     Json list = Json::array();
     for (const Json& post : drafts) {
-        Json shown = base::members(post, {"id", "agentId", "channel", "at", "similarTo"});
+        Json shown = base::members(post, {"id", "agentId", "channel", "at", "similar"});
         shown["image"] = first_picture(post);
         shown["text"] = compact(post, "text", 1200);
         shown["error"] = base::member(post, "error");  // it may be out already

@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fmt/chrono.h>
 #include <set>
 
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "promotion/clock.h"
 #include "store/tasks.h"
 
 namespace publishing {
@@ -20,6 +19,7 @@ using store::Record;
 using store::Table;
 
 constexpr const char* given = "given";
+constexpr const char* similar = "similarTo";  // the ids of others
 
 std::string words_of(const Json& post) {
     return base::sha256_hex(
@@ -47,14 +47,9 @@ std::vector<Record> posts_of_chat(Connection& db, const Json& task) {
     return posts;
 }
 
-bool has_status(const Json& post, std::initializer_list<std::string_view> statuses) {
-    return std::ranges::count(statuses, base::text(post, "status")) > 0;
-}
 bool is_out(const Json& post) {
-    return has_status(post, {"sent", "sending"}) || base::flag(post, "mayBeOut");
-}
-bool is_unsent(const Json& post) {
-    return has_status(post, {"draft", "approved", "failed"}) && !base::flag(post, "mayBeOut");
+    const std::string_view status = base::text(post, "status");
+    return status == "sent" || status == "sending" || base::flag(post, "mayBeOut");
 }
 
 // Without a time of its own a post goes out as soon as it is approved.
@@ -139,23 +134,13 @@ bool is_similar(const Json& known, const Json& post) {
            ((has_time(post) && is_for_same_time(known, post)) || says_nearly_same(known, post));
 }
 
-// It waits for a press of its own.
-void ask_about(Connection& db, Json& post, const Json& other) {
-    post.update({{rewritten, true}, {similar, base::member(other, "id")}});
-    if (!base::text(post, "error").empty()) return;
-    const std::int64_t at = base::integer(other, "at") + std::int64_t{promotion::minutes_from_utc(db)} * 60;
-    const std::string time = fmt::format("{:%Y-%m-%d %H:%M}", fmt::gmtime(at));
-    post["error"] = fmt::format("There is a similar post, for {}: {}", time,
-                                base::shorten(base::collapse(base::text(other, "text")), 80));
-}
-
 }  // namespace
 
 void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& posts) {
     for (Json& post : posts)
         post[given] = {{"at", post["at"]}, {"createdAt", post["createdAt"]}, {"words", words_of(post)}};
     std::vector<Record> earlier = posts_of_chat(db, task);
-    std::erase_if(earlier, [](const Record& post) { return !is_out(*post) && !is_unsent(*post); });
+    std::erase_if(earlier, [](const Record& post) { return base::is_text(*post, "status", "rejected"); });
     // What is given again is meant to go out beside the others of this answer.
     std::erase_if(posts, [&](const Json& post) {
         const auto same =
@@ -166,25 +151,30 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
     });
     // Each run of a schedule writes new ones, and nobody is there to ask.
     const bool may_wait = !base::member(task, "scheduleId").is_string();
-    for (Json& post : posts) {
-        const Json* planned = nullptr;
-        for (const Record& known : earlier) {
-            if (is_long_out(*known) || !is_similar(*known, post)) continue;
-            if (base::is_text(*known, "status", "draft")) {
-                Json changed = *known;
-                ask_about(db, changed, post);
-                save_record(db, Table::attachments, changed);
-            } else if (may_wait && (!base::is_text(*known, "status", "failed") || is_out(*known))) {
-                const auto distance = [&](const Json& other) {
-                    return std::abs(base::integer(other, "at") - base::integer(post, "at"));
-                };
-                if (!planned || distance(*known) < distance(*planned)) planned = known.get();
+    for (const Record& known : earlier) {
+        if (is_long_out(*known)) continue;
+        const bool is_decided = is_out(*known) || base::is_text(*known, "status", "approved");
+        Json changed = *known;
+        for (Json& post : posts) {
+            if (!is_similar(*known, post)) continue;
+            if (!is_decided) {
+                changed[similar].push_back(post["id"]);
+            } else if (may_wait) {
+                post[similar].push_back(changed["id"]);
+                post["status"] = "draft";
             }
         }
-        if (!planned) continue;
-        post["status"] = "draft";
-        ask_about(db, post, *planned);
+        if (changed != *known) save_record(db, Table::attachments, changed);
     }
+}
+
+Json similar_post(Connection& db, const Json& post) {
+    for (const std::string& id : base::texts(post, similar)) {
+        const Record other = load_record(db, Table::attachments, id);
+        if (other && !base::is_text(*other, "status", "rejected"))
+            return base::members(*other, {"id", "text", "at", "exact", "sentAt"});
+    }
+    return nullptr;
 }
 
 }  // namespace publishing

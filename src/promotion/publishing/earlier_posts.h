@@ -12,8 +12,7 @@ namespace publishing {
 // the one that nobody has approved waits for them, so that two versions never go out together unasked.
 void settle_earlier_posts(store::Connection& db, const Json& task, std::vector<Json>& posts);
 
-// A post that the person wants otherwise, or that resembles another one, is not approved with others.
-inline constexpr const char* rewritten = "rewritten";
-inline constexpr const char* similar = "similarTo";  // the other one's id
+// Of those that a post resembles and that the person hasn't taken back, the first; null when there is none.
+Json similar_post(store::Connection& db, const Json& post);
 
 }  // namespace publishing

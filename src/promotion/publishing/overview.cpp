@@ -3,6 +3,7 @@
 #include "base/members.h"
 #include "base/text.h"
 #include "promotion/publishing/channel.h"
+#include "promotion/publishing/earlier_posts.h"
 #include "promotion/publishing/posts.h"
 #include "promotion/publishing/sign_in.h"
 
@@ -84,6 +85,7 @@ Json posts_to_approve(Connection& db) {
     for (const Record& draft : drafts) {
         list.push_back(*draft);
         list.back()["channel"] = base::text(channel_of(channels, *draft), "name");
+        list.back()["similar"] = similar_post(db, *draft);
     }
     return list;
 }

@@ -113,21 +113,8 @@ void change_status(Connection& db, Json& post, const Json& changes) {
     post["status"] = *status;
     post["error"] = nullptr;
     post.erase("mayBeOut");
-    post.erase(rewritten);
-    post.erase(similar);
-    if (*status != "draft" || !base::flag(changes, rewritten)) return;
-    post[rewritten] = true;
-    post["error"] = "You asked for another version of this post";
-}
-
-// Of two that resemble each other the person has chosen the other one.
-void take_back(Connection& db, std::string_view id) {
-    const Record post = id.empty() ? nullptr : load_needed(db, Table::attachments, id);
-    if (post && !is_open(*post)) throw Failure{"This post was already published"};
-    if (!post || !base::is_text(*post, "status", "approved")) return;
-    Json changed = *post;
-    changed["status"] = "rejected";
-    save_record(db, Table::attachments, changed);
+    if (*status == "draft" && base::flag(changes, "rewritten"))
+        post["error"] = "You asked for another version of this post";
 }
 
 }  // namespace
@@ -151,8 +138,10 @@ Json newest_posts(Connection& db) {
     Json list = Json::array();
     for (const Record& post : posts) {
         list.push_back(*post);
+        if (!is_open(*post)) continue;
+        list.back()["similar"] = similar_post(db, *post);
         const std::vector<std::string> media = base::texts(*post, "media");
-        if (!is_open(*post) || media.empty()) continue;
+        if (media.empty()) continue;
         list.back()["mediaState"] = state_of(media);
         list.back()["mediaBytes"] = sizes_of(media);
     }
@@ -182,12 +171,10 @@ Json update_post(const store::Profile& profile, const Json& changes,
             post["mediaDigest"] = approved->digest;
             post["mediaSizes"] = approved->sizes;
         }
-        const std::string other{base::text(post, similar)};
         change_texts(post, changes);
         change_time(post, changes);
         change_status(*db, post, changes);
         if (approved) check_words(*load_with_channel(*db, id).second, post);
-        if (base::flag(changes, "instead")) take_back(*db, other);
         save_record(*db, Table::attachments, post);
     }
     tell_of_posts(profile);

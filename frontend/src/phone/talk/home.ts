@@ -1,3 +1,4 @@
+import type { Similar } from "../../bridge/posts";
 import { createStore, useStore } from "../../bridge/store";
 import type { Possible } from "../../parts/asking";
 import { notify } from "../../parts/Toast";
@@ -50,8 +51,7 @@ export interface WaitingPost {
   text: string;
   /** What the person should know before they approve it. */
   error: string | null;
-  /** The id of another post that it resembles. */
-  similarTo?: string | null;
+  similar?: Similar | null;
   approval: {
     text: string | null;
     title: string | null;
@@ -265,9 +265,8 @@ async function decide(id: string, path: string, body: object) {
 export const decideRun = (run: { id: string; approval: RunApproval }, approve: boolean) =>
   decide(run.id, "/api/decide", { taskId: run.id, approve, shown: run.approval.shown });
 
-/** `instead`: it goes out in place of the one that it resembles. */
-export const decidePost = (waiting: WaitingPost, approve: boolean, instead = false) =>
-  decide(waiting.id, "/api/post", { postId: waiting.id, approve, instead, shown: waiting.approval.shown });
+export const decidePost = (waiting: WaitingPost, approve: boolean) =>
+  decide(waiting.id, "/api/post", { postId: waiting.id, approve, shown: waiting.approval.shown });
 
 export const saveTodo = (todo: Partial<Pick<Todo, "id" | "title" | "due" | "status">>, request?: string) =>
   change("/api/todo", todo, request);

@@ -3,7 +3,7 @@ import { useId, useRef, useState } from "react";
 import { type Channel, communityOf, isSentByHand, useAccounts } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { openLink } from "../../bridge/links";
-import { type Post, changePost, usePosts } from "../../bridge/posts";
+import { type Post, type Similar, changePost, usePosts } from "../../bridge/posts";
 import { address } from "../../frame/place";
 import { useSettled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
@@ -12,6 +12,7 @@ import { Menu } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Ways } from "../../parts/Ways";
 import { goOnAt } from "../../parts/focus";
+import { askForBoth } from "../../parts/sending";
 import { report } from "../../parts/Toast";
 import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
@@ -71,9 +72,6 @@ interface AnswerProps {
 function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps) {
   const [isOpened, setOpened] = useState(opened.has(post.id));
   const [url, setUrl] = useState("");
-  const planned = usePosts(({ posts }) =>
-    posts?.find(({ id, status }) => id === post.similarTo && status === "approved"),
-  );
   const isThere = answer(() => changePost({ id: post.id, status: "sent", url: url.trim() }));
   const no = (
     <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
@@ -117,17 +115,6 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
   };
   return (
     <>
-      {planned && !isSentByHand(channel) && (
-        <Button
-          aria-describedby={what}
-          size="small"
-          icon={Check}
-          disabled={isWrong}
-          onPress={answer(() => approve(post, channel, true))}
-        >
-          {t("Only this one", "Jen tento")}
-        </Button>
-      )}
       {isSentByHand(channel) ? (
         <Button aria-describedby={what} size="small" icon={ExternalLink} onPress={openForm}>
           {t("Open on {0}", "Otevřít na {0}", "Reddit")}
@@ -140,17 +127,40 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
           disabled={isWrong}
           onPress={answer(() => approve(post, channel))}
         >
-          {planned
-            ? t("Both", "Oba")
-            : post.status === "failed"
-              ? t("Send it again", "Poslat znovu")
-              : t("Approve", "Schválit")}
+          {post.status === "failed" ? t("Send it again", "Poslat znovu") : t("Approve", "Schválit")}
         </Button>
       )}
       <Button aria-describedby={what} size="small" tone="quiet" onPress={onChange}>
         {t("Change", "Změnit")}
       </Button>
       {no}
+    </>
+  );
+}
+
+/** Leads to the card of a post that waits; false where none stands on the page. */
+export function toCard(id: string): boolean {
+  const card = document.getElementById(id);
+  card?.scrollIntoView({ block: "center", behavior: "smooth" });
+  card?.focus({ preventScroll: true });
+  return card !== null;
+}
+
+/** If only one of two posts is to go out, the person takes the other one back where it stands. */
+function Resembling({ similar, channel }: { similar: Similar; channel?: Channel }) {
+  const [isOpen, setOpen] = useState(false);
+  const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
+  return (
+    <>
+      <p className={css.trouble}>
+        {askForBoth(similar, timeOf(similar, channel))}{" "}
+        {other && channel && !["sending", "sent"].includes(other.status) && (
+          <Button tone="quiet" size="small" onPress={() => void (toCard(other.id) || setOpen(true))}>
+            {t("Look at it", "Podívat se")}
+          </Button>
+        )}
+      </p>
+      {isOpen && other && channel && <Change post={other} channel={channel} onClose={() => setOpen(false)} />}
     </>
   );
 }
@@ -225,6 +235,7 @@ export function Card({ post, channel, refused }: Props) {
             </p>
           ),
       )}
+      {post.similar && <Resembling similar={post.similar} channel={channel} />}
       <span id={what} hidden>
         {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
           .filter(Boolean)

@@ -37,7 +37,7 @@ export function useWaiting(posts: readonly Post[]) {
     const isReady =
       post.status === "draft" &&
       !post.mayBeOut &&
-      !post.rewritten &&
+      !post.similar &&
       !post.error &&
       channel &&
       !isSentByHand(channel) &&

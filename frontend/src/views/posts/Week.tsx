@@ -12,6 +12,7 @@ import { Section } from "../../parts/Page";
 import { formatComing, formatDate, formatTime, inShort, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { allWays } from "../channels/ways";
+import { toCard } from "./Card";
 import { Change } from "./Change";
 import { obstacleOf, waitsForNetwork } from "./obstacle";
 import css from "./posts.module.css";
@@ -22,12 +23,6 @@ interface Entry {
   at: Date;
   content: ReactNode;
 }
-
-const toCard = (id: string) => {
-  const card = document.getElementById(id);
-  card?.scrollIntoView({ block: "center", behavior: "smooth" });
-  card?.focus({ preventScroll: true });
-};
 
 const clock = (at: Date) => formatTime(at.getTime() / 1000);
 

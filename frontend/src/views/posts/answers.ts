@@ -23,8 +23,8 @@ const bringBack = (posts: readonly Post[]) => ({
   run: () => Promise.all(posts.map(({ id }) => changePost({ id, status: "draft" }))),
 });
 
-export async function approve(post: Post, channel: Channel, instead = false): Promise<void> {
-  const approved = await changePost({ ...seen(post), status: "approved", instead });
+export async function approve(post: Post, channel: Channel): Promise<void> {
+  const approved = await changePost({ ...seen(post), status: "approved" });
   void sendDuePosts();
   const time = timeOf(approved, channel);
   const obstacle = obstacleOf(channel, workspace.get().settings.filter(isAccount));

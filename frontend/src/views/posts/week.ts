@@ -1,8 +1,8 @@
 import type { Channel } from "../../bridge/channels";
-import { type Post, knownPosts } from "../../bridge/posts";
+import { type Post, type Similar, knownPosts } from "../../bridge/posts";
 import { timeAmong } from "../../parts/sending";
 
-export const timeOf = (post: Post, channel?: Channel) => timeAmong(knownPosts(), post, channel);
+export const timeOf = (post: Post | Similar, channel?: Channel) => timeAmong(knownPosts(), post, channel);
 
 /** From today's midnight on. */
 export const nextDays = (now = new Date()) =>
