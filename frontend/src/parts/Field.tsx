@@ -108,6 +108,12 @@ export function TimeField({ value, onChange, optional, ...labelled }: TimeProps)
       onChange={write}
       onClick={({ currentTarget }) => !written && currentTarget.select()}
       onBlur={() => setWritten(undefined)}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter" || !written?.text.trim() || readTime(written.text)) return;
+        // They see that it wasn't understood, rather than save another time than they meant.
+        event.preventDefault();
+        setWritten(undefined);
+      }}
     />
   );
 }

@@ -73,8 +73,11 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await dialog.waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   expect(await text.inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
-  await dialog.getByRole("textbox", { name: "Time" }).fill("1830");
-  await dialog.getByRole("textbox", { name: "Time" }).press("Enter");
+  const time = dialog.getByRole("textbox", { name: "Time" });
+  for (const typed of ["18:3", "1830"]) {
+    await time.fill(typed);
+    await time.press("Enter");
+  }
   await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });
   expect(new Date(post("rye").at * 1000).toTimeString()).toMatch(/^18:30/);
@@ -101,7 +104,7 @@ test("of two posts that resemble each other one is taken back where it stands", 
   await go("posts");
   await page.getByRole("button", { name: "Approve all 2" }).waitFor();
   const card = page.getByRole("article").filter({ hasText: "“The window is ready for spring.”. Are both to go out?" });
-  await card.getByRole("button", { name: "Look at it" }).press("Enter");
+  await card.getByRole("link", { name: "Look at it" }).press("Enter");
   await press("Don't send it");
   await page.getByRole("button", { name: "Approve all 3" }).waitFor();
   expect(planned.status).toBe("rejected");

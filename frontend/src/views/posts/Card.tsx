@@ -155,9 +155,12 @@ function Resembling({ similar, channel }: { similar: Similar; channel?: Channel 
       <p className={css.trouble}>
         {askForBoth(similar, timeOf(similar, channel))}{" "}
         {other && channel && !["sending", "sent"].includes(other.status) && (
-          <Button tone="quiet" size="small" onPress={() => void (toCard(other.id) || setOpen(true))}>
+          <a
+            href={address("promotion", "posts")}
+            onClick={(event) => (event.preventDefault(), toCard(other.id) || setOpen(true))}
+          >
             {t("Look at it", "Podívat se")}
-          </Button>
+          </a>
         )}
       </p>
       {isOpen && other && channel && <Change post={other} channel={channel} onClose={() => setOpen(false)} />}
@@ -205,7 +208,7 @@ export function Card({ post, channel, refused }: Props) {
       id={post.id}
       tabIndex={-1}
       className={css.post}
-      data-wrong={Boolean(refusal || fault || doubt) || undefined}
+      data-wrong={Boolean(refusal || fault || doubt || post.similar) || undefined}
       data-pictures={post.media.length > 0 || undefined}
       aria-label={[networkNames[platform], formatMoment(post.at)].filter(Boolean).join(", ")}
     >
