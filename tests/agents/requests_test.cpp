@@ -50,7 +50,9 @@ class Requests : public Colleagues {
 
 TEST_F(Requests, ChangeTasksAndPlans) {
     const Json of_bob = planning::save_todo(*test.lock(), {{"title", "Bob's"}, {"owner", "bob"}}, "user");
-    const Json open = planning::save_todo(*test.lock(), {{"title", "Water"}}, "user");
+    add_agent("ada", {{"projects", {"house"}}});  // asked in the garden, she finishes its tasks all the same
+    const Json open =
+        planning::save_todo(*test.lock(), {{"title", "Water"}, {"projectId", "garden"}}, "user");
     const Json task =
         carry_out({{{"kind", "todo"}, {"title", "Dig"}},
                    {{"kind", "todo"}, {"title", "Pay"}, {"owner", "user"}, {"due", "2027-02-01"}},

@@ -158,6 +158,7 @@ TEST_F(Todos, ShowAnAgentWhatConcernsIt) {
                           "instructions:\n- First [id " +
                           first + "], due 2025-12-31, yours, in progress\n- Late"));
     EXPECT_THAT(titles(open_todos_for(db, "nobody")), ElementsAre("Anyone"));
+    EXPECT_THAT(titles(open_todos_for(db, "nobody", "house")), ElementsAre("Anyone", "House"));
     EXPECT_THAT(describe_todos(Json::array()), HasSubstr(": The list has nothing open for you now. With"));
 
     for (int i = 0; i < 45; ++i)

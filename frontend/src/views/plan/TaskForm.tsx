@@ -42,11 +42,15 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
     onClose();
   };
   const agent = agents.find(({ id }) => id === draft.owner);
+  const store = async () => {
+    // Only what was changed here: an agent may have finished the task meanwhile.
+    const saved = await saveTodo({ ...changes, id: todo.id });
+    if (changes.owner || changes.projectId) await joinProject(saved.owner, saved.projectId);
+    return saved;
+  };
   const save = async () => {
     try {
-      // Only what was changed here: an agent may have finished the task meanwhile.
-      const { owner, projectId } = await saveTodo({ ...changes, id: todo.id });
-      if (changes.owner || changes.projectId) await joinProject(owner, projectId);
+      await store();
       leave();
     } catch (failure) {
       setProblem(failure);
@@ -54,7 +58,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
   };
   const start = async () => {
     try {
-      const saved = await saveTodo({ ...changes, id: todo.id });
+      const saved = await store();
       forget();
       await letStart(saved, agent!);
     } catch (failure) {
