@@ -46,7 +46,9 @@ function Frame({
 }
 
 type TextProps = Labelled &
-  Omit<ComponentProps<"input">, "onChange" | "className"> & {
+  Omit<ComponentProps<"input">, "onChange" | "className" | "type"> & {
+    /** For times there is a field of their own. */
+    type?: "text" | "email" | "password" | "date";
     value: string;
     onChange: (value: string) => void;
     /** Something at the end of the field, such as a button. */
