@@ -15,7 +15,8 @@ namespace publishing {
 void tell_of_posts(const store::Profile& profile);
 
 // At most 300: whatever waits or goes out soon, however old it is, and the newest others. Those that can
-// still be changed tell in `mediaState` how their files are now.
+// still be changed tell in `mediaState` how their files are now, and in `similar` which other post they
+// resemble.
 Json newest_posts(store::Connection& db);
 
 // Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`, and with "draft" also
