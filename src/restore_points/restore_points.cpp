@@ -15,7 +15,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t paths_in_a_diff = 200;
+constexpr std::ptrdiff_t paths_in_a_diff = 200;
 constexpr std::size_t most_read_of_a_diff = 16 << 20;
 
 std::string first_line(const std::string& output) {
@@ -123,13 +123,21 @@ Changes describe(const Store& store, const Tree& tree, const std::string& id,
         changes.files.push_back({std::string{difference.status}, difference.path});
         paths.push_back(difference.path);
     }
+    // Of the longest not even the beginning would leave room for others.
+    const auto longest = std::ranges::stable_partition(paths, [&](const std::string& path) {
+        std::error_code is_gone;
+        const auto size = fs::file_size(tree.files / path, is_gone);
+        return is_gone || size < most_read_of_a_diff / 4;
+    });
     bool is_whole = true;
-    if (is_complete && !paths.empty()) {
+    if (is_complete && longest.empty() && !paths.empty()) {
         is_whole = add_diff(changes.diff, store, tree, id, {});
     } else {
-        for (std::size_t i = 0; i < paths.size() && is_whole; i += paths_in_a_diff) {
-            const auto end = std::min(paths.size(), i + paths_in_a_diff);
-            is_whole = add_diff(changes.diff, store, tree, id, {paths.begin() + i, paths.begin() + end});
+        for (auto next = paths.begin(); next != paths.end() && is_whole;) {
+            const auto last = next < longest.begin() ? longest.begin() : paths.end();
+            const auto end = next + std::min(paths_in_a_diff, last - next);
+            is_whole = add_diff(changes.diff, store, tree, id, {next, end});
+            next = end;
         }
     }
     if (changes.diff.size() > most_diff_bytes) changes.diff = short_files_first(changes.diff, is_whole);

@@ -285,6 +285,7 @@ TEST_F(Project, ALongDiffIsCutAndSaysSo) {
     while (text.size() < 2'000'000)
         text += "Žluťoučký kůň\n";
     write("long.txt", text);
+    write("a longer one.txt", std::string(20 << 20, 'x'));
     write("short.txt", "What people want to read\n");
     const auto diff = list_restore_point_changes(profile, folder, id).diff;
     EXPECT_THAT(diff, HasSubstr("+What people want to read\n"));
