@@ -17,6 +17,7 @@
 #include "planning/todos.h"
 #include "runs/request_text.h"
 #include "store/page/run_lists.h"
+#include "store/purposes.h"
 #include "store/records.h"
 
 namespace automation {
@@ -45,8 +46,7 @@ std::string line_of(const Json& run, std::string_view who) {
     const std::string request = runs::original_request(run);  // a team's members are told more by the program
     std::string_view told = request;
     // What one agent has told another is for these two.
-    if (base::member(run, "askedBy").is_object() || base::member(run, "answeredBy").is_object())
-        told = told.substr(0, told.find('\n'));
+    if (store::is_from_agent(run)) told = told.substr(0, told.find('\n'));
     return fmt::format("- {}: {}", who,
                        base::replace_all(std::string{base::first_characters(told, 140)}, "\n", " "));
 }

@@ -90,19 +90,17 @@ std::string original_request(const Json& task) {
     return std::string{base::trim(rest.substr(0, rest.find(base::trim(continuation::report))))};
 }
 
-std::string request_of(const store::QuickRecord& task) {
-    return original_request(Json{{"chatPrompt", task.value("chatPrompt")}, {"prompt", task.value("prompt")}});
+std::string request_alone(const Json& task) {
+    std::string request = original_request(task);
+    const std::size_t heading = store::is_from_agent(task) ? request.find("\n\n") : std::string::npos;
+    return heading == std::string::npos ? request : request.substr(heading + 2);
 }
 
 std::string line_of_request(const store::QuickRecord& task) {
-    const std::string request = request_of(task);
-    const bool is_from_agent = task.value("askedBy").is_object() || task.value("answeredBy").is_object();
-    return base::collapse(is_from_agent ? without_heading(request) : request);
-}
-
-std::string_view without_heading(std::string_view message) {
-    const std::size_t end = message.find("\n\n");
-    return end == std::string_view::npos ? message : message.substr(end + 2);
+    Json members;
+    for (const char* const member : {"chatPrompt", "prompt", "askedBy", "answeredBy"})
+        members[member] = task.value(member);
+    return base::collapse(request_alone(members));
 }
 
 std::string given_with(const Json& task) {

@@ -23,13 +23,11 @@ inline constexpr std::string_view report = "\n\nWhat the previous run reported:\
 
 // The request as the person wrote it, also when the prompt is a continuation of earlier work.
 std::string original_request(const Json& task);
-std::string request_of(const store::QuickRecord& task);  // the same
+// Above what agents write to each other stands who wrote it. Here it is left out.
+std::string request_alone(const Json& task);
 
 // The same in one line, by which lists call it. All of it, as the first line is often a greeting.
 std::string line_of_request(const store::QuickRecord& task);
-
-// Above what agents write to each other stands who wrote it.
-std::string_view without_heading(std::string_view message LIFETIME_BOUND);
 
 // What the app has put behind the words of the message: the news of a schedule, the result of the step
 // before. Whoever goes on needs it, too, since no message tells it.

@@ -67,11 +67,8 @@ std::string short_title(std::string_view text) {
 }
 
 std::string name_of_run(store::Connection& db, const Json& task) {
-    const std::string request = original_request(task);
-    const bool is_from_agent =
-        base::member(task, "askedBy").is_object() || base::member(task, "answeredBy").is_object();
     // All of it, as the first line is often a greeting. Whoever shows it cuts it.
-    std::string name = base::collapse(without_markdown(is_from_agent ? without_heading(request) : request));
+    std::string name = base::collapse(without_markdown(request_alone(task)));
     if (name != base::localize_text(store::interface_language(db), "go-on")) return name;
     const std::string chat = name_of_chat(db, store::chat_of(task));
     return chat.empty() ? name : chat;

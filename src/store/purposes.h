@@ -38,4 +38,9 @@ bool is_hidden_run(const AnyRecord& task) {
     return task.flag("quiet") || task.flag("hidden") || !task.text("memorySummary").empty();
 }
 
+// Another agent wrote it, or answers with it, as the record of a run and the facts of its message tell.
+inline bool is_from_agent(const Json& record) {
+    return !base::member(record, "askedBy").is_null() || !base::member(record, "answeredBy").is_null();
+}
+
 }  // namespace store

@@ -5,6 +5,7 @@
 #include "runs/request_text.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
+#include "store/purposes.h"
 #include "tools/agents/request_log.h"
 #include "vision/rules.h"
 
@@ -26,20 +27,16 @@ bool may_follow(char sign) {
     return std::string_view{".,;:!?)]}'*_~"}.find(sign) != std::string_view::npos;
 }
 
-// What agents ask of each other stands in chats as the person's messages do.
-bool is_of_person(const Json& facts) {
-    return base::member(facts, "askedBy").is_null() && base::member(facts, "answeredBy").is_null();
-}
-
 std::vector<std::string> written_by_person(store::Connection& db, const Json& task) {
     constexpr std::size_t enough = 200;  // messages
     std::vector<std::string> texts;
-    if (is_of_person(task)) texts.push_back(runs::original_request(task));
+    if (!store::is_from_agent(task)) texts.push_back(runs::original_request(task));
     const std::string_view chat = base::text(task, "conversationId");
     if (!store::conversation_exists(db, chat)) return texts;
     const Json loaded = store::load_newest_messages(db, chat, enough, true);
     for (const Json& message : base::array(loaded, "messages"))
-        if (base::is_text(message, "role", "user") && is_of_person(base::member(message, "metadata")))
+        if (base::is_text(message, "role", "user") &&
+            !store::is_from_agent(base::member(message, "metadata")))
             texts.emplace_back(base::text(message, "text"));
     return texts;
 }

@@ -51,6 +51,12 @@ export function withoutHeading(text: string): string {
 /** What the person wrote. */
 export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
 
+/** Another agent wrote it, or answers with it. */
+export const isFromAgent = ({ askedBy, answeredBy }: Task) => Boolean(askedBy || answeredBy);
+
+/** What is asked, without who wrote it. */
+export const requestOf = (task: Task) => (isFromAgent(task) ? withoutHeading(askedOf(task)) : askedOf(task));
+
 /** Where the person reads of it. */
 export const chatOf = ({ originConversation, conversationId }: Task) => originConversation ?? conversationId;
 
@@ -59,8 +65,8 @@ export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status
 export const isShown = ({ hidden }: Pick<Task, "hidden">) => !hidden;
 
 /** The person asked for it, not a schedule, a workflow or another agent. */
-export const isAskedByPerson = ({ scheduleId, workflowRunId, askedBy, answeredBy, reviewOf }: Task) =>
-  !scheduleId && !workflowRunId && !askedBy && !answeredBy && !reviewOf;
+export const isAskedByPerson = (task: Task) =>
+  !task.scheduleId && !task.workflowRunId && !task.reviewOf && !isFromAgent(task);
 
 /** Shows the record that a command answered at once, and then whatever else it changed. */
 async function show(task: Task): Promise<void> {

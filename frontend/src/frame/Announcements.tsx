@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { answerOf } from "../bridge/live";
 import type { Task } from "../bridge/records";
-import { answerer, askedOf, chatOf, isOver, isShown, withoutHeading } from "../bridge/runs";
+import { answerer, chatOf, isOver, isShown, requestOf } from "../bridge/runs";
 import { toolRequestsOf, useFirstRequests, useWaitingRuns } from "../bridge/waiting";
 import { useWorkspace, workspace } from "../bridge/workspace";
 import { loadWholeRun } from "../bridge/wholeRuns";
@@ -33,8 +33,7 @@ function questionOf(run: string): string {
     return [`${name} ${wish}`, shortly(target)].filter(Boolean).join(": ");
   }
   const task = workspace.get().tasks[run]!;
-  const asked = task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task);
-  return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(asked));
+  return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(requestOf(task)));
 }
 
 /** What it says to the person. Most of what a team's members write is for each other. */

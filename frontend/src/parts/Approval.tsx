@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import { methodOf } from "../bridge/methods";
 import type { Task } from "../bridge/records";
-import { type ToolRequest, askedOf, decideRun } from "../bridge/runs";
+import { type ToolRequest, askedOf, decideRun, isFromAgent } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useWholeRun } from "../bridge/wholeRuns";
@@ -65,7 +65,7 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
   const byCodex = useWorkspace(({ accounts }) =>
     accounts.some((account) => account.id === known.accountId && methodOf(account).decides === "program"),
   );
-  const fromAgent = Boolean(known.askedBy || known.answeredBy);
+  const fromAgent = isFromAgent(known);
   const task = useWholeRun(known, fromAgent);
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === known.agentId));
   const always = async () => {

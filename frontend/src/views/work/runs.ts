@@ -1,10 +1,8 @@
 import type { Agent, Project, Task } from "../../bridge/records";
-import { answerer, askedOf, chatOf, withoutHeading } from "../../bridge/runs";
+import { answerer, chatOf, requestOf } from "../../bridge/runs";
 import { useWorkspace } from "../../bridge/workspace";
 import { inShort, t } from "../../texts";
 import type { TeamTask } from "../team/team";
-
-const wordsOf = (task: Task) => (task.askedBy || task.answeredBy ? withoutHeading(askedOf(task)) : askedOf(task));
 
 /** As much as one line of a list, or somebody who listens, can take. */
 const longestName = 120;
@@ -18,7 +16,7 @@ export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam,
  */
 export function aboutOf(task: Task, names: ReadonlyMap<string, string> | undefined): string {
   // All of it, as the first line is often a greeting.
-  const words = wordsOf(task).trim().replace(/\s+/g, " ");
+  const words = requestOf(task).trim().replace(/\s+/g, " ");
   const about = inShort(words, longestName) || t("No text", "Bez textu");
   return (about === goOnWords() && names?.get(chatOf(task))) || about;
 }
