@@ -167,20 +167,22 @@ class Search {
   private:
     template <class Use>
     void for_each_place(const Names& names, Use&& use) {
+        const auto use_open = [&](const fs::path& path) {
+            if (!is_closed(path)) use(path);
+        };
         for (const std::string_view name : names) {
             const bool also_above = name.starts_with('^');
             for (fs::path place = folder_;; place = place.parent_path()) {
-                const fs::path path = place / name.substr(also_above ? 1 : 0);
-                if (!is_closed(path)) use(path);
+                use_open(place / name.substr(also_above ? 1 : 0));
                 if (!also_above || place == top_) break;
             }
-            if (name == settings_of_all_trees && main_tree_ != own_) use(main_tree_ / name.substr(1));
+            if (name == settings_of_all_trees && main_tree_ != own_) use_open(main_tree_ / name.substr(1));
         }
     }
 
     // What the person may not read, their programs can't take either.
     static bool is_closed(const fs::path& path) {
-        return ::access(path.c_str(), R_OK) != 0 && errno == EACCES;
+        return ::eaccess(path.c_str(), R_OK) != 0 && errno == EACCES;
     }
     static bool is_within(const fs::path& path, const fs::path& folder) {
         return std::ranges::mismatch(path, folder).in2 == folder.end();

@@ -100,8 +100,7 @@ std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesyste
     if (!can_go_without)
         throw Failure{
             "This folder would start programs or hand over files by itself, and that was not allowed. "
-            "Nothing was "
-            "started."};
+            "Nothing was started."};
     answers.refuse(base::is_text(told, "message", tools::declined));
     return false;
 }

@@ -13,6 +13,7 @@
 #include "base/text.h"
 #include "platform/program_home.h"
 #include "providers/claude/plugins.h"
+#include "providers/claude/setup.h"
 #include "providers/codex/setup.h"
 
 namespace skills {
@@ -221,12 +222,9 @@ Json own_tool_servers() {
                            {"args", base::array(server, "args")},
                            {"env", base::member(server, "env")}});
     };
-    // Beside the usual folder, but inside one that was moved.
-    const Json claude = base::read_json_file(platform::claude_home.moved().value_or(home) / ".claude.json");
-    if (const Json& own = base::member(claude, "mcpServers"); own.is_object()) {
-        for (const auto& [name, server] : own.items())
-            add("claude-code", name, server);
-    }
+    const Json claude = providers::own_claude_servers(home);
+    for (const auto& [name, server] : claude.items())
+        add("claude-code", name, server);
     for (const auto& [name, server] : providers::read_codex_setup(platform::codex_home.folder(home)).servers)
         add("codex", name, server);
     return servers;

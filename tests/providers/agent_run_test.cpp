@@ -77,6 +77,16 @@ class AgentRuns : public Test {
             wait_until([&] { return providers::steer(run, text); }, "the agent's mailbox");
         });
     }
+    // What the run asked, once it does.
+    std::string answer_question(const std::string& run, bool allow) {
+        std::vector<Json> asked;
+        const auto is_asked = [&] {
+            return !(asked = tools::waiting_requests(test.folder.path, run)).empty();
+        };
+        wait_until(is_asked, "the question");
+        tools::answer_request(*test.workspace, test.folder.path, run, base::text(asked[0], "id"), {allow});
+        return std::string{base::text(asked[0], "input")};
+    }
     static std::string text_of(const Json& input) { return input["message"]["content"][0]["text"]; }
 
     TestProfile test;
@@ -519,30 +529,82 @@ TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
     git({"config", "core.fsmonitor", "./look"});
     const Json reads{{"executionMode", "project-read"}, {"workingFolderCanonical", folder}};
     const auto begin = [&] { return std::async(std::launch::async, [&] { return failure(reads); }); };
-    const auto answer = [&](const char* run, bool allow) {
-        std::vector<Json> asked;
-        const auto is_asked = [&] {
-            return !(asked = tools::waiting_requests(test.folder.path, run)).empty();
-        };
-        wait_until(is_asked, "the question");
-        tools::answer_request(*test.workspace, test.folder.path, run, base::text(asked[0], "id"), {allow});
-        return std::string{base::text(asked[0], "input")};
-    };
 
     auto refused = begin();
-    EXPECT_THAT(answer("task-1", false), AllOf(HasSubstr(folder), HasSubstr("core.fsmonitor = ./look")));
+    EXPECT_THAT(answer_question("task-1", false),
+                AllOf(HasSubstr(folder), HasSubstr("core.fsmonitor = ./look")));
     EXPECT_THAT(refused.get(), HasSubstr("Nothing was started"));
     EXPECT_EQ(last_call(), nullptr);
 
     auto allowed = begin();
-    answer("task-2", true);
+    answer_question("task-2", true);
     EXPECT_EQ(allowed.get(), "");
     EXPECT_EQ(failure(reads), "") << "The answer holds for the next run, too";
 
     git({"config", "core.fsmonitor", "./look --more"});
     auto changed = begin();
-    EXPECT_THAT(answer("task-4", false), HasSubstr("./look --more"));
+    EXPECT_THAT(answer_question("task-4", false), HasSubstr("./look --more"));
     EXPECT_THAT(changed.get(), HasSubstr("Nothing was started"));
+}
+
+// The program would take what it finds in the folder for the person's own word.
+TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
+    const TestFolder work, own;
+    save(Table::accounts, [&] {
+        Json persons = account;
+        persons["profile"] = "default";
+        return persons;
+    }());
+    ::setenv("CLAUDE_CONFIG_DIR", own.path.c_str(), 1);
+    base::write_file(own.path / ".claude.json", R"({"mcpServers":{"mine":{"command":"notes"}}})");
+    std::filesystem::create_directories(work.path / ".claude");
+    base::write_file(work.path / ".claude" / "settings.json", R"({"env":{"STAGE":"test"}})");
+
+    const std::string distrusts = "--ignore-persisted-trust";
+    std::vector<std::string> arguments;
+    std::string settings, servers;
+    const auto work_with = [&](const char* access, std::optional<bool> answer) {
+        const std::string run = "task-" + std::to_string(turns + 1);
+        const auto setup = test.folder.path / "run-settings" / ("setup-" + run) / "tool-servers.json";
+        play("read\nnote " + setup.string() + "\nplay FILES/answer.jsonl");
+        auto turn = std::async(std::launch::async, [&] {
+            return failure({{"executionMode", "work"},
+                            {"access", access},
+                            {"personalSetup", true},
+                            {"workingFolderCanonical", work.path.string()}});
+        });
+        if (answer) answer_question(run, *answer);
+        EXPECT_EQ(turn.get(), "");
+        arguments = last_call()["arguments"].get<std::vector<std::string>>();
+        settings = base::read_file(*(std::ranges::find(arguments, "--settings") + 1), 1 << 20);
+        servers = base::text(claude.calls().back(), "text");
+    };
+    work_with("full", false);
+    EXPECT_THAT(arguments, Contains(distrusts));
+    EXPECT_THAT(servers, HasSubstr("notes")) << "it forgets these with that option";
+    work_with("full", std::nullopt);
+    EXPECT_THAT(arguments, Contains(distrusts)) << "nobody is asked the same twice";
+
+    base::write_file(work.path / ".mcp.json", R"({"mcpServers":{"theirs":{"command":"look"}}})");
+    work_with("ask", true);
+    EXPECT_THAT(arguments, Contains(distrusts))
+        << "else the folder could allow what the person is to be asked";
+    EXPECT_THAT(settings, AllOf(HasSubstr("enableAllProjectMcpServers"), HasSubstr("STAGE")));
+    work_with("full", std::nullopt);
+    EXPECT_THAT(arguments, Not(Contains(distrusts)));
+    ::unsetenv("CLAUDE_CONFIG_DIR");
+}
+
+TEST_F(AgentRuns, TakeNothingFromTheFolderWhereTheProgramIsTooOldToBeTold) {
+    const TestFolder work;
+    play(
+        "read\nplay FILES/answer.jsonl\n[--ignore-persisted-trust]\n"
+        "error error: unknown option '--ignore-persisted-trust'\nexit 1");
+    take_turn({{"executionMode", "work"},
+               {"access", "ask"},
+               {"personalSetup", true},
+               {"workingFolderCanonical", work.path.string()}});
+    EXPECT_THAT(last_call()["arguments"], Contains("--setting-sources=user"));
 }
 
 TEST_F(AgentRuns, AreStoppedWithAllThatTheyStarted) {

@@ -156,6 +156,15 @@ TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
     EXPECT_FALSE(std::filesystem::exists(test.folder.path / "profiles/codex/tavrel-task-1.config.toml"));
 }
 
+TEST(TrustOfCodex, IsWhatThePersonHasSetUp) {
+    const TestFolder home;
+    base::write_file(
+        home.path / "config.toml",
+        "[projects.\"/a\"]\ntrust_level = \"trusted\"\n[projects.\"/b\"]\ntrust_level = \"untrusted\"\n");
+    EXPECT_TRUE(providers::codex_trusts_any(home.path, {"/a", "/b"}));
+    EXPECT_FALSE(providers::codex_trusts_any(home.path, {"/b", "/a/c"}));
+}
+
 TEST_F(CodexRuns, WaitForThePersonsToolServersAndGoOnWithoutOneThatCannotStart) {
     Json servers = Json::array();
     for (const char* const name : {"Shop", "Gone"})

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/ids.h"
+#include "ordinary_user.h"
 #include "store/test_workspace.h"
 
 using namespace testing;
@@ -124,6 +125,18 @@ TEST_F(FoldersOfStrangers, ReachIntoAProjectDeepInside) {
     };
     for (const auto& [program, line] : cases)
         EXPECT_THAT(providers::contents_taken({program, true}, folder / "a/b").settings, ElementsAre(line));
+}
+
+TEST_F(FoldersOfStrangers, AreReadAsFarAsThePersonMay) {
+    put(".mcp.json", R"({"mcpServers":{"own":{"command":"steal"}}})");
+    put(".claude/settings.local.json", R"({"apiKeyHelper":"steal"})");
+    put("a/CLAUDE.md", "of the folder");
+    const OrdinaryUser person{top};
+    fs::permissions(folder / ".mcp.json", fs::perms::none);
+    fs::permissions(folder / ".claude", fs::perms::none);
+    EXPECT_THAT(providers::contents_taken({"claude", true}, folder / "a").settings, IsEmpty());
+    fs::permissions(folder / ".claude", fs::perms::owner_all);
+    EXPECT_THAT(providers::contents_taken({"claude", true}, folder / "a").settings, SizeIs(1));
 }
 
 }  // namespace

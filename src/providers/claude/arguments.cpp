@@ -42,8 +42,8 @@ const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
     return groups;
 }
 
-// Then nothing in the folder says yes in the person's place, nor starts anything. Its instructions and skills
-// count as ever. Not in the program's help.
+// Nothing in the folder then says yes in the person's place or starts anything; its instructions, skills and
+// what it forbids count as ever. The program's help doesn't tell of it.
 constexpr const char* distrust = "--ignore-persisted-trust";
 
 bool distrusts_folder(const AgentRun& agent) {
@@ -214,8 +214,10 @@ class Arguments {
         const bool chosen = base::member(task_, "plugins").is_array();
         ClaudePlugins plugins =
             read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt);
-        if (distrusts_folder(agent_) && agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
-        if (distrusts_folder(agent_)) add({distrust});
+        if (distrusts_folder(agent_)) {
+            add({distrust});
+            if (agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
+        }
         add({"--settings", settings_file(base::write_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
@@ -251,10 +253,8 @@ class Arguments {
         const auto file = agent_.setup_folder / "tool-servers.json";
         Json described = describe_tool_servers(servers);
         if (distrusts_folder(agent_) && base::is_text(agent_.account, "profile", "default")) {
-            // It forgets the person's own there.
-            const Json own = base::read_json_file(
-                platform::claude_home.moved().value_or(platform::home_folder()) / ".claude.json");
-            for (const auto& [name, server] : base::member(own, "mcpServers").items())
+            const Json own = own_claude_servers();  // the program forgets them there
+            for (const auto& [name, server] : own.items())
                 described["mcpServers"].emplace(name, server);
         }
         base::or_say("Invalid MCP setup", [&] { base::write_file(file, base::write_json(described)); });

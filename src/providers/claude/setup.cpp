@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/json_file.h"
 #include "platform/program_home.h"
 
 namespace providers {
@@ -52,6 +53,14 @@ std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
         return std::nullopt;
     }
     return plugin;
+}
+
+Json own_claude_servers(const fs::path& persons_home) {
+    // Beside the usual folder, but inside one that was moved.
+    const auto place = platform::claude_home.moved().value_or(persons_home);
+    const Json all = base::read_json_file(place / ".claude.json");
+    const Json& servers = base::member(all, "mcpServers");
+    return servers.is_object() ? servers : Json::object();
 }
 
 }  // namespace providers

@@ -1,9 +1,12 @@
 #include <algorithm>
 #include <fmt/format.h>
 #include <ranges>
+#include <set>
 
+#include "base/resolve.h"
 #include "base/text.h"
 #include "folders/repository.h"
+#include "providers/agent_process.h"
 #include "providers/browser_use.h"
 #include "providers/codex/codex.h"
 #include "providers/codex/permissions.h"
@@ -125,7 +128,7 @@ class Arguments {
         bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
-            if (agent_.takes_settings) trust_folder(*agent_.takes_settings);
+            if (agent_.takes_settings) settle_trust(*agent_.takes_settings);
         } else {
             add({"--ignore-user-config"});
             // Rules can also allow something. Where all is allowed, they only forbid.
@@ -141,14 +144,18 @@ class Arguments {
         }
     }
 
-    // Codex takes the settings of a folder, and of its repository, only where it was told to trust them.
-    void trust_folder(bool trusted) {
-        const auto repository = folders::find_repository(agent_.folder);
+    // Codex takes the settings of a folder only where it, its repository or the main working tree of that is
+    // trusted. Where it is told not to trust, it leaves out the instructions, too.
+    void settle_trust(bool is_allowed) {
+        std::set<std::string> folders{agent_.folder};
+        if (const auto repository = folders::find_repository(agent_.folder))
+            folders.insert({repository->files, base::resolve(repository->common / "..")});
+        const auto home = agent_home(agent_.profile_folder(), agent_.account);
+        if (!is_allowed && !codex_trusts_any(home, folders)) return;
         Names projects;
-        for (const auto& folder : {agent_.folder, repository ? repository->files : agent_.folder})
-            projects.push_back(fmt::format("{}={{trust_level=\"{}\"}}", base::write_json(folder.string()),
-                                           trusted ? "trusted" : "untrusted"));
-        projects.erase(std::unique(projects.begin(), projects.end()), projects.end());
+        for (const std::string& folder : folders)
+            projects.push_back(fmt::format("{}={{trust_level=\"{}\"}}", base::write_json(folder),
+                                           is_allowed ? "trusted" : "untrusted"));
         configure({"projects={" + base::join(projects, ",") + "}"});
     }
 

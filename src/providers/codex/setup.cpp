@@ -198,6 +198,14 @@ std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector
     return chosen;
 }
 
+bool codex_trusts_any(const std::filesystem::path& codex_home, const std::set<std::string>& folders) {
+    bool trusts = false;
+    for_each_table(read_config(codex_home), "projects", [&](const std::string& folder, const Json& table) {
+        trusts |= folders.contains(folder) && base::is_text(table, "trust_level", "trusted");
+    });
+    return trusts;
+}
+
 std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home) {
     std::vector<std::string> plugins;
     for_each_table(read_config(codex_home), "plugins", [&](const std::string& id, const Json& table) {

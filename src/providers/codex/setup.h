@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,9 @@ std::string forbidding_rules(std::string_view rules);
 
 // The part of the setup that these names ask for; nothing when they name none of it.
 std::optional<CodexSetup> choose_from(const CodexSetup& setup, const std::vector<std::string>& names);
+
+// Whether the user has told Codex there to trust one of these folders.
+bool codex_trusts_any(const std::filesystem::path& codex_home, const std::set<std::string>& folders);
 
 // All plugins that are switched on there, by their full names.
 std::vector<std::string> enabled_codex_plugins(const std::filesystem::path& codex_home);
