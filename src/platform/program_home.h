@@ -22,6 +22,8 @@ inline constexpr ProgramHome claude_home{"CLAUDE_CONFIG_DIR", ".claude", ".crede
 inline constexpr ProgramHome codex_home{"CODEX_HOME", ".codex", "auth.json"};
 inline constexpr ProgramHome gemini_home{"GEMINI_CLI_HOME", "", ".gemini/oauth_creds.json"};
 inline constexpr ProgramHome qwen_home{"QWEN_HOME", ".qwen", "oauth_creds.json"};
-inline constexpr ProgramHome program_homes[] = {claude_home, codex_home, gemini_home, qwen_home};
+inline constexpr ProgramHome opencode_home{"XDG_DATA_HOME", ".local/share", "opencode/auth.json"};
+inline constexpr ProgramHome program_homes[] = {claude_home, codex_home, gemini_home, qwen_home,
+                                                opencode_home};
 
 }  // namespace platform

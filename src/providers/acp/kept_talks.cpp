@@ -27,7 +27,7 @@ constexpr struct {
     {"claude", platform::claude_home, ""},
     {"codex", platform::codex_home, ""},
     {"gemini", platform::gemini_home, ".gemini"},
-    {"opencode", {"XDG_DATA_HOME", ".local/share"}, "opencode"},
+    {"opencode", platform::opencode_home, "opencode"},
     {"qwen", platform::qwen_home, ""},
 };
 
