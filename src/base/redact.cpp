@@ -54,6 +54,14 @@ bool is_readable(std::string_view name) {
     return true;
 }
 
+// So are those that have no digits: "AbCdeF".
+bool is_jumble(std::string_view text) {
+    const auto is_capital_within = [](char before, char c) {
+        return before >= 'a' && before <= 'z' && c >= 'A' && c <= 'Z';
+    };
+    return !is_readable(text) || std::ranges::adjacent_find(text, is_capital_within) != text.end();
+}
+
 bool is_key(std::string_view word) {
     constexpr std::string_view usual_beginning = "sk-";
     for (auto at = word.find(usual_beginning); at != std::string_view::npos;
@@ -107,8 +115,8 @@ bool is_key_address(std::string_view word) {
     const std::string place = ascii_lower(address.substr(0, mark));
     if (place.starts_with("hooks.") || place.starts_with("hook."))
         return place.find('/') != std::string::npos;
-    constexpr std::string_view for_holders[] = {"/private-", "/ical/",  ".ics",
-                                                "webhook",   "/hooks/", "org/bot"};
+    constexpr std::string_view for_holders[] = {
+        "/private-", "/ical/", ".ics", "/owa/calendar/", "webhook", "/hooks/", "telegram.org/bot"};
     return contains_any(place, for_holders) && !is_readable(without_escapes(place));
 }
 
@@ -174,20 +182,21 @@ constexpr std::string_view plain_keys[] = {
     "ghs_",     "ghr_", "sk_live_", "sk_test_",       "rk_live_", "AKIA", "npm_", "dop_v1_", "shpat_",
     "lin_api_", "ntn_", "EAA",      "AGE-SECRET-KEY-"};
 constexpr std::string_view keys_with_signs[] = {
-    "sk-proj-", "sk-svcacct-", "sk-admin-",   "sk-ant-", "sk-or-",   "nvapi-", "AIza",  "ya29.",
-    "GOCSPX-",  "1//0",        "github_pat_", "glpat-",  "xoxa-",    "xoxb-",  "xoxp-", "xapp-",
-    "whsec_",   "pypi-",       "dckr_pat_",   "SG.",     "xkeysib-", "figd_",  ":AA",   ".eyJ"};
+    "sk-proj-", "sk-svcacct-", "sk-admin-",   "sk-ant-", "sk-or-v1-", "nvapi-", "AIza",  "ya29.",
+    "GOCSPX-",  "1//0",        "github_pat_", "glpat-",  "xoxa-",     "xoxb-",  "xoxp-", "xapp-",
+    "whsec_",   "pypi-AgE",    "dckr_pat_",   "SG.",     "xkeysib-",  "figd_",  ":AA",   ".eyJ"};
 
 bool holds_known_key(std::string_view word) {
     const auto holds = [&](std::string_view beginning, std::string_view signs) {
-        constexpr std::ptrdiff_t shortest = 16;
+        constexpr std::size_t shortest = 16;
         for (auto at = word.find(beginning); at != word.npos; at = word.find(beginning, at + 1)) {
             if (at > 0 && is_ascii_alphanumeric(word[at - 1]) && is_ascii_alphanumeric(beginning[0]))
                 continue;
             const std::string_view rest = word.substr(at + beginning.size());
             const auto* const end = std::ranges::find_if_not(
                 rest, [&](char c) { return is_ascii_alphanumeric(c) || signs.find(c) != signs.npos; });
-            if (end - rest.begin() >= shortest) return true;
+            const std::string_view key{rest.begin(), end};
+            if (key.size() >= shortest && is_jumble(key)) return true;
         }
         return false;
     };

@@ -59,6 +59,7 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
           "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat",
           "commit 09f3de85c1b2a3948576e0d1c2b3a4f5e6d7c8b9 (HEAD -> main)",
           "IBAN MT84MALT011000012345MTLCAST001S, SK-81101 Bratislava, sk-podmienky-2027-04-v2.pdf",
+          "sk-obchodnepodmienkyspolocnosti.pdf and SG.priloha-smlouvy-2027-04.pdf",
           "order F47AC10B-58CC-4372-A567-0E02B2C3D479", "npm_config_user_agent is set",
           "https://calendar.google.com/calendar/u/0/appointments/schedules/AcZssZ1x2Y3z4AbCdEfG"})
         EXPECT_EQ(kept(text), text);
@@ -67,7 +68,8 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
 TEST(Redact, KnowsTheKeysOfKnownServices) {
     for (const std::string key :
          {"sk-4f9aZ81kQ2mB7xT0", "sk-ant-api03-4f9a_Z81k-Q2mB7", "github_pat_11AB_4f9aZ81kQ2mB7x",
-          "xoxb-123456789012-4f9aZ81k", "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3.SflKxwRJ",
+          "xoxb-123456789012-4f9aZ81k", "hf_AbCdEfGhIjKlMnOpQrStUvWxYz",
+          "eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0NTY3.SflKxwRJ",
           "-----BEGIN RSA PRIVATE KEY-----\nMIIE 4f9a\n-----END RSA PRIVATE KEY-----"})
         EXPECT_EQ(base::without_credentials("with " + key + " it", "en"), "with [hidden] it") << key;
 }
@@ -78,12 +80,14 @@ TEST(Redact, HidesAddressesThatAreKeys) {
         {"https://discord.com/api/webhooks/123/aB3dE5fG7hI9", true},
         {"https://calendar.google.com/calendar/ical/eva%40example.com/private-0a1b2c3d4e5f/basic.ics", true},
         {"webcal://p12-caldav.icloud.com/published/2/MTIzNDU2Nzg5.ics", true},
+        {"https://outlook.office365.com/owa/calendar/0a1b2c3d4e@example.com/6f5e4d3c/calendar.html", true},
         {"https://api.telegram.org/bot123456:AAE1b2C3d4/getMe", true},
         {"(https://api.example.com/v1/weather?city=Brno&key=abc)", true},
         {"https://calendar.google.com/calendar/ical/cs.czech%23holiday%40group/public/basic.ics", false},
         {"https://docs.example.com/webhooks/first-steps", false},
         {"https://shop.example.com/tea?page=2&key=", false},
         {"https://docs.google.com/document/d/edit", false},
+        {"https://tea.example.org/bottles/abc12345def", false},
     };
     for (const auto& [address, is_hidden] : cases)
         EXPECT_EQ(base::without_credentials(address, "en"), is_hidden ? "[hidden]" : address) << address;
