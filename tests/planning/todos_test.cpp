@@ -77,6 +77,8 @@ TEST_F(Todos, OutliveTheirAgentAndProject) {
     forget_agent(db, "bob");
     forget_project(db, "house");
     EXPECT_THAT(titles(open_todos_for(db, "ada")), ElementsAre("Paint", "Dig"));
+    db.run("UPDATE settings SET payload='x' WHERE id='todos'");
+    EXPECT_NO_THROW(forget_agent(db, "ada")) << "a broken list keeps nobody from deleting an agent";
 }
 
 TEST_F(Todos, OfPrivateThingsAreForTheirAgentUntilThePersonGivesThemAway) {

@@ -78,6 +78,28 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     EXPECT_GT(disk.free(), 44 * megabyte);
 }
 
+// What came before lies in the file then, what comes after stays in the log, and both are taken back through
+// it.
+TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
+    constexpr int before = 10;
+    for (int i = 0; i < before; ++i)
+        stage(i);
+    test->lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");
+    Connection reader{test->file(), Connection::read_only};
+    reader.script("BEGIN");
+    reader.query("SELECT count(*) FROM staged").next();
+    EXPECT_EQ(failure_of([&] {
+                  for (int i = before;; ++i)
+                      stage(i);
+              }),
+              disk_is_full);
+    delete_staged(*test->workspace, "job");
+    EXPECT_EQ(staged(), 0);
+    save_something();
+    reader.script("COMMIT");
+    save_something();
+}
+
 // What is staged is written a second time when the person confirms it, and once more when it is taken back.
 TEST_F(FullDisk, IsNotFilledByAnImportOfLongChats) {
     const std::atomic<bool> is_cancelled = false;

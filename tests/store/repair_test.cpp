@@ -201,8 +201,8 @@ TEST(Repair, BringsNothingBackToLife) {
             std::string{"UPDATE "} + name_of(table) + " SET payload='x' WHERE id=?1",
             base::text(record, "id"));
 
-    const Json report = health::repair_workspace(profile.profile, health::Unreadable::leave_out);
-    EXPECT_EQ(report["missing"], 1) << "nobody knows today's phones";
+    const Json report = health::repair_workspace(profile.profile, health::Unreadable::refuse);
+    EXPECT_EQ(report["missing"], 1) << "nobody knows today's phones, and they can be let in again";
     EXPECT_EQ(report["agentsFromBackup"], Json{"Ada"});
     const auto workspace = health::open_workspace(profile.profile);
     for (const auto& [table, record, expected] : cases) {

@@ -87,7 +87,7 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
         return error ? 0 : size;
     };
     // What stands in the log has yet to come into the file. What is taken back is overwritten, and passes
-    // through the log as well, which then uses its room again.
+    // through the log as well, which can't use its room again while somebody reads.
     const std::string file = workspace.file();
     const std::uintmax_t log = size_of(file + "-wal");
     const std::uintmax_t taken_back = std::max(log, std::min(size_of(file) + log, longest_log));
