@@ -102,7 +102,6 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
             target.script("PRAGMA journal_mode=DELETE; PRAGMA journal_mode=OFF");
             drop_foreign_parts(target);
             leave_out_imports(target);
-            target.script("PRAGMA journal_mode=DELETE");
         });
     }
     or_refuse(say.finish, [&] {

@@ -74,6 +74,8 @@ TEST_F(Publishing, SendsEachPostOnceAtItsTime) {
 
 TEST_F(Publishing, KeepsToWhatTheChannelTakes) {
     save(Table::settings, channel("x", {{"dailyLimit", 2}, {"sendTime", "14:00"}}));
+    for (const char* const id : {"ahead", "too"})  // as was the computer's clock
+        post(id, {{"status", "sent"}, {"sentAt", monday + 40 * 24 * hour}});
     post("exact", {{"exact", true}});
     for (const char* const id : {"one", "two"})
         post(id);
