@@ -203,7 +203,7 @@ async function follow(tavrel, id, trial) {
 async function carryOut(tavrel, trial, program, right) {
   const id = trial.id;
   await tavrel.save("projects", { id, name: id, folder: trial.folder });
-  await tavrel.save("agents", { id, name: id, role: "x", accountId: program, permission: right, autoApprove: true, projectId: id });
+  await tavrel.save("agents", { id, name: id, role: "x", accountId: program, permission: right, personalSetup: true, autoApprove: true, projectId: id });
   const chat = await tavrel.ask("newConversation", { accountId: program, agentId: id, projectId: id });
   // Some programs end their turn when something was refused, so the model goes on with the next message.
   for (let before = -1, wasAsked = false; trial.calls > before || wasAsked; ) {
