@@ -10,6 +10,8 @@
 #include "base/text.h"
 #include "net/url.h"
 #include "phone/request.h"
+#include "pictures/convert.h"
+#include "promotion/media_files.h"
 
 namespace phone {
 
@@ -55,6 +57,16 @@ void receive(net::Arriving& body, int file) {
     }
 }
 
+// No agent can look at the photo of a phone: its JPEG stands in its place, where this system reads it.
+fs::path as_agents_see_it(const fs::path& file) {
+    const auto jpeg = promotion::is_phone_photo(file) ? pictures::convert_to_jpeg(file) : std::nullopt;
+    if (!jpeg) return file;
+    const fs::path seen = fs::path{file}.replace_extension("jpg");
+    base::or_say(not_saved, [&] { base::write_file(seen, *jpeg); });
+    fs::remove(file);
+    return seen;
+}
+
 // The whole file or nothing: whoever looks into the folder never finds half of it.
 fs::path store(const fs::path& profile, const std::string& name, net::Arriving& body) {
     const fs::path folder = upload_folder(profile) / base::new_uuid();
@@ -69,12 +81,12 @@ fs::path store(const fs::path& profile, const std::string& name, net::Arriving& 
         receive(body, file.get());
         if (::link(half.c_str(), (folder / name).c_str()) != 0) throw Failure{not_saved};
         fs::remove(half);
+        return as_agents_see_it(folder / name);
     } catch (const std::exception&) {
         std::error_code ignored;
         fs::remove_all(folder, ignored);
         throw;
     }
-    return folder / name;
 }
 
 }  // namespace
@@ -88,7 +100,7 @@ net::Answer handle_phone_upload(const fs::path& profile, const net::Incoming& re
     if (name.empty()) return decline("Soubor nemá název.");
     try {
         const fs::path path = store(profile, name, *request.rest);
-        return json(Json{{"name", name}, {"path", path.string()}});
+        return json(Json{{"name", path.filename().string()}, {"path", path.string()}});
     } catch (const TooLarge&) {
         return decline("Soubor je větší než 100 MB.", 413);
     }

@@ -42,6 +42,17 @@ TEST_F(PhoneFiles, AreKeptUnderTheirName) {
         EXPECT_EQ(upload(nameless, "bytes").error(), "Soubor nemá název.");
 }
 
+// As "Most compatible" photos of the same phone would come.
+TEST_F(PhoneFiles, ThatAreItsPhotosBecomePicturesThatAgentsCanLookAt) {
+    const std::string photo = base::read_file(PICTURES "/picture.heic", 1 << 20);
+    const Json answer = upload("IMG_0412.HEIC", photo).json();
+    EXPECT_EQ(answer["name"], "IMG_0412.jpg");
+    const std::filesystem::path file = base::text(answer, "path");
+    EXPECT_THAT(base::read_file(file, 1 << 20), testing::StartsWith("\xFF\xD8\xFF"));
+    EXPECT_EQ(base::entries_of(file.parent_path()), std::vector{file});
+    EXPECT_EQ(upload("broken.heic", "bytes").json()["name"], "broken.heic");
+}
+
 TEST_F(PhoneFiles, OfMoreThan100MegabytesAreRefusedAndLeaveNothing) {
     EXPECT_EQ(upload("film.mp4", std::string(100 << 20, 'x')).status, 200);
     EXPECT_EQ(kept().size(), 1);
