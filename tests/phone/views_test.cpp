@@ -254,9 +254,12 @@ TEST_F(PhoneViews, ShowTheLatestStepOfAVeryLongRun) {
     save_run("long", "running", now,
              {{"conversationId", chat},
               {"activity", {{{"text", "reads tea.txt"}}}},
-              {"lateSteps", {{{"text", "reads milk.txt"}}}}});
-    EXPECT_EQ(state()["running"][0]["last"], "reads milk.txt");
-    EXPECT_EQ(get("/api/chat?agent=ann").json()["run"]["last"], "reads milk.txt");
+              {"lateSteps", {{{"kind", "read"}, {"text", "milk.txt"}, {"printed", "One litre"}}}}});
+    const Json step{{"kind", "read"}, {"text", "milk.txt"}};
+    for (const Json& run : {state()["running"][0], get("/api/chat?agent=ann").json()["run"]}) {
+        EXPECT_EQ(run["last"], "milk.txt");
+        EXPECT_EQ(run["step"], step);
+    }
 }
 
 TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {

@@ -172,6 +172,12 @@ export function readStep(entry: ActivityEntry): Step {
   }
 }
 
+/** The same in one line; nothing before the first step. */
+export function stepInWords(entry: ActivityEntry | null | undefined): string {
+  const { doing, subject } = entry ? readStep(entry) : { doing: "", subject: "" };
+  return `${doing} ${subject}`.trim();
+}
+
 /** What an agent did beside its answer, whose words it also sends as steps. */
 export const besideAnswer = (entries: readonly ActivityEntry[], answer: string) =>
   entries.filter(({ kind, text }) => kind !== "say" || !answer.includes(withoutMarks(text).trim()));

@@ -6,6 +6,7 @@ import { IconButton } from "../parts/Button";
 import { Row } from "../parts/Row";
 import { tell } from "../parts/Told";
 import { endings } from "../parts/endings";
+import { stepInWords } from "../parts/steps";
 import { formatAgo, t } from "../texts";
 import { Face } from "./Pictures";
 import { Sheet } from "./Sheet";
@@ -34,7 +35,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
     <Sheet title={agent.name} onClose={onClose}>
       {running.length === 0 && <p>{t("Nothing is being done now.", "Teď se na ničem nepracuje.")}</p>}
       <div className={css.list}>
-        {running.map(({ id, conversationId, status, prompt, last, asks }) => (
+        {running.map(({ id, conversationId, status, prompt, step, asks }) => (
           <div key={id} className={css.withWork}>
             <Row
               title={prompt}
@@ -43,7 +44,7 @@ function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () 
                   ? t("Next in line", "Je na řadě")
                   : asks
                     ? asksAtComputer()
-                    : last || t("Thinking…", "Přemýšlí…")
+                    : stepInWords(step) || t("Thinking…", "Přemýšlí…")
               }
               onPress={() => show(conversationId)}
             />
@@ -95,7 +96,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           asks ||
           post ||
           asksThere ||
-          chat?.live ||
+          stepInWords(running.find(({ status }) => status === "running")?.step) ||
           chat?.preview ||
           t("Nothing yet. Say hello", "Zatím nic. Pozdravte")
         }

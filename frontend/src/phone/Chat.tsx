@@ -10,6 +10,7 @@ import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
 import { readAloud, tell } from "../parts/Told";
 import { endings } from "../parts/endings";
+import { stepInWords } from "../parts/steps";
 import { whoGoesOn } from "../parts/whoGoesOn";
 import { t } from "../texts";
 import { explainIn } from "../texts/problems";
@@ -210,7 +211,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
       {run && !run.asks && (
         <p className={css.now} role="status">
           <Symbol size={18} working />
-          <span>{run.last || t("{0} is thinking…", "{0} přemýšlí…", agent.name)}</span>
+          <span>{stepInWords(run.step) || t("{0} is thinking…", "{0} přemýšlí…", agent.name)}</span>
         </p>
       )}
       {queue.map((one) => (

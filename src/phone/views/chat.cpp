@@ -13,6 +13,7 @@
 #include "phone/views/approvals.h"
 #include "phone/views/followed.h"
 #include "phone/views/records.h"
+#include "phone/views/runs.h"
 #include "runs/approval_check.h"
 #include "runs/request_text.h"
 #include "runs/title.h"
@@ -129,12 +130,12 @@ std::string request_of(const Json& task, std::size_t length) {
 
 Json shown_run(const Json& task) {
     const Json& late = base::array(task, store::task::late_steps);
-    const Json& activity = late.empty() ? base::array(task, "activity") : late;
-    return {
-        {"id", base::member(task, "id")},
-        {"status", "running"},
-        {"since", base::member(task, "createdAt")},
-        {"last", activity.empty() ? Json() : Json(base::collapse(base::text(activity.back(), "text"), 160))}};
+    const Json step = last_step(late.empty() ? base::array(task, "activity") : late);
+    return {{"id", base::member(task, "id")},
+            {"status", "running"},
+            {"since", base::member(task, "createdAt")},
+            {"last", base::member(step, "text")},
+            {"step", step}};
 }
 
 // What was done last in the chat, or is being done; null where nothing was, or the person has put it away.

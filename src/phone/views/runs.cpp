@@ -49,9 +49,7 @@ ShownRun read_run(store::Workspace& workspace, const std::string& sealed) {
                    .conversation = task.value("conversationId"),
                    .name = name_of(workspace, task),
                    .answer = base::collapse(runs::read_aloud(task.text("output")), longest_answer),
-                   .last = activity.is_array() && !activity.empty()
-                               ? base::collapse(base::text(activity.back(), "text"), longest_activity)
-                               : "",
+                   .step = last_step(activity),
                    .image = first_image(task.value("generatedImages")),
                    .approval = nullptr};
     if (task.text("status") == "waiting-approval") shown.approval = run_to_approve(task.tree());
@@ -69,6 +67,14 @@ ShownRun load(store::Workspace& workspace, std::int64_t row) {
 }
 
 }  // namespace
+
+Json last_step(const Json& steps) {
+    if (!steps.is_array() || steps.empty() || !steps.back().is_object()) return nullptr;
+    Json step = steps.back();
+    step.erase("printed");
+    step["text"] = base::collapse(base::text(step, "text"), longest_activity);
+    return step;
+}
 
 const ShownRun& ShownRuns::open(store::Workspace& workspace, const Run& run) {
     Opened& known = opened_[run->row];

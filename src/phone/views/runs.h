@@ -7,13 +7,16 @@
 
 namespace phone {
 
+// What an agent did last, whose `kind` tells the page how to word it; null while it did nothing.
+Json last_step(const Json& steps);
+
 // What lists say of a run.
 struct ShownRun {
     Json id;
     Json conversation;
     std::string name;
     std::string answer;  // the beginning of what came out, in one line
-    std::string last;    // what the agent did last
+    Json step;           // last_step()
     Json image;          // the address of a picture that it made, or null
     Json approval;       // run_to_approve(), while it waits
 };

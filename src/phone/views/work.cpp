@@ -76,8 +76,8 @@ Json Work::chats() const {
         const ShownRun& latest = open(work.latest);
         Json live;
         const std::string preview{beginning(latest.answer.empty() ? latest.name : latest.answer, longest)};
-        if (work.running && !open(work.running).last.empty())
-            live = beginning(open(work.running).last, longest);
+        if (work.running && !open(work.running).step.is_null())
+            live = beginning(base::text(open(work.running).step, "text"), longest);
         const std::int64_t at = begun(work.latest);
         chats.emplace_back(at,
                            Json{{"agentId", agent->id}, {"at", at}, {"preview", preview}, {"live", live}});
@@ -116,7 +116,8 @@ Json Work::running() const {
                     {"conversationId", shown.conversation},
                     {"status", run.status},
                     {"prompt", beginning(shown.name, 160)},
-                    {"last", shown.last}};
+                    {"last", base::text(shown.step, "text")},
+                    {"step", shown.step}};
     });
 }
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { Attempt, TaskStatus } from "../../bridge/records";
+import type { ActivityEntry, Attempt, TaskStatus } from "../../bridge/records";
 import { t } from "../../texts";
 import { keepAsking } from "./asking";
 import type { RunApproval } from "./home";
@@ -25,7 +25,7 @@ export interface ChatState {
   project?: string | null;
   messages: Message[];
   /** `asks`: how many permissions it waits for, which the person gives at the computer. */
-  run?: { id: string; last: string | null; asks: number } | null;
+  run?: { id: string; step: ActivityEntry | null; asks: number } | null;
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;

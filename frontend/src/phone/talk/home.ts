@@ -1,4 +1,5 @@
 import type { Similar } from "../../bridge/posts";
+import type { ActivityEntry } from "../../bridge/records";
 import { createStore, useStore } from "../../bridge/store";
 import type { Possible } from "../../parts/asking";
 import { notify } from "../../parts/Toast";
@@ -105,7 +106,7 @@ interface RunningWork {
   conversationId: string | null;
   status: "running" | "queued";
   prompt: string;
-  last: string;
+  step: ActivityEntry | null;
   /** It waits for a permission, which the person gives at the computer. */
   asks?: number;
 }
@@ -163,7 +164,7 @@ export interface Home {
   running: RunningWork[];
   activity: PastWork[];
   posts: WaitingPost[];
-  chats: { agentId: string; at: number; preview: string; live: string | null }[];
+  chats: { agentId: string; at: number; preview: string }[];
   results: Result[];
   projects: Project[];
   avatars: { id: string; accent: string }[];
