@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import "../../test/patience";
 
@@ -34,4 +34,27 @@ test("one that may not have come is sent as the same request", async () => {
   fireEvent.click(screen.getByRole("button", { name: "Send" }));
   await waitFor(() => expect(send).toHaveBeenCalledWith("Buy tea", [], sent));
   await waitFor(() => expect(field().value).toBe(""));
+});
+
+test.each([
+  ["goes once more by itself, as the same request, and is told of when that fails", "Buy tea", 2],
+  ["stays with whoever has gone on writing", "Buy tea and cups", 1],
+])("what met a gap in the connection %s", async (_, text, times) => {
+  localStorage.clear();
+  const send = vi.fn(async (..._: [string, string[], string]) => {
+    const { Away } = await import("./talk/road");
+    throw new Away();
+  });
+  await open(send);
+  const { away } = await import("./talk/computer");
+  away.set({ why: "asleep", since: 0 });
+  fireEvent.change(field(), { target: { value: "Buy tea" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  await screen.findByText("The computer doesn't answer. Your message stays in the field.");
+  fireEvent.change(field(), { target: { value: text } });
+  await act(async () => away.set(undefined));
+  await waitFor(() => expect(screen.queryAllByText(/Your text is still here/)).toHaveLength(times - 1));
+  expect(send).toHaveBeenCalledTimes(times);
+  expect(new Set(send.mock.calls.map(([, , request]) => request)).size).toBe(1);
+  expect(field().value).toBe(text);
 });

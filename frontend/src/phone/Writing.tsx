@@ -15,7 +15,7 @@ import page from "./phone.module.css";
 import { away, newRequest } from "./talk/computer";
 import { canHear } from "./talk/hearing";
 import { Away } from "./talk/road";
-import { type Sent, useFiles } from "./useFiles";
+import { useFiles } from "./useFiles";
 import css from "./writing.module.css";
 
 const join = (before: string, words: string) => (before && !/\s$/.test(before) ? `${before} ${words}` : before + words);
@@ -43,38 +43,47 @@ interface Message {
   words: string;
   /** As it stands in the field. */
   text: string;
-  files: Sent[];
+  files: number[];
   /** The same words may have been said before. */
   isNew: boolean;
 }
 
+const wholeOf = ({ words, files }: Pick<Message, "words" | "files">) => [words, ...files].join("\n");
+
 /** By its place: what is on its way, or got no answer. The person may look at something else meanwhile. */
 const underway = new Map<string, Message>(
-  sentBefore().map(({ place, text, request }) => {
-    const words = text.trim();
-    return [place, { request, whole: words, words, text, files: [], isNew: true }];
-  }),
+  sentBefore().map(({ place, ...message }) => [place, { ...message, whole: wholeOf(message), isNew: true }]),
 );
+
+/** By its place: what got no answer, and until when it goes once more by itself. Later the person decides anew. */
+const unanswered = new Map<string, { failure: Away; field: string; until: number }>();
+const longestGap = 5 * 60_000;
 
 /** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before, hasCome }: Props) {
   const [text, write] = useDraft(place, to);
   const [isSpeaking, setSpeaking] = useState(false);
   const [isSending, setSending] = useState(false);
-  const [problem, setProblem] = useState<unknown>();
-  const { files, add, forget, paths } = useFiles(place, setProblem);
+  const [problem, setProblem] = useState<unknown>(() => unanswered.get(place)?.failure);
+  const { files, add, forget, bring } = useFiles(place, setProblem);
   const isAway = useStore(away) !== undefined;
   const isEmpty = !text.trim() && files.length === 0;
+  const field = JSON.stringify([to, text, ...files.map(({ id }) => id)]);
+  const gap = unanswered.get(place);
+  const isUnsent = gap?.field === field && !isAway && !isSending;
+  const goesOn = isUnsent && Date.now() < gap.until;
 
   /** What was written and chosen meanwhile stays. */
   const finish = ({ text, files }: Message) => {
     underway.delete(place);
+    unanswered.delete(place);
     write(withoutSent(text));
     forget(files);
     setProblem(undefined);
   };
-  const send = async () => {
+  const send = async (byItself?: true) => {
     if (isEmpty || isSending) return;
+    unanswered.delete(place);
     setSending(true);
     setProblem(undefined);
     const words =
@@ -84,20 +93,27 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
         "Podívej se na přiložené soubory a řekni mi, co v nich je.",
       );
     try {
-      const brought = await paths();
+      const brought = await bring();
       if (!text.trim() && brought.length === 0) return; // taken back meanwhile
-      const whole = [words, ...brought].join("\n");
+      const ids = brought.map(({ id }) => id);
+      const whole = wholeOf({ words, files: ids });
       let message = underway.get(place);
       if (message?.whole !== whole)
-        message = { request: newRequest(), whole, words, text, files, isNew: !hasCome?.(words) };
+        message = { request: newRequest(), whole, words, text, files: ids, isNew: !hasCome?.(words) };
       underway.set(place, message);
-      if (message.isNew && message.whole === text.trim()) noteSent(place, message.request);
-      await onSend(words, brought, message.request);
+      if (message.isNew) noteSent(place, to, { sent: message.request, words, files: ids });
+      await onSend(
+        words,
+        brought.map(({ path }) => path),
+        message.request,
+      );
       if (underway.get(place) === message) finish(message);
     } catch (failure) {
-      if (!(failure instanceof Away)) {
+      if (failure instanceof Away) {
+        unanswered.set(place, { failure, field, until: byItself ? 0 : Date.now() + longestGap });
+      } else {
         underway.delete(place);
-        noteSent(place, undefined);
+        noteSent(place, to);
       }
       setProblem(failure);
     } finally {
@@ -108,6 +124,9 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     const message = underway.get(place);
     if (message?.isNew && hasCome?.(message.words)) finish(message);
   });
+  useEffect(() => {
+    if (goesOn) void send(true);
+  }, [goesOn]);
 
   if (isSpeaking)
     return <Speaking onWords={(words) => write((text) => join(text, words))} onClose={() => setSpeaking(false)} />;
@@ -125,7 +144,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       ) : (
         <Quiet />
       )}
-      {problem !== undefined && !(problem instanceof Away) && <Problem problem={problem} />}
+      {problem !== undefined && (!(problem instanceof Away) || (isUnsent && !goesOn)) && <Problem problem={problem} />}
       <div
         data-writes
         className={css.writing}
@@ -136,12 +155,12 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
         {files.length > 0 && (
           <ul className={css.files} role="list">
             {files.map((sent) => (
-              <li key={sent.file.name + sent.file.lastModified}>
+              <li key={sent.id}>
                 <FileChip
                   path={sent.file.name}
                   picture={sent.picture}
                   onRemove={() => {
-                    forget([sent]);
+                    forget([sent.id]);
                     setProblem(undefined);
                   }}
                 />
@@ -179,7 +198,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
                 label={t("Send", "Odeslat")}
                 disabled={isEmpty}
                 busy={isSending}
-                onPress={send}
+                onPress={() => send()}
               />
             </span>
           )}

@@ -4,8 +4,15 @@ import { keep, ownName, read } from "./talk/device";
 
 const name = ownName("tavrel-drafts");
 
-/** What was written and not sent, by its place, with whom it is for. `sent`: as which request it is on its way. */
-type Drafts = Record<string, { text: string; to: string; sent?: string }>;
+/** What is on its way: as which request, what it says, and the files that go with it. */
+interface Underway {
+  sent: string;
+  words: string;
+  files: number[];
+}
+
+/** What was written and not sent, by its place, with whom it is for. */
+type Drafts = Record<string, { text: string; to: string } & Partial<Underway>>;
 
 function load(): Drafts {
   try {
@@ -31,14 +38,17 @@ export function useDraft(place: string, to: string): [text: string, write: Write
 }
 
 /** Holds until the text is changed. */
-export function noteSent(place: string, sent: string | undefined) {
-  const all = load();
-  if (all[place]) keep(name, JSON.stringify({ ...all, [place]: { ...all[place], sent } }));
+export function noteSent(place: string, to: string, underway?: Underway) {
+  const { [place]: now, ...others } = load();
+  const text = now?.text ?? "";
+  keep(name, JSON.stringify(text || underway ? { ...others, [place]: { text, to, ...underway } } : others));
 }
 
 /** What was on its way when the phone threw the page out. */
 export const sentBefore = () =>
-  Object.entries(load()).flatMap(([place, { text, sent }]) => (sent ? [{ place, text, request: sent }] : []));
+  Object.entries(load()).flatMap(([place, { text, sent, words = text.trim(), files = [] }]) =>
+    sent ? [{ place, text, request: sent, words, files }] : [],
+  );
 
 /** Whom the person was writing to last. */
 export const lastDraft = () => Object.values(load()).at(-1)?.to;

@@ -1,8 +1,11 @@
 import { createStore, useStore } from "../bridge/store";
+import { dropFile, keepFile, keptFiles } from "./keptFiles";
 import { upload } from "./talk/computer";
 import { Away } from "./talk/road";
 
 export interface Sent {
+  /** The same when the page is opened anew. */
+  id: number;
   file: File;
   /** Ends its way to the computer. */
   stop: AbortController;
@@ -20,53 +23,76 @@ const none: Sent[] = [];
 let last: Promise<unknown> = Promise.resolve();
 const brought = new WeakMap<File, Promise<string | undefined>>();
 
+const change = (place: string, next: (files: Sent[]) => Sent[]) =>
+  chosen.set((all) => ({ ...all, [place]: next(all[place] ?? none) }));
+
+function bring(place: string, { file, stop: { signal } }: Sent): Promise<string | undefined> {
+  const note = (news: Partial<Sent>) =>
+    change(place, (files) => files.map((one) => (one.file === file ? { ...one, ...news } : one)));
+  const path = last.then(async () => {
+    try {
+      if (signal.aborted) return undefined;
+      const path = await upload(file, signal, (part) => note({ part }));
+      note({ isThere: true });
+      return path;
+    } catch (problem) {
+      if (signal.aborted) return undefined;
+      throw problem;
+    }
+  });
+  last = path.catch(() => undefined);
+  return path;
+}
+
+/** Its path on the computer, or none when nobody wants it there any more. What has failed begins anew. */
+function pathOf(place: string, sent: Sent) {
+  const path = brought.get(sent.file) ?? bring(place, sent);
+  brought.set(sent.file, path);
+  path.catch(() => brought.delete(sent.file));
+  return path;
+}
+
 /** Files go to the computer at once, while the person still writes. */
+function begin(place: string, files: { id: number; file: File }[], onRefusal?: (problem: unknown) => void) {
+  const fresh = files.map(({ id, file }) => ({
+    id,
+    file,
+    stop: new AbortController(),
+    part: 0,
+    picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
+  }));
+  change(place, (files) => [...files, ...fresh]);
+  // Without a connection it is tried again with the message.
+  for (const sent of fresh) pathOf(place, sent).catch((problem) => problem instanceof Away || onRefusal?.(problem));
+}
+
+let latest = Date.now();
+const forgotten = new Set<number>();
+void keptFiles().then((all) => {
+  for (const { place, ...kept } of all) if (!forgotten.has(kept.id)) begin(place, [kept]);
+});
+
 export function useFiles(place: string, onRefusal: (problem: unknown) => void) {
   const files = useStore(chosen, (all) => all[place] ?? none);
-  const change = (next: (files: Sent[]) => Sent[]) =>
-    chosen.set((all) => ({ ...all, [place]: next(all[place] ?? none) }));
-
-  const bring = ({ file, stop: { signal } }: Sent): Promise<string | undefined> => {
-    const note = (news: Partial<Sent>) =>
-      change((files) => files.map((one) => (one.file === file ? { ...one, ...news } : one)));
-    const path = last.then(async () => {
-      try {
-        if (signal.aborted) return undefined;
-        const path = await upload(file, signal, (part) => note({ part }));
-        note({ isThere: true });
-        return path;
-      } catch (problem) {
-        if (signal.aborted) return undefined;
-        throw problem;
-      }
-    });
-    last = path.catch(() => undefined);
-    return path;
-  };
-  /** Its path on the computer, or none when nobody wants it there any more. What has failed begins anew. */
-  const pathOf = (sent: Sent) => {
-    const path = brought.get(sent.file) ?? bring(sent);
-    brought.set(sent.file, path);
-    path.catch(() => brought.delete(sent.file));
-    return path;
-  };
   return {
     files,
     add: (more: File[]) => {
-      const fresh = more.map((file) => ({
-        file,
-        stop: new AbortController(),
-        part: 0,
-        picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
-      }));
-      change((files) => [...files, ...fresh]);
-      // Without a connection it is tried again with the message.
-      for (const sent of fresh) pathOf(sent).catch((problem) => problem instanceof Away || onRefusal(problem));
+      const fresh = more.map((file) => ({ id: ++latest, file }));
+      for (const one of fresh) void keepFile({ place, ...one });
+      begin(place, fresh, onRefusal);
     },
-    forget: (gone: Sent[]) => {
-      for (const { stop } of gone) stop.abort();
-      change((files) => files.filter(({ file }) => gone.every((one) => one.file !== file)));
+    forget: (gone: number[]) => {
+      for (const id of gone) {
+        forgotten.add(id);
+        files.find((one) => one.id === id)?.stop.abort();
+        void dropFile(id);
+      }
+      change(place, (files) => files.filter(({ id }) => !gone.includes(id)));
     },
-    paths: async () => (await Promise.all(files.map(pathOf))).filter((path) => path !== undefined),
+    /** Those that have come to the computer, with their paths there. */
+    bring: async () => {
+      const all = await Promise.all(files.map(async (sent) => ({ id: sent.id, path: await pathOf(place, sent) })));
+      return all.flatMap(({ id, path }) => (path === undefined ? [] : [{ id, path }]));
+    },
   };
 }

@@ -55,6 +55,10 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone
     .locator("input[type=file]")
     .setInputFiles({ name: "shelf.txt", mimeType: "text/plain", buffer: Buffer.from("Tea and cups") });
+  // Taking a photo is enough for a phone to throw the page out.
+  await phone.getByText("shelf.txt").waitFor();
+  await phone.reload();
+  await phone.getByText("shelf.txt").waitFor();
   play("read", "write offer.txt Two teas for one", answers);
   await tap("Send");
   const said = phone.getByRole("article").getByText(answer);
@@ -83,19 +87,18 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("button", { name: /^Ben Count the cups/ }).tap();
   await phone.getByRole("main").getByText("You stopped this answer.").waitFor();
 
-  // What is written while nobody answers stays, and so does what was read.
+  // What is written while nobody answers stays, and so does what was read. It goes as soon as somebody does.
   const letIn = page.getByRole("switch", { name: "Let these phones in" });
   await letIn.press("Space");
   await field.fill("And one for three");
   await tap("Send");
   await phone.getByText("The computer doesn't answer. Your message stays in the field.").waitFor();
   expect(await said.isVisible()).toBe(true);
-  await letIn.press("Space");
-  await phone.getByText("Your message stays in the field.").waitFor({ state: "detached" });
   expect(await field.inputValue()).toBe("And one for three");
-  // What was stopped stays where it was.
-  await tap("Send");
+  await letIn.press("Space");
   await phone.getByRole("group", { name: "May Ben start this?" }).getByText("And one for three").waitFor();
+  expect(await field.inputValue()).toBe("");
+  // What was stopped stays where it was.
   await phone.getByRole("article").getByText("You stopped this answer.").waitFor();
 
   await press("Remove");

@@ -1,0 +1,33 @@
+import { ownName } from "./talk/device";
+
+/** A file that was chosen and not sent. A phone throws out a page that it doesn't show, and all that stood in it. */
+export interface KeptFile {
+  id: number;
+  place: string;
+  file: File;
+}
+
+const name = "files";
+const opened = new Promise<IDBDatabase>((take, fail) => {
+  const request = indexedDB.open(ownName("tavrel-files"));
+  request.onupgradeneeded = () => request.result.createObjectStore(name, { keyPath: "id" });
+  request.onsuccess = () => take(request.result);
+  request.onerror = () => fail(request.error);
+});
+
+/** A browser may refuse to keep anything: then it lasts as long as the page. */
+async function ask<Value>(what: (files: IDBObjectStore) => IDBRequest<Value>): Promise<Value | undefined> {
+  try {
+    const request = what((await opened).transaction(name, "readwrite").objectStore(name));
+    return await new Promise((take, fail) => {
+      request.onsuccess = () => take(request.result);
+      request.onerror = () => fail(request.error);
+    });
+  } catch {
+    return undefined;
+  }
+}
+
+export const keepFile = (file: KeptFile) => ask((files) => files.put(file));
+export const dropFile = (id: number) => ask((files) => files.delete(id));
+export const keptFiles = async (): Promise<KeptFile[]> => (await ask((files) => files.getAll())) ?? [];
