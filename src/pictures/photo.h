@@ -61,6 +61,9 @@ inline constexpr const char* functions_symbol = "tavrel_pictures";
 
 const Functions& module();
 
+// The kind of a failure: the photo is whole, but has more pixels than are read.
+inline constexpr const char* too_large = "picture-too-large";
+
 // Which of several files it is that can't be read.
 class UnreadableFile : public Failure {
   public:

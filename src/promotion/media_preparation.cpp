@@ -76,12 +76,15 @@ class Preparation {
         try {
             make();
         } catch (const pictures::UnreadableFile& failure) {
-            if (left_out_.empty()) left_out_.push_back(name_of(failure.file));
+            if (left_out_.empty()) leave_out(failure);
+            if (are_too_large_) throw Failure{say_too_large()};
             throw Failure{fmt::format("Damaged or unreadable: {}", base::join(left_out_, ", "))};
         }
         Json made{{"outputs", outputs_}};
         if (!left_out_.empty())
-            made["error"] = fmt::format("Left out, damaged or unreadable: {}", base::join(left_out_, ", "));
+            made["error"] = are_too_large_ ? say_too_large()
+                                           : fmt::format("Left out, damaged or unreadable: {}",
+                                                         base::join(left_out_, ", "));
         return made;
     }
 
@@ -114,12 +117,22 @@ class Preparation {
                                                 : std::string{base::text(source->copy, "name", "photo")};
     }
 
+    void leave_out(const pictures::UnreadableFile& failure) {
+        left_out_.push_back(name_of(failure.file));
+        are_too_large_ &= failure.kind == pictures::too_large;
+    }
+
+    std::string say_too_large() const {
+        return fmt::format("Larger than 16,000 pixels a side or 89 megapixels: {}",
+                           base::join(left_out_, ", "));
+    }
+
     // A damaged one keeps nobody from having the others.
     void make_photo_if_readable(const Source& photo) {
         try {
             make_photo(photo);
-        } catch (const pictures::UnreadableFile&) {
-            left_out_.push_back(name_of(photo.file));
+        } catch (const pictures::UnreadableFile& failure) {
+            leave_out(failure);
             if (left_out_.size() == request_.sources.size()) throw;
         }
     }
@@ -274,6 +287,7 @@ class Preparation {
     int told_ = 0;
     Json outputs_ = Json::array();
     std::vector<std::string> left_out_;  // their names
+    bool are_too_large_ = true;          // all that were left out
 };
 
 }  // namespace

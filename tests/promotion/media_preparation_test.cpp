@@ -132,6 +132,21 @@ TEST_F(Preparing, NamesWhatIsDamagedAndMakesTheOthers) {
     EXPECT_EQ(refusal({clip, lost}, {{"slideshow", true}}), "Damaged or unreadable: lost.mp4");
 }
 
+TEST_F(Preparing, SaysThatAPhotoIsTooLarge) {
+    const std::string bread = copy("bread.png", "red");
+    const std::string large = copy("rolls.png", "blue");
+    const fs::path file = file_of(bakery.load(Table::attachments, large));
+    ASSERT_EQ(platform::run_program({.arguments = {"ffmpeg", "-v", "error", "-y", "-f", "lavfi", "-i",
+                                                   "color=blue:s=12000x9000", "-frames:v", "1", file}})
+                  .status,
+              0);
+    const std::string reason = "Larger than 16,000 pixels a side or 89 megapixels: rolls.png";
+    EXPECT_THAT(make({bread, large}, {}), SizeIs(1));
+    EXPECT_EQ(made["error"], reason);
+    EXPECT_EQ(failure_of([&] { make({large}, {}); }), reason);
+    EXPECT_EQ(failure_of([&] { make({bread, large}, {{"collage", Json::object()}}); }), reason);
+}
+
 TEST_F(Preparing, SaysWhatIsWrongWithARequest) {
     const std::string photo = copy("a.png", "red");
     const std::string clip = copy("a.mp4", "green", "1");

@@ -51,13 +51,13 @@ Picture upright(Picture picture, const Orientation& orientation) {
 
 void check_memory(Size size, const Reading& reading) {
     if (std::uint64_t(size.width) * std::uint64_t(size.height) * 3 > reading.most_bytes)
-        throw Failure{"Picture is too large or invalid"};
+        throw Failure{"Picture is too large or invalid", too_large};
 }
 
 void check_size(Size photo, const Reading& reading) {
     if (photo.width <= 0 || photo.height <= 0) throw Failure{"Picture is empty"};
     if (std::max(photo.width, photo.height) > reading.longest_side)
-        throw Failure{"Picture is too large or invalid"};
+        throw Failure{"Picture is too large or invalid", too_large};
     check_memory(photo, reading);
 }
 

@@ -87,6 +87,12 @@ const longestMessage = 16_000;
 const mostFiles = 20;
 const largestFile = 200 * 1024 * 1024;
 
+/** Those files that are small enough for a message. */
+export async function thatFit(paths: string[]): Promise<string[]> {
+  const facts = await call("inspect_attachments", { paths });
+  return paths.filter((_, index) => (facts[index]?.bytes ?? 0) <= largestFile);
+}
+
 function problemOf(paths: string[], facts: Files["facts"]): string | undefined {
   for (const path of paths) {
     const { error, kind, bytes = 0 } = facts.get(path) ?? {};
