@@ -27,7 +27,7 @@ interface Props {
   found: Found[];
   /** Where the accounts are made anew, their agents stay. */
   isAgain: boolean;
-  onAccepted: () => void;
+  onAccepted: (taken: Found[]) => void;
   onRefused: () => void;
 }
 
@@ -50,7 +50,7 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
         const kept = await one.accept(hasVideos && one.platform === "youtube" ? privacy : undefined);
         if (!isAgain && isChannel(kept)) await setWriter(kept, writer || (await hired.current));
       }
-      onAccepted();
+      onAccepted(taken);
     });
   const refuse = async () => {
     for (const one of found) await one.refuse();

@@ -20,7 +20,7 @@ import {
 } from "../../bridge/services";
 import { workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
-import { type Keys, readPages } from "./pages";
+import { readPages } from "./pages";
 import type { Way } from "./ways";
 
 /** An account to which a way has led. Nothing can be posted there until the person has said that it's theirs. */
@@ -96,10 +96,10 @@ async function findByKey(
       return saveChannel({
         ...kept,
         name: freeName(name, platform),
+        enabled: true,
         ...before,
         credentials,
         signedOut: undefined,
-        enabled: true,
       });
     };
     return { platform, name, accept, refuse: () => removeChannel(id) };
@@ -183,13 +183,23 @@ async function findChannel({ way, values, projectId, before, stop }: Search): Pr
   return [{ platform: way.id, name, accept, refuse: () => (known ? Promise.resolve() : removeChannel(id)) }];
 }
 
+/** The others that go to the same Page. They have its key, too. */
+const siblingsOf = ({ id, credentials: { pageId } }: Channel) =>
+  workspace
+    .get()
+    .settings.filter(isChannel)
+    .filter((one) => one.id !== id && one.unconfirmed !== true && one.credentials.pageId === pageId);
+
 async function findWithKey({ way, values, projectId, before }: Search): Promise<Found[]> {
-  const known = before && isChannel(before) ? before : undefined;
+  const known = before && isChannel(before) ? { ...before, enabled: true } : undefined;
   if (way.id !== "meta") return [await findByKey(way.id, values, projectId, known)];
-  const isWanted = ({ platform, credentials }: Keys) =>
-    !known || (known.platform === platform && known.credentials.pageId === credentials.pageId);
-  const pages = readPages(values.answer ?? "").filter(isWanted);
-  if (pages.length === 0)
+  const pages = readPages(values.answer ?? "");
+  const keysOf = (channel?: Channel) =>
+    pages.filter(
+      ({ platform, credentials }) =>
+        !channel || (channel.platform === platform && channel.credentials.pageId === credentials.pageId),
+    );
+  if (keysOf(known).length === 0)
     throw new Refusal(
       t(
         "There is no key in this. Copy the whole answer, from its first line to the last.",
@@ -197,7 +207,13 @@ async function findWithKey({ way, values, projectId, before }: Search): Promise<
       ),
     );
   const found: Found[] = [];
-  for (const { platform, credentials } of pages) found.push(await findByKey(platform, credentials, projectId, known));
+  for (const channel of known ? [known, ...siblingsOf(known)] : [undefined])
+    for (const { platform, credentials } of keysOf(channel)) {
+      const finding = findByKey(platform, credentials, projectId, channel);
+      // A sibling that can't be reached stays as it was, and says so.
+      const one = await (channel === known ? finding : finding.catch(() => undefined));
+      if (one) found.push(one);
+    }
   return found;
 }
 

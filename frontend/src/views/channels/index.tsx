@@ -7,11 +7,12 @@ import {
   useChannels,
   usePromoter,
 } from "../../bridge/channels";
+import { networkNames } from "../../bridge/networkNames";
 import type { ViewProps } from "../../frame/page";
 import { go } from "../../frame/place";
 import { Card, Page, Section } from "../../parts/Page";
 import { notify, report } from "../../parts/Toast";
-import { t, useMinute } from "../../texts";
+import { formatList, t, useMinute } from "../../texts";
 import { remember } from "../library/places";
 import { Connect } from "./Connect";
 import { Connected } from "./Connected";
@@ -60,9 +61,10 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
             found={found}
             isAgain={id !== undefined}
             onRefused={onRefused}
-            onAccepted={() => {
+            onAccepted={(taken) => {
               remember(`step:${way.id}`, "");
-              notify(t("Connected: {0}", "Připojeno: {0}", way.name));
+              const networks = new Set(taken.map(({ platform }) => networkNames[platform] ?? way.name));
+              notify(t("Connected: {0}", "Připojeno: {0}", formatList([...networks])));
               openAll();
             }}
           />
