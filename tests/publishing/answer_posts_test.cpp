@@ -97,6 +97,18 @@ TEST_F(AnswerPosts, ForAChannelThatIsSwitchedOffSayWhyThereAreNone) {
                 testing::HasSubstr("The posts for off were not kept"));
 }
 
+TEST_F(AnswerPosts, AreTwentyAtMostAndTheOthersCanBeAskedFor) {
+    save(Table::accounts, {{"id", "account"}, {"provider", "anthropic"}});
+    const std::string chat = create_conversation(*test.lock(), "account", "", "mia");
+    std::vector<Json> items;
+    for (int i = 1; i <= 21; ++i)
+        items.push_back(item("x", ("Bun " + std::to_string(i)).c_str()));
+    end(task(items, {{"conversationId", chat}}));
+    EXPECT_THAT(texts(), SizeIs(20));
+    EXPECT_EQ(load_messages(*test.lock(), chat)["messages"][0]["text"],
+              "An answer brings 20 posts at most. Ask for the others.");
+}
+
 TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
     const std::string photo = file("a.png");
     end(task({item("x", " waits ", {{"at", "2027-01-05 10:00"}, {"media", {photo}}}),

@@ -32,7 +32,6 @@ using store::Table;
 
 constexpr std::string_view opening = "```tavrel-posts";
 constexpr const char* done = "postsTaken";  // the task's mark
-constexpr std::size_t most_posts = 20;
 constexpr std::size_t most_media = 4;
 
 // The posts that the answer asks for; null when it asks for none. Of a block that can't be read there are no
@@ -270,6 +269,11 @@ void save_posts(Connection& db, const Json& task, Posts asked) {
     savepoint.release();
 }
 
+void tell(store::Profile& profile, const Json& task, const char* text, const std::string& value) {
+    const std::string language = store::interface_language(*profile.workspace.lock());
+    runs::post_note(profile, task, base::localize_text(language, text, {value}));
+}
+
 // Else the answer would show posts of which there is nothing anywhere.
 void tell_of_closed_channels(store::Profile& profile, const Asking& asking, const Json& items) {
     std::vector<std::string> names;
@@ -280,10 +284,7 @@ void tell_of_closed_channels(store::Profile& profile, const Asking& asking, cons
         const std::string name{channel ? base::text(*channel, "name") : ""};
         if (!name.empty() && std::ranges::count(names, name) == 0) names.push_back(name);
     }
-    if (names.empty()) return;
-    const std::string language = store::interface_language(*profile.workspace.lock());
-    runs::post_note(profile, asking.task,
-                    base::localize_text(language, "posts-for-closed-channel", {base::join(names, ", ")}));
+    if (!names.empty()) tell(profile, asking.task, "posts-for-closed-channel", base::join(names, ", "));
 }
 
 void queue_posts(store::Profile& profile, const Json& task) {
@@ -294,6 +295,7 @@ void queue_posts(store::Profile& profile, const Json& task) {
     Posts asked = make_posts(asking, items);
     save_posts(*profile.workspace.lock(), task, std::move(asked));
     tell_of_closed_channels(profile, asking, items);
+    if (items.size() > most_posts) tell(profile, task, "too-many-posts", std::to_string(most_posts));
     tell_of_posts(profile);
 }
 

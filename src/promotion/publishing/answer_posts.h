@@ -8,6 +8,8 @@
 // waits for the person, or is approved at once where its channel says so.
 namespace publishing {
 
+inline constexpr std::size_t most_posts = 20;  // of one answer
+
 void queue_posts_of_answer(runs::Finished& run);
 
 // For the start: the same for the answers of the last day of work that the app ended too early for.

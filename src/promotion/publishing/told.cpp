@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "promotion/publishing/answer_posts.h"
 #include "promotion/publishing/channel.h"
 #include "publishing_texts.h"
 
@@ -32,7 +33,11 @@ std::string describe_channels(store::Connection& db, const Json& ids) {
         if (base::flag(*channel, "enabled") && std::ranges::count(ids, base::member(*channel, "id")) > 0)
             channels.push_back(describe(*channel));
     if (channels.empty()) return {};
-    return base::replace_all(std::string{texts::channels}, "{channels}", base::join(channels, ", "));
+    return base::replace_all(std::string{texts::channels}, "{channels}", base::join(channels, ", ")) +
+           fmt::format(
+               " An answer brings {} posts at most: write the first ones, and tell the user to ask for "
+               "the others.",
+               most_posts);
 }
 
 }  // namespace
