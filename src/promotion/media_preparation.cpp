@@ -141,7 +141,7 @@ class Preparation {
     void make_photo(const Source& photo) {
         check_wanted();
         const std::vector<pictures::Output> pictures = new_pictures();
-        pictures::crop_picture(photo.file, pictures, request_.focus);
+        pictures::crop_picture(photo.file, pictures, photo.focus);
         finish(pictures, photo.title, {&photo});
     }
 

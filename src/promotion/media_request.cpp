@@ -34,6 +34,11 @@ double read_number_option(const Json& options, const char* key, double fallback,
     return number;
 }
 
+pictures::Focus read_focus(const Json& options, pictures::Focus usual) {
+    return {read_number_option(options, "focusX", usual.x, 0, 1),
+            read_number_option(options, "focusY", usual.y, 0, 1)};
+}
+
 // Nothing for a negative one.
 std::optional<std::int64_t> whole_number(const Json& object, const char* key) {
     const Json& value = base::member(object, key);
@@ -51,7 +56,7 @@ std::vector<Source> read_sources(Connection& db, const fs::path& profile, const 
         const Record copy = load_needed(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
         if (!is_copy(copy) || base::member(*copy, "projectId") != job["projectId"])
             throw Failure{"Media belongs to another project or was removed"};
-        sources.push_back({*copy, check_media_asset_path(profile, *copy), ""});
+        sources.push_back({*copy, check_media_asset_path(profile, *copy), "", {}});
     }
     return sources;
 }
@@ -151,8 +156,10 @@ MediaRequest read_media_request(Connection& db, const fs::path& profile, const J
 
     const Json& options = base::member(job, "options");
     request.options = options.is_object() ? options : Json::object();
-    request.focus = {read_number_option(options, "focusX", 0.5, 0, 1),
-                     read_number_option(options, "focusY", 0.5, 0, 1)};
+    request.focus = read_focus(options, {});
+    const Json& own = base::member(options, "focuses");
+    for (Source& source : request.sources)
+        source.focus = read_focus(base::member(own, base::text(source.copy, "id")), request.focus);
     media::parse_video_edit_options(options);
     resolve_photo_titles(request.options, request.sources);
     request.slices = read_slices(options, request.sources);

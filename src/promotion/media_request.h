@@ -14,7 +14,8 @@ struct MediaRequest {
     struct Source {
         Json copy;  // its record
         std::filesystem::path file;
-        std::string title;  // empty: none
+        std::string title;      // empty: none
+        pictures::Focus focus;  // of a photo that is made by itself
         bool is_photo() const { return base::is_text(copy, "type", "image"); }
     };
     struct Format {

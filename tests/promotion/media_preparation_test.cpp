@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "pictures/convert.h"
+#include "pictures/photo.h"
 #include "platform/child.h"
 #include "promotion/bakery.h"
 #include "promotion/media_use.h"
@@ -73,6 +74,20 @@ TEST_F(Preparing, MakesEachShapeOfEachPhoto) {
     EXPECT_GT(fs::file_size(file_of(made[2])), 1.2 * fs::file_size(file_of(made[0])));
     EXPECT_EQ(bakery.load(Table::attachments, "media-job-1")["progress"], 100);
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/jobs").empty());
+}
+
+TEST_F(Preparing, CutsEachPhotoWhereThePersonWants) {
+    const std::string halves = "red:s=400x300,drawbox=x=200:w=200:c=blue:t=fill,scale=flags=neighbor";
+    const std::string left = copy("left.png", halves);
+    const std::string right = copy("right.png", halves);
+    const Json made =
+        make({left, right}, {{"focusX", 0}, {"focuses", {{right, {{"focusX", 1}}}}}}, {"portrait"});
+    const auto is_red = [&](const Json& copy) {
+        const auto one_pixel = [](pictures::Size size) { return pictures::fill(size, {1, 1}); };
+        return *pictures::open_picture(file_of(copy), one_pixel).at(0, 0) > 128;
+    };
+    EXPECT_TRUE(is_red(made[0]));
+    EXPECT_FALSE(is_red(made[1]));
 }
 
 TEST_F(Preparing, MakesWhatTheOptionsAskFor) {

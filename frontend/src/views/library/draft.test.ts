@@ -12,6 +12,7 @@ test("what was made is found again with the choices that made it", () => {
     ["video", ["clip"], { start: 4, end: 21.5, withoutSilence: true, shapes: ["square", "portrait"] }],
     ["video", ["photo", "clip"], { title: "Rye", transition: "", moving: false, photoSeconds: 5 }],
     ["photos", ["photo"], { focusX: 0.25, slices: 3, logo: true }],
+    ["photos", ["photo", "other"], { focuses: { other: { focusX: 0, focusY: 0.5 } } }],
     ["collage", ["photo", "other"], { layout: "before-after", title: "Then and now" }],
     ["cover", ["clip"], { moment: 12.3, whole: true }],
   ];

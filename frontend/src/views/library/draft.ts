@@ -1,4 +1,4 @@
-import type { Copy, Job, Options, Order, Shape } from "./media";
+import type { Copy, Focus, Job, Options, Order, Shape } from "./media";
 import { shapes } from "./media";
 
 /** What can become of photos and videos. */
@@ -12,16 +12,15 @@ export const longestTitle = 160;
 export const longest = 180;
 
 /** The person's choices. */
-export interface Draft {
+export interface Draft extends Focus {
   /** The pieces in their order. */
   sources: string[];
   shapes: Shape[];
   /** The one that is seen large. */
   seen: Shape;
   title: string;
-  /** What stays in view, from 0 at the left or top edge to 1. */
-  focusX: number;
-  focusY: number;
+  /** Of several photos that are made each by itself, by their ids. */
+  focuses?: Record<string, Focus>;
   /** The part of a single video, in seconds; without an end to its own. */
   start: number;
   end?: number;
@@ -83,6 +82,11 @@ export function partOf({ start, end }: Draft, length: number): { start: number; 
   return { start: rounded(start), end: rounded(last) };
 }
 
+const exactly = ({ focusX, focusY }: Focus): Focus => ({
+  focusX: Math.round(focusX * 1000) / 1000,
+  focusY: Math.round(focusY * 1000) / 1000,
+});
+
 const joined = (draft: Draft, pieces: Copy[]): Options => ({
   slideshow: true,
   clipSeconds: draft.clipSeconds,
@@ -112,7 +116,8 @@ const options: Record<Kind, (draft: Draft, pieces: Copy[], lengths: Record<strin
       : single(draft, lengths[pieces[0]!.id] ?? 0)),
     ...(draft.whole && { fit: "blur" }),
   }),
-  photos: ({ slices, logo }, { length }) => ({
+  photos: ({ slices, logo, focuses }, { length }) => ({
+    ...(focuses && { focuses: Object.fromEntries(Object.entries(focuses).map(([id, own]) => [id, exactly(own)])) }),
     ...(slices > 1 && length === 1 && { carousel: { slices } }),
     ...(logo && { logo: true }),
   }),
@@ -129,8 +134,7 @@ export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Recor
     sources: pieces.map(({ id }) => id),
     formats: (Object.keys(shapes) as Shape[]).filter((shape) => draft.shapes.includes(shape)),
     options: {
-      focusX: Math.round(draft.focusX * 1000) / 1000,
-      focusY: Math.round(draft.focusY * 1000) / 1000,
+      ...exactly(draft),
       ...(caption && { caption }),
       ...options[kind](draft, pieces, lengths),
     },
@@ -160,6 +164,7 @@ export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }
     title: options.caption ?? "",
     focusX: options.focusX ?? 0.5,
     focusY: options.focusY ?? 0.5,
+    focuses: options.focuses,
     start: options.start ?? 0,
     end: kind === "video" && options.duration ? (options.start ?? 0) + options.duration : undefined,
     subtitles: Boolean(options.autoCaptions),

@@ -45,9 +45,17 @@ export interface Order {
   options: Options;
 }
 
+/** What stays in view, from 0 at the left or top edge to 1. */
+export interface Focus {
+  focusX: number;
+  focusY: number;
+}
+
 export interface Options {
   focusX?: number;
   focusY?: number;
+  /** By the ids of photos that are made each by itself. */
+  focuses?: Record<string, Focus>;
   caption?: string;
   fit?: "blur";
   start?: number;

@@ -13,13 +13,15 @@ export function useEditing(kind: Kind, given: Copy[], library: Library) {
   const made = given.length === 1 && given[0]!.mediaJobId ? given[0]! : undefined;
   if (made?.format) Object.assign(first, { shapes: [made.format], seen: made.format });
 
-  const { draft, change } = useUnsaved<Draft>(`library/${kind}/${ids.join("/")}`, first);
+  const { draft: chosen, change } = useUnsaved<Draft>(`library/${kind}/${ids.join("/")}`, first);
   const [current, setCurrent] = useState(0);
-  const pieces = draft.sources.flatMap((id) => given.find((copy) => copy.id === id) ?? []);
+  const pieces = chosen.sources.flatMap((id) => given.find((copy) => copy.id === id) ?? []);
+  const piece = pieces[current] ?? pieces[0]!;
+  const draft = { ...chosen, ...chosen.focuses?.[piece.id] };
   const known = useLengths(pieces);
   const lengths = known ?? unknown;
 
-  const order = orderOf(kind, draft, pieces, lengths);
+  const order = orderOf(kind, chosen, pieces, lengths);
   const job = known && jobFor(library.jobs, order);
   const isMade = (copy: Copy) => job?.status === "ready" && job.outputs?.some(({ id }) => id === copy.id);
   const results =
@@ -31,10 +33,16 @@ export function useEditing(kind: Kind, given: Copy[], library: Library) {
 
   return {
     kind,
+    /** With what stays in view of the piece that is looked at. */
     draft,
-    change,
+    change: ({ focusX, focusY, ...more }: Partial<Draft>) => {
+      if (focusX === undefined || focusY === undefined) return change(more);
+      const focus = { focusX, focusY };
+      const hasOwn = kind === "photos" && pieces.length > 1;
+      change({ ...more, ...(hasOwn ? { focuses: { ...chosen.focuses, [piece.id]: focus } } : focus) });
+    },
     pieces,
-    piece: pieces[current] ?? pieces[0]!,
+    piece,
     current,
     setCurrent,
     /** By the ids of the videos, in seconds. */
