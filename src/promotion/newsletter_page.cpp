@@ -52,13 +52,17 @@ std::string escape(std::string_view text) {
     return escaped;
 }
 
+std::string lines(std::string_view text) {
+    return base::replace_all(escape(base::trim(text)), "\n", "<br>");
+}
+
 std::string paragraphs(std::string_view text) {
     constexpr std::string_view gap = "\n\n";
     std::string all;
     while (!text.empty()) {
         const std::size_t end = text.find(gap);
-        const std::string_view piece = base::trim(text.substr(0, end));
-        if (!piece.empty()) all += fmt::format(paragraph, base::replace_all(escape(piece), "\n", "<br>"));
+        const std::string piece = lines(text.substr(0, end));
+        if (!piece.empty()) all += fmt::format(paragraph, piece);
         text = end == std::string_view::npos ? "" : text.substr(end + gap.size());
     }
     return all;
@@ -81,8 +85,8 @@ std::string newsletter_page(const Newsletter& newsletter) {
     for (const NewsletterSection& section : newsletter.sections)
         sections += row(section, newsletter.accent);
     return fmt::format(page, fmt::arg("subject", escape(newsletter.subject)),
-                       fmt::arg("intro", escape(newsletter.intro)), fmt::arg("sections", sections),
-                       fmt::arg("footer", escape(newsletter.footer)));
+                       fmt::arg("intro", lines(newsletter.intro)), fmt::arg("sections", sections),
+                       fmt::arg("footer", lines(newsletter.footer)));
 }
 
 std::string newsletter_text(const Newsletter& newsletter) {

@@ -108,26 +108,28 @@ TEST(PostingPlan, TakesOnlySlotsThatCanBeKept) {
 TEST(Newsletter, IsAPageAndAText) {
     const promotion::Newsletter newsletter{
         .subject = "Bread & \"<b>\"",
-        .intro = "I",
+        .intro = "Hello,\nI bake",
         .sections = {{.heading = "H",
                       .text = "one\ntwo\n\n \n\nthree",
                       .picture = "image-1.jpg",
                       .link = "https://a.example/?b=\"",
                       .link_label = "It's here"},
                      {.heading = "", .text = " ", .picture = "", .link = "", .link_label = ""}},
-        .footer = "F",
+        .footer = "F\nG",
         .accent = "#2a6be0"};
     const std::string page = promotion::newsletter_page(newsletter);
     EXPECT_THAT(page, testing::StartsWith("<!doctype html><html><head><meta charset=\"utf-8\">"));
     EXPECT_THAT(page, HasSubstr("<title>Bread &amp; &quot;&lt;b&gt;&quot;</title>"));
+    EXPECT_THAT(page, HasSubstr("color:#444\">Hello,<br>I bake</p>"));
     EXPECT_THAT(page, HasSubstr("color:#333\">one<br>two</p><p style"));
     EXPECT_THAT(page, HasSubstr("href=\"https://a.example/?b=&quot;\" style=\"display:inline-block;"
                                 "background:#2a6be0;"));
     EXPECT_THAT(page, HasSubstr(">It's here</a></p></td></tr><tr><td style=\"padding:24px 28px 0\"></td></tr>"
-                                "<tr><td style=\"padding:28px;font-size:12px;color:#888\">F</td>"));
+                                "<tr><td style=\"padding:28px;font-size:12px;color:#888\">F<br>G</td>"));
     EXPECT_EQ(promotion::newsletter_text(newsletter),
-              "Bread & \"<b>\"\n\nI\n\nH\none\ntwo\n\n \n\nthree\nIt's here: https://a.example/?b=\"\n\n\n "
-              "\n\nF\n");
+              "Bread & \"<b>\"\n\nHello,\nI bake\n\nH\none\ntwo\n\n \n\nthree\nIt's here: "
+              "https://a.example/?b=\"\n\n\n "
+              "\n\nF\nG\n");
 }
 
 }  // namespace

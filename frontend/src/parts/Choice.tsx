@@ -1,10 +1,8 @@
 import { type ReactNode, useId } from "react";
 import css from "./Choice.module.css";
 import { Pause } from "./Row";
-import { report } from "./Toast";
+import { useOutcome } from "./Toast";
 import { rove } from "./roving";
-
-const follow = (outcome: unknown) => void (outcome instanceof Promise && outcome.catch(report));
 
 interface ToggleProps {
   label: string;
@@ -18,6 +16,7 @@ interface ToggleProps {
 
 export function Toggle({ label, hint, checked, disabled, quiet, onChange }: ToggleProps) {
   const id = useId();
+  const follow = useOutcome();
   return (
     <label className={css.toggle} data-quiet={quiet || undefined}>
       <input
@@ -48,6 +47,7 @@ interface ChoicesProps<Value extends string> {
 /** One of a few, all of them in view. */
 export function Choices<Value extends string>({ label, value, options, onChange, shape = "bar" }: ChoicesProps<Value>) {
   const name = useId();
+  const follow = useOutcome();
   return (
     <fieldset className={css[shape]} aria-label={label}>
       {options.map((option) => (

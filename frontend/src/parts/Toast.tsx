@@ -39,18 +39,33 @@ function takeBack({ id, action }: Toast) {
   return action?.run();
 }
 
-function show(toast: Omit<Toast, "id">) {
+function show(toast: Omit<Toast, "id">): number {
   speak([toast.text, toast.action?.label].filter(Boolean).join(". "));
   // The same words twice say nothing new, unless each has a way back of its own.
   const others = toasts.get().filter(({ text, action }) => action || text !== toast.text);
   void change([...others.slice(-4), { ...toast, id: ++next }]);
+  return next;
 }
 
 /** Says for a moment that something is done, with the way back if there is one. */
-export const notify = (text: string, action?: Toast["action"]) => show({ text, tone: "done", action });
+export const notify = (text: string, action?: Toast["action"]) => void show({ text, tone: "done", action });
+
+const showProblem = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
 
 /** Shows a failure in the person's words. It stays until it is closed, or for a moment once its page is left. */
-export const report = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
+export const report = (problem: unknown) => void showProblem(problem);
+
+/** For what a control does: why it failed is shown until the same control succeeds. */
+export function useOutcome() {
+  const shown = useRef<number>(undefined);
+  return (outcome: unknown) => {
+    if (!(outcome instanceof Promise)) return;
+    outcome.then(
+      () => shown.current && close(shown.current),
+      (problem) => (shown.current = showProblem(problem)),
+    );
+  };
+}
 
 const pageShown = () => location.hash.split("/")[1];
 
