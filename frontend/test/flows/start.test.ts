@@ -131,6 +131,23 @@ test("a locked window shows nothing until the person proved who they are", async
   expect(faults).toEqual([]);
 });
 
+test("why a switch was refused is told until it is accepted", async () => {
+  let tries = 0;
+  await open(connected(), {
+    app_lock: ({ action }) => {
+      if (action === "set" && ++tries === 1) throw new Error("The check did not confirm it; the lock stays off");
+      return { enabled: tries > 1, idleMinutes: 15, locked: false, available: "available" };
+    },
+  });
+  await visit("settings/lock");
+  const refusal = page.getByText("That did not confirm it is you");
+  await page.getByRole("switch", { name: "Lock the window" }).press(" ");
+  await refusal.waitFor();
+  await page.getByRole("switch", { name: "Lock the window" }).press(" ");
+  await refusal.waitFor({ state: "detached" });
+  expect(faults).toEqual([]);
+});
+
 test("an unsent question is still there after a restart", async () => {
   await open(connected());
   const question = page.getByRole("textbox", { name: "Your question" });
