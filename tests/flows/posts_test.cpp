@@ -88,7 +88,8 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     const Json task = end_of(write(chat, "mia", "Posts for next week, please"));
     EXPECT_EQ(task["status"], "completed");
     EXPECT_THAT(task["requestMessages"][0]["content"],
-                HasSubstr("the user approves each post, max 10 posts a day"));
+                AllOf(HasSubstr("the user approves each post, max 10 posts a day"),
+                      HasSubstr("An answer brings 20 posts at most")));
     EXPECT_EQ(publish("posts").size(), 4u);
     EXPECT_EQ(publish("tick"), Json::array());
 
