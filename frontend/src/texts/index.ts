@@ -144,7 +144,7 @@ export function useMinute() {
  */
 export function inShort(name: string, most = 60): string {
   const cut = [...name].slice(0, most).join("");
-  return cut === name ? name : `${cut.replace(/[\s,.:;-]+\S*$/, "")}…`;
+  return cut === name ? name : `${cut.replace(/[\s,.:;-]*\s\S*$/, "")}…`;
 }
 
 /** "Mon, Tue and Fri" */

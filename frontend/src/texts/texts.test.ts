@@ -59,6 +59,7 @@ test.each([
   ["Ada", "Ada"],
   ["Letters to the regulars, and to those who were once", "Letters to the regulars, and…"],
   ["Donaudampfschifffahrtsgesellschaft", "Donaudampfschifffahrtsgesellsc…"],
+  ["https://bakery.example/orders/2026", "https://bakery.example/orders/…"],
   ["🫖".repeat(31), `${"🫖".repeat(30)}…`],
 ])("a long name inside a sentence ends after a word: %s", (name, short) => {
   expect(inShort(name, 30)).toBe(short);
