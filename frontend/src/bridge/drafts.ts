@@ -14,10 +14,36 @@ export const writeDraft =
       return text ? { ...others, [place]: text } : others;
     });
 
+export function draftAt(place: string): string {
+  const draft = openKept("chatDrafts", interfaceState.get().chatDrafts)?.[place];
+  return typeof draft === "string" ? draft : "";
+}
+
 /** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
 export function useDraft(place: string): [text: string, write: WriteText] {
-  const draft = useStore(interfaceState, ({ chatDrafts }) => openKept("chatDrafts", chatDrafts)?.[place]);
-  return [typeof draft === "string" ? draft : "", writeDraft(place)];
+  return [useStore(interfaceState, () => draftAt(place)), writeDraft(place)];
+}
+
+/** The files beside a text are kept as a draft of their own. */
+export function filesIn(draft: string): string[] {
+  try {
+    return draft ? JSON.parse(draft) : [];
+  } catch {
+    return [];
+  }
+}
+
+export const writeFiles = (place: string, next: (paths: string[]) => string[]) =>
+  writeDraft(`${place}/files`)((draft) => {
+    const paths = next(filesIn(draft));
+    return paths.length > 0 ? JSON.stringify(paths) : "";
+  });
+
+/** Puts files beside the text that is written there. Gives those that stood there already. */
+export function attachTo(place: string, more: readonly string[]): string[] {
+  const before = filesIn(draftAt(`${place}/files`));
+  writeFiles(place, (paths) => [...new Set([...paths, ...more])]);
+  return before;
 }
 
 const unsaved = new Map<string, object>();

@@ -1,18 +1,35 @@
 import { useEffect } from "react";
-import { writeDraft } from "../bridge/drafts";
+import { attachTo, draftAt, writeDraft, writeFiles } from "../bridge/drafts";
 import { currentPlace, go } from "./place";
 
 const write = writeDraft("new");
+const filesBeside = () => draftAt("new/files");
 
-/** The beginning that was written last: another one takes its place. */
-let begun = "";
+const nothing = { text: "", files: "", before: [] as string[] };
 
-/** Begins a message in a new chat, to an agent and about a project if they are given; the person finishes it. */
-export function beginMessage(beginning: string, agentId = "", projectId = "") {
+/** The beginning that was written last, the files that stood beside it then, and which of them were there before. */
+let begun = nothing;
+
+/** What nobody has gone on with goes, its files included. Whoever has written or attached something keeps it all. */
+function dropBeginning() {
+  if (draftAt("new") === begun.text && filesBeside() === begun.files) {
+    write("");
+    writeFiles("new", () => begun.before);
+  }
+  begun = nothing;
+}
+
+/**
+ * Begins a message in a new chat, to an agent and about a project if they are given, with files beside it; the person
+ * finishes it.
+ */
+export function beginMessage(beginning: string, agentId = "", projectId = "", files: readonly string[] = []) {
+  dropBeginning();
   write((draft) =>
-    draft && draft !== begun && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : beginning,
+    draft && beginning && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : draft || beginning,
   );
-  begun = beginning;
+  const before = attachTo("new", files);
+  begun = { text: beginning, files: filesBeside(), before };
   go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
 }
 
@@ -21,7 +38,7 @@ export function useBeginning() {
   useEffect(
     () => () => {
       const { page, rest } = currentPlace();
-      if (page !== "chat" || rest[0] !== "new") write((text) => (text === begun ? "" : text));
+      if (page !== "chat" || rest[0] !== "new") dropBeginning();
     },
     [],
   );

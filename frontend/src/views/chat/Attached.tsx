@@ -1,5 +1,6 @@
 import { FileUp, FolderUp, Paperclip } from "lucide-react";
 import { call } from "../../bridge/call";
+import { attachTo } from "../../bridge/drafts";
 import { useAnswer } from "../../bridge/useAnswer";
 import { forgetTranscription, isRecording, stopWritingDown, useTranscription } from "../../bridge/recordings";
 import { go } from "../../frame/place";
@@ -11,7 +12,7 @@ import { notify } from "../../parts/Toast";
 import { WrittenDown } from "../../parts/WrittenDown";
 import { counted, t } from "../../texts";
 import css from "./chat.module.css";
-import { type Files, attachTo, isPicture, previewOf } from "./files";
+import { type Files, isPicture, previewOf } from "./files";
 
 function Chip({ files, path }: { files: Files; path: string }) {
   const { value: picture } = useAnswer(

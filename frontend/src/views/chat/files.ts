@@ -1,8 +1,7 @@
 import { type ClipboardEvent, useMemo, useState } from "react";
 import { toBase64 } from "../../bridge/base64";
 import { call } from "../../bridge/call";
-import { useDraft } from "../../bridge/drafts";
-import { changeKept } from "../../bridge/interfaceState";
+import { attachTo, filesIn, useDraft, writeFiles } from "../../bridge/drafts";
 import { pastedPictures } from "../../bridge/pastedPictures";
 import { useAnswer } from "../../bridge/useAnswer";
 import { fileName } from "../../parts/FileChip";
@@ -30,14 +29,6 @@ declare module "../../bridge/commands" {
     generated_image: string;
   }
 }
-
-const read = (text: string): string[] => {
-  try {
-    return text ? JSON.parse(text) : [];
-  } catch {
-    return [];
-  }
-};
 
 export interface Files {
   place: string;
@@ -104,8 +95,8 @@ function problemOf(paths: string[], facts: Files["facts"]): string | undefined {
 
 /** The files that go with the next message. Like its text, they are still there after a restart. */
 export function useFiles(place: string): Files {
-  const [stored, store] = useDraft(`${place}/files`);
-  const paths = useMemo(() => read(stored), [stored]);
+  const [stored] = useDraft(`${place}/files`);
+  const paths = useMemo(() => filesIn(stored), [stored]);
   const looked = useAnswer(
     async () => (paths.length > 0 ? { paths, facts: await call("inspect_attachments", { paths }) } : undefined),
     [stored],
@@ -115,11 +106,7 @@ export function useFiles(place: string): Files {
     [looked.value],
   );
   // A file dialog or a paste may take a while, and others may have come meanwhile.
-  const change = (next: (paths: string[]) => string[]) =>
-    store((stored) => {
-      const paths = next(read(stored));
-      return paths.length > 0 ? JSON.stringify(paths) : "";
-    });
+  const change = (next: (paths: string[]) => string[]) => writeFiles(place, next);
   // Until its JPEG takes its place, a photo goes along as it is.
   const [converting, setConverting] = useState<string[]>([]);
   const convert = async (path: string) => {
@@ -131,7 +118,7 @@ export function useFiles(place: string): Files {
     setConverting((all) => all.filter((one) => one !== path));
   };
   const add = (more: readonly string[]) => {
-    change((paths) => [...new Set([...paths, ...more])]);
+    attachTo(place, more);
     more.filter((path) => phonePhoto.test(path)).forEach((path) => void convert(path));
   };
   return {
@@ -156,17 +143,6 @@ export function useFiles(place: string): Files {
       stored.then(add, report);
     },
   };
-}
-
-/** Puts files beside the text that is written there. Gives those that stood there already. */
-export function attachTo(place: string, more: readonly string[]): string[] {
-  let before: string[] = [];
-  changeKept("chatDrafts", (drafts) => {
-    const stored = drafts?.[`${place}/files`];
-    before = typeof stored === "string" ? read(stored) : [];
-    return { ...drafts, [`${place}/files`]: JSON.stringify([...new Set([...before, ...more])]) };
-  });
-  return before;
 }
 
 const storePictures = (pictures: Blob[]) =>

@@ -7,7 +7,7 @@ import { beginMessage } from "../../frame/newMessage";
 import { go } from "../../frame/place";
 import { useJoining } from "../../parts/Joining";
 import { formatList, t } from "../../texts";
-import { attachTo, thatFit } from "../chat/files";
+import { thatFit } from "../chat/files";
 import { type Copy, revisionSources } from "./media";
 
 /** What agents know photos by: their names, with the id where several have the same one. */
@@ -52,12 +52,12 @@ export function useReviser(copy: Copy): Reviser | undefined {
   const ask = async () => {
     await joinProject(agent.id, copy.projectId);
     const files = await revisionSources(copy.id, agent.id);
-    // The agent has the others in the library, too.
-    attachTo("new", await thatFit(files.map(({ path }) => path)));
     beginMessage(
       t("Change {0} from our library: ", "Uprav {0} z naší knihovny: ", copy.name),
       agent.id,
       copy.projectId,
+      // The agent has the others in the library, too.
+      await thatFit(files.map(({ path }) => path)),
     );
   };
   return { agent, joining, ask };

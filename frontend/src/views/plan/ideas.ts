@@ -1,8 +1,7 @@
 import { call } from "../../bridge/call";
-import { changeKept } from "../../bridge/interfaceState";
 import { createStore, loaderOf } from "../../bridge/store";
 import { refreshWorkspace, saveRecord } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { beginMessage } from "../../frame/newMessage";
 
 export interface Idea {
   id: string;
@@ -68,10 +67,4 @@ export async function keepIdeasHere(): Promise<void> {
 }
 
 /** The idea stands in the field of a new chat, below what was written there already. */
-export function talkOver({ title }: Idea): void {
-  changeKept("chatDrafts", (drafts) => {
-    const written = drafts?.new;
-    return { ...drafts, new: typeof written === "string" && written ? `${written}\n\n${title}` : title };
-  });
-  go("chat", "new");
-}
+export const talkOver = ({ title }: Idea) => beginMessage(title);

@@ -1,10 +1,9 @@
 import { call } from "../../bridge/call";
-import { go } from "../../frame/place";
+import { beginMessage } from "../../frame/newMessage";
 import { fileName } from "../../parts/FileChip";
 import { notify, report } from "../../parts/Toast";
 import { counted, currentLanguage, t } from "../../texts";
 import { finder } from "../../texts/plain";
-import { attachTo } from "../chat/files";
 import { type Document, type Known, isDocument, letAgentsKnow } from "./documents";
 
 const files = () => t("Files", "Soubory");
@@ -199,7 +198,4 @@ export async function openFile(projectId: string, path: string): Promise<void> {
 }
 
 /** A new chat of the project that begins with the file. */
-export function askAbout(projectId: string, path: string) {
-  attachTo("new", [path]);
-  go("chat", "new", "", projectId);
-}
+export const askAbout = (projectId: string, path: string) => beginMessage("", "", projectId, [path]);

@@ -1,6 +1,6 @@
 import { ArrowUpRight, ChevronRight, RotateCcw, Square } from "lucide-react";
 import { useEffect, useMemo, useState } from "react";
-import { useDraft } from "../../bridge/drafts";
+import { attachTo, useDraft } from "../../bridge/drafts";
 import { useAnswerText, useSteps } from "../../bridge/live";
 import type { Agent, Task } from "../../bridge/records";
 import { askedOf, beginOf, isOver } from "../../bridge/runs";
@@ -17,7 +17,6 @@ import { Problem } from "../../parts/Page";
 import { Queued } from "../work/Queued";
 import { problemOf } from "../../parts/problemOf";
 import { formatDuration, t } from "../../texts";
-import { attachTo } from "../chat/files";
 import { Elapsed } from "../work/Elapsed";
 import { type TeamRun, type TeamTask, stopTeam, useTeamRun } from "./team";
 import css from "./team.module.css";
