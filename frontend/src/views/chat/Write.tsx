@@ -1,5 +1,5 @@
-import { useState } from "react";
-import { useDraft } from "../../bridge/drafts";
+import { useEffect, useState } from "react";
+import { draftAt, useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
@@ -60,7 +60,9 @@ export function Write({
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
   const team = useTeam(teamPlace);
-  const [after, setAfter] = useState<string>();
+  const [after, waitFor] = useDraft(`${place}/after`);
+  // Without a text there is no message that could wait: the next one is another.
+  useEffect(() => () => void (draftAt(place) || waitFor("")), [place]);
   const elsewhere = useWorkElsewhere(agent, place, after);
   const waits = elsewhere !== undefined && after === elsewhere.id;
 
@@ -73,7 +75,7 @@ export function Write({
       if ((await work()) === false) return;
       write(withoutSent(text));
       files.paths.forEach(files.remove);
-      setAfter(undefined);
+      waitFor("");
     } catch (failure) {
       (isHere() ? setProblem : report)(failure);
       void files.look();
@@ -116,7 +118,7 @@ export function Write({
           task={elsewhere}
           name={agent.name}
           waits={waits}
-          onChange={(waits) => setAfter(waits ? elsewhere.id : undefined)}
+          onChange={(waits) => waitFor(waits ? elsewhere.id : "")}
         />
       )}
       <Composer
