@@ -46,6 +46,14 @@ export function attachTo(place: string, more: readonly string[]): string[] {
   return before;
 }
 
+/** What was written on while a message was on its way goes along to where the person goes on. */
+export function moveDraft(from: string, to: string) {
+  writeDraft(to)(draftAt(from));
+  writeDraft(from)("");
+  attachTo(to, filesIn(draftAt(`${from}/files`)));
+  writeFiles(from, () => []);
+}
+
 const unsaved = new Map<string, object>();
 /** The addresses of the forms to which the window leads back before it closes. */
 const changedAt = new Map<string, string>();

@@ -21,23 +21,10 @@ import { canLock, isLocked, lock } from "./lock";
 import { isAdvanced, isCompactDock, partsOf, setAdvanced, setCompactDock } from "./modes";
 import { dockPages, offeredPages, toggleInDock, togglePin } from "./inDock";
 import { partName } from "./page";
-import { currentPlace, go, stillHere } from "./place";
+import { currentPlace, go, goAndWrite } from "./place";
 import { openAt, wayTo } from "./finding";
 
 export const paletteOpen = createStore(false);
-
-/** Leads to the field where one writes there, also whoever is beside it already. */
-function goAndWrite(field: string, ...place: Parameters<typeof go>) {
-  go(...place);
-  const isHere = stillHere();
-  const until = performance.now() + 2000; // the page may have to be fetched
-  const look = () => {
-    const found = document.querySelector<HTMLElement>(`main ${field}`);
-    if (found?.getClientRects().length) found.focus();
-    else if (isHere() && performance.now() < until) requestAnimationFrame(look);
-  };
-  requestAnimationFrame(look);
-}
 
 const everywhere: Action[] = [
   {

@@ -62,3 +62,16 @@ export function wayOn() {
   const isHere = stillHere();
   return (...to: Parameters<typeof go>) => void (isHere() && go(...to));
 }
+
+/** Leads to the field where one writes there, also whoever is beside it already. */
+export function goAndWrite(field: string, ...place: Parameters<typeof go>) {
+  go(...place);
+  const isHere = stillHere();
+  const until = performance.now() + 2000; // the page may have to be fetched
+  const look = () => {
+    const found = document.querySelector<HTMLElement>(`main ${field}`);
+    if (found?.getClientRects().length) found.focus();
+    else if (isHere() && performance.now() < until) requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
+}

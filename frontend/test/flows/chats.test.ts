@@ -76,6 +76,30 @@ test("whoever looks elsewhere while a message is on its way stays there, with wh
   expect(faults).toEqual([]);
 });
 
+test("what is written on while the first message opens its chat goes on there", async () => {
+  let arrive = () => {};
+  const arrival = new Promise<void>((done) => (arrive = done));
+  await open(sample(3), {
+    create_run: async (request, workspace) => {
+      await arrival;
+      return chatCommands.create_run!(request, workspace);
+    },
+  });
+  await visit("chat/new/ben");
+  const field = page.getByRole("textbox", { name: /^Write to|^Add something/ });
+  await field.fill("Raise the price");
+  await field.press("Enter");
+  await page.keyboard.type(" of tins");
+  arrive();
+  await page.getByRole("list", { name: "Conversation" }).waitFor();
+  await page.keyboard.type(" and cups");
+  expect(await field.inputValue()).toBe("of tins and cups");
+  await visit("chat/new/ben");
+  await page.getByRole("heading", { name: "What needs doing?" }).waitFor();
+  expect(await field.inputValue()).toBe("");
+  expect(faults).toEqual([]);
+});
+
 test("whoever begins the next chat while the first message of one is on its way writes to whom they choose", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));

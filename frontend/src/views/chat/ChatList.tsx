@@ -9,7 +9,7 @@ import { chatOf, isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useToolRequests } from "../../bridge/waiting";
 import { useWorkspace } from "../../bridge/workspace";
-import { go } from "../../frame/place";
+import { go, goAndWrite } from "../../frame/place";
 import { Badge } from "../../parts/Badge";
 import { IconButton } from "../../parts/Button";
 import { SearchField } from "../../parts/Field";
@@ -215,7 +215,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
             icon={Plus}
             label={t("New chat", "Nový chat")}
             shortcut="Mod+N"
-            onPress={() => go("chat", "new")}
+            onPress={() => goAndWrite("textarea", "chat", "new")}
           />
         </>
       }

@@ -14,6 +14,7 @@ import { Write } from "./Write";
 import css from "./chat.module.css";
 import { organize } from "./organize";
 import { type ChatChoice, openChat, send, useFirstMessage } from "./sending";
+import { makeReady } from "./useChat";
 
 interface AgentChoiceProps {
   agents: readonly Agent[];
@@ -113,8 +114,10 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     const goOn = wayOn();
     const chat = await open();
     await sendFirst(chat.id, () => send(chat.id, { text, files, agentId: agentOf, waitsFor }));
+    await makeReady(chat.id);
     opened.current = undefined; // whoever has pressed "New chat" meanwhile writes the next one here
     goOn("chat", chat.id);
+    return chat.id;
   };
 
   // Whoever chooses with the mouse writes next; the arrow keys go on choosing.

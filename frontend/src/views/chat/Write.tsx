@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
-import { draftAt, useDraft } from "../../bridge/drafts";
+import { draftAt, moveDraft, useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
-import { stillHere } from "../../frame/place";
+import { currentPlace, stillHere } from "../../frame/place";
 import { Composer } from "../../parts/Composer";
 import { fileName } from "../../parts/FileChip";
 import { Problem } from "../../parts/Page";
@@ -32,8 +32,8 @@ interface Props {
   choice: ChatChoice;
   onChoice: (choice: ChatChoice) => unknown;
   placeholder: string;
-  /** `after`: the run that has to succeed first. */
-  onSend: (text: string, files: string[], after?: string) => Promise<unknown>;
+  /** `after`: the run that has to succeed first. Gives the chat that took the message. */
+  onSend: (text: string, files: string[], after?: string) => Promise<string>;
   onStop?: () => unknown;
   /** Where the message may also go to a team. */
   team?: TeamPlace;
@@ -66,16 +66,18 @@ export function Write({
   const elsewhere = useWorkElsewhere(agent, place, after);
   const waits = elsewhere !== undefined && after === elsewhere.id;
 
-  /** `work` tells whether the message has arrived. */
-  const deliver = async (work: () => Promise<unknown>) => {
+  /** `work` gives the chat in which the message has arrived, if it has. */
+  const deliver = async (work: () => Promise<string | undefined>) => {
     underWay.set((places) => [...places, place]);
     setProblem(undefined);
     const isHere = stillHere();
     try {
-      if ((await work()) === false) return;
+      const chat = await work();
+      if (!chat) return;
       write(withoutSent(text));
       files.paths.forEach(files.remove);
       waitFor("");
+      if (chat !== place && currentPlace().rest[0] === chat) moveDraft(place, chat);
     } catch (failure) {
       (isHere() ? setProblem : report)(failure);
       void files.look();
@@ -85,7 +87,7 @@ export function Write({
   };
   const askTeam = async () => {
     await team.ask(text, files.paths);
-    return false;
+    return undefined;
   };
   const send = () =>
     files.problem

@@ -93,6 +93,9 @@ async function load(id: string, wanted: number): Promise<Loaded> {
   return loaded;
 }
 
+/** Whoever is led there next has its field at once, and no key that they press on the way is lost. */
+export const makeReady = (id: string) => loadAnew(id, atFirst).catch(() => undefined);
+
 const taskOf = ({ metadata }: Node) => (metadata as { taskId?: string } | null)?.taskId;
 
 /** Where the chat ends that is shown, and the runs that belong to what is left out. */

@@ -26,8 +26,9 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
       const task = await sent;
       const { chat } = latest.current;
       if (task.steered) await chat.reload();
-      if (task.conversationId !== chat.header!.id) return goOn("chat", task.conversationId);
-      showEnd();
+      if (task.conversationId === chat.header!.id) showEnd();
+      else goOn("chat", task.conversationId);
+      return task.conversationId;
     };
     const say = (message: Message) => {
       const { chat, agentId } = latest.current;

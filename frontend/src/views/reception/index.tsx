@@ -68,6 +68,7 @@ function Next({ chat }: { chat: string }) {
       await workspaceCall("organize", { id: chat, patch: { chatChoice: choice } });
     await send(chat, { text, files });
     goOn("chat", chat);
+    return chat;
   };
   return (
     <div className={css.next}>

@@ -113,19 +113,20 @@ export function useTeam(place: Place | undefined) {
     },
     start: async () => {
       const goOn = wayOn();
+      let chat: string;
       try {
-        const chat = await place!.open();
+        chat = await place!.open();
         await startTeam({ ...wish!, conversationId: chat }, scope!.digest);
         place!.onStart?.(chat, goOn);
       } catch (problem) {
         if (!(problem instanceof Refusal) || problem.message !== scopeChanged) throw problem;
         await look(wish!, true);
         setChanged(true);
-        return false;
+        return undefined;
       }
       close();
       choose(undefined);
-      return true;
+      return chat;
     },
   };
 }
