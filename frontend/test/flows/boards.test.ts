@@ -105,6 +105,22 @@ test("cards are moved by the keyboard, and one that was removed is deleted only 
   expect(faults).toEqual([]);
 });
 
+test("what is written on a card is saved on the way to another, and when it is closed", async () => {
+  const records = { ...sample(5), boards: boards() };
+  await open(records);
+  await show("/vision-board:garden");
+  await card("Unhurried").press("Enter");
+  const title = page.getByRole("dialog").getByRole("textbox").first();
+  await title.fill("Slowly");
+  await page.getByRole("button", { name: "Previous card" }).press("Enter");
+  await expect.poll(() => title.inputValue()).toBe("Forget-me-nots along the path");
+  await title.fill("Flowers all the way");
+  await page.keyboard.press("Escape");
+  await card("Slowly").waitFor();
+  await card("Flowers all the way").waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("a board that was arranged on a large screen can be read on a small one", async () => {
   const garden = boards()[0]!;
   const note = Array.from({ length: 40 }, () => "tulips").join(" ");

@@ -82,7 +82,9 @@ export function CardDialog({ board, cards, id }: Props) {
     if (Object.keys(changes).length > 0) await act("saveCard", { boardId: board.id, card: { id, ...changes } });
     forget(changes);
   };
-  const go = (step: number) => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id);
+  const saveAnd = (goOn: () => void) => attempt(() => save().then(goOn));
+  const go = (step: number) => saveAnd(() => openBoard(board.id, cards[(at + step + cards.length) % cards.length]!.id));
+  const finish = () => saveAnd(() => close());
   const steer = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!step || event.altKey || (event.target as HTMLElement).closest("input, textarea, [role=menu]")) return;
@@ -94,8 +96,9 @@ export function CardDialog({ board, cards, id }: Props) {
       <Dialog
         wide={Boolean(card.image)}
         title={kindNames[card.kind]()}
-        onClose={() => close()}
-        onSubmit={() => attempt(() => save().then(() => close()))}
+        // Whoever has read why it can't be saved may leave all the same, and finds it here again.
+        onClose={() => (problem === undefined ? finish() : close())}
+        onSubmit={finish}
         footer={
           <>
             <span className={css.steps}>
