@@ -285,16 +285,27 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   expect(faults).toEqual([]);
 });
 
-test("a chat that was deleted a moment before the window closes is gone", async () => {
+test("a chat that was deleted a moment before the window closes is gone, unless somebody has written there since", async () => {
   const records = sample(3);
   await open(records);
-  await visit("chat/chat-1");
-  await page.locator("main header").getByRole("button", { name: /^More/ }).press("Enter");
-  await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
-  await page.getByRole("status").getByText("Chat deleted").waitFor();
-  expect(records.conversations!.map(({ id }) => id)).toContain("chat-1");
+  const remove = async (chat: string) => {
+    await visit(`chat/${chat}`);
+    await page.locator("main header").getByRole("button", { name: /^More/ }).press("Enter");
+    await page.getByRole("menuitem", { name: "Delete" }).press("Enter");
+    await expect.poll(() => page.evaluate(() => location.hash)).toBe("#/chat");
+  };
+  await remove("chat-2");
+  await visit("chat/chat-2");
+  const field = page.getByRole("textbox", { name: /^Write to/ });
+  await field.fill("One more question");
+  await field.press("Enter");
+  await page.getByRole("list", { name: "Chats" }).getByText("Why is the build slow").waitFor();
+  await remove("chat-1");
+  const chats = () => records.conversations!.map(({ id }) => id);
+  expect(chats()).toContain("chat-1");
   await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
-  await expect.poll(() => records.conversations!.map(({ id }) => id), { timeout: patience }).not.toContain("chat-1");
+  await expect.poll(chats, { timeout: patience }).not.toContain("chat-1");
+  expect(chats()).toContain("chat-2");
 });
 
 test("a chat that was deleted is not shown from memory", async () => {

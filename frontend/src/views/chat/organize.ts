@@ -1,6 +1,6 @@
 import { Refusal } from "../../bridge/call";
-import type { Conversation, Organization } from "../../bridge/records";
-import { isOver } from "../../bridge/runs";
+import type { Conversation, Organization, Task } from "../../bridge/records";
+import { isAskedByPerson, isOver, isShown } from "../../bridge/runs";
 import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { currentPlace, go } from "../../frame/place";
@@ -64,7 +64,20 @@ export const leaving = createStore<readonly string[]>([]);
 
 const stay = (ids: readonly string[]) => leaving.set((all) => all.filter((one) => !ids.includes(one)));
 
+/** Whoever writes into one of them takes it back, on the phone as well. Returns what ends it. */
+function keepWritten(going: Set<string>): () => void {
+  const { tasks: before } = workspace.get();
+  const since = Math.floor(Date.now() / 1000); // a chat that is looked at brings its older runs
+  const isNew = (task: Task) =>
+    task.createdAt >= since && !(task.id in before) && isShown(task) && isAskedByPerson(task);
+  return workspace.subscribe(() => {
+    for (const task of Object.values(workspace.get().tasks))
+      if (isNew(task) && going.delete(task.conversationId)) stay([task.conversationId]);
+  });
+}
+
 async function carryOut(ids: readonly string[]) {
+  if (ids.length === 0) return;
   try {
     await workspaceCall("deleteConversations", { ids });
   } catch (problem) {
@@ -91,6 +104,8 @@ export function deleteChats(chosen: readonly string[]) {
       t("Up to {0} chats can be deleted at once.", "Najednou lze smazat nejvýš {0} chatů.", formatNumber(mostAtOnce)),
     );
   leaving.set((all) => [...all, ...ids]);
+  const going = new Set(ids);
+  const end = keepWritten(going);
   unmark(ids);
   if (ids.includes(currentPlace().rest[0]!)) go("chat");
   notify(
@@ -103,8 +118,8 @@ export function deleteChats(chosen: readonly string[]) {
         ),
     {
       label: t("Undo", "Vrátit zpět"),
-      run: () => stay(ids),
-      otherwise: () => carryOut(ids),
+      run: () => (end(), stay(ids)),
+      otherwise: () => (end(), carryOut([...going])),
     },
   );
 }

@@ -27,6 +27,7 @@ import { Attach, Attached } from "../chat/Attached";
 import { Templates } from "../chat/Templates";
 import { Write } from "../chat/Write";
 import { useFiles } from "../chat/files";
+import { leaving } from "../chat/organize";
 import { type ChatChoice, retry, send, useFirstMessage } from "../chat/sending";
 import { aboutOf } from "../work/runs";
 import { useNames } from "../work/useAbout";
@@ -146,12 +147,13 @@ const mostRecent = 3;
 
 /** What the person last talked about, one run for each chat. The list no longer names those that were archived. */
 function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
+  const gone = useStore(leaving);
   return useWorkspace(({ tasks }) => {
     const recent = new Map<string, Task>();
     for (const task of Object.values(tasks).reverse()) {
       if (recent.size === mostRecent) break;
       const chat = chatOf(task);
-      if (!chat || recent.has(chat) || (names?.size && !names.has(chat))) continue;
+      if (!chat || recent.has(chat) || gone.includes(chat) || (names?.size && !names.has(chat))) continue;
       if (isShown(task) && isAskedByPerson(task) && !task.continued) recent.set(chat, task);
     }
     return [...recent.values()];
@@ -256,6 +258,7 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
 export default function Reception() {
   const connected = useWorkspace(({ accounts }) => accounts.some(({ status }) => status === "connected"));
   const asked = useStore(latest);
+  const isLeaving = useStore(leaving, (all) => all.includes(asked?.conversationId ?? ""));
   // An answer that needs tools, or another part, comes from a further run.
   const answering = useWorkspace(
     ({ tasks }) =>
@@ -268,7 +271,7 @@ export default function Reception() {
       ),
   );
   // Nothing of it is left once its chat was deleted.
-  if (asked && answering)
+  if (asked && answering && !isLeaving)
     return <Answer question={asked.prompt} task={answering} onAgain={() => latest.set(undefined)} />;
   return (
     <div className={css.reception}>
