@@ -1,8 +1,9 @@
 import { Bot, Check, Ellipsis, History, Layers, PenLine, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useUnsaved } from "../../bridge/drafts";
+import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
-import { refreshWorkspace, saveRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { saveRecord, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { Button, IconButton } from "../../parts/Button";
 import { Tabs } from "../../parts/Choice";
@@ -12,7 +13,7 @@ import { Menu, type MenuItem } from "../../parts/Menu";
 import { Problem, Section } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
 import { Row } from "../../parts/Row";
-import { notify } from "../../parts/Toast";
+import { notify, report } from "../../parts/Toast";
 import { showUnseen } from "../../parts/unseen";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Some } from "./Some";
@@ -154,13 +155,26 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
   );
 }
 
+/** What isn't shown any more. It goes for good only when the way back has closed: written anew, it would be another. */
+const forgotten = createStore<readonly string[]>([]);
+
+function forget(id: string) {
+  const comeBack = () => forgotten.set((all) => all.filter((one) => one !== id));
+  forgotten.set((all) => [...all, id]);
+  notify(t("Forgotten", "Zapomenuto"), {
+    label: t("Undo", "Vrátit zpět"),
+    run: comeBack,
+    otherwise: () => workspaceCall("deleteMemory", { id }).catch((problem) => (comeBack(), report(problem))),
+  });
+}
+
 /** What agents remember of a project: notes, and what was asked and answered. */
 export function Remembered({ project }: { project: string }) {
   const known = useWorkspace(({ memory }) => memory);
-  const { value, problem, reload } = useAnswer(
-    () => workspaceCall("remembered", { projectId: project }),
-    [project, known],
-  );
+  const remembered = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project, known]);
+  const { problem, reload } = remembered;
+  const gone = useStore(forgotten);
+  const value = remembered.value?.filter(({ id }) => !gone.includes(id));
   const [chosen, setTab] = useState<"notes" | "runs">();
   const [writing, setWriting] = useState<Note>();
   const [confirming, setConfirming] = useState<Note>();
@@ -169,11 +183,6 @@ export function Remembered({ project }: { project: string }) {
   const save = async (note: Note) => {
     await saveRecord("memory", { ...note, projectId: project, scope: project ? "project" : "shared" });
     await reload();
-  };
-  const remove = async (note: Note) => {
-    await workspaceCall("deleteMemory", { id: note.id });
-    await Promise.all([reload(), refreshWorkspace()]);
-    notify(t("Forgotten", "Zapomenuto"), { label: t("Undo", "Vrátit zpět"), run: () => save(note) });
   };
   const write = () => setWriting({ id: crypto.randomUUID(), text: "", createdAt: Math.floor(Date.now() / 1000) });
 
@@ -191,7 +200,7 @@ export function Remembered({ project }: { project: string }) {
         icon: Check,
         onChoose: () => setConfirming(note),
       },
-      { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => remove(note) },
+      { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => forget(note.id) },
     ];
     return (
       <Menu placement="bottom-end" items={items.filter((item) => item !== false)}>
