@@ -112,6 +112,24 @@ test("of two posts that resemble each other one is taken back where it stands", 
   expect(faults).toEqual([]);
 });
 
+test("whoever corrects a post while it is sent keeps what they write, and is told", async () => {
+  const records = sample(5);
+  await open(records);
+  await go("posts");
+  await press("Change");
+  const dialog = page.getByRole("dialog", { name: "Change this post" });
+  const text = dialog.getByRole("textbox", { name: "Text" });
+  await text.fill("Only until noon");
+  for (const post of records.posts!) post.status = "sent";
+  const detail = { event: "quarn:task-progress", payload: { status: "posts-updated" } };
+  await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+  await page.getByRole("heading", { name: "Nothing is waiting for you", includeHidden: true }).waitFor();
+  await dialog.getByRole("button", { name: "Save" }).press("Enter");
+  await dialog.getByText("This post is on its way or out already").waitFor();
+  expect(await text.inputValue()).toBe("Only until noon");
+  expect(faults).toEqual([]);
+});
+
 test("a post that is too long says so, also beside a note on its time", async () => {
   const records = sample(5);
   const error = "This post was planned for tomorrow; check its time";

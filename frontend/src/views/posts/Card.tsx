@@ -17,7 +17,6 @@ import { report } from "../../parts/Toast";
 import { shortly } from "../../parts/Told";
 import { formatComing, formatMoment, t } from "../../texts";
 import { explain } from "../../texts/problems";
-import { Change } from "./Change";
 import { Shown, mediaOf } from "./Shown";
 import { approve, refuse } from "./answers";
 import { obstacleOf } from "./obstacle";
@@ -147,24 +146,20 @@ export function toCard(id: string): boolean {
 }
 
 /** If only one of two posts is to go out, the person takes the other one back where it stands. */
-function Resembling({ similar, channel }: { similar: Similar; channel?: Channel }) {
-  const [isOpen, setOpen] = useState(false);
+function Resembling({ similar, channel, onChange }: Pick<Props, "channel" | "onChange"> & { similar: Similar }) {
   const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
   return (
-    <>
-      <p className={css.trouble}>
-        {askForBoth(similar, timeOf(similar, channel))}{" "}
-        {other && channel && !["sending", "sent"].includes(other.status) && (
-          <a
-            href={address("promotion", "posts")}
-            onClick={(event) => (event.preventDefault(), toCard(other.id) || setOpen(true))}
-          >
-            {t("Look at it", "Podívat se")}
-          </a>
-        )}
-      </p>
-      {isOpen && other && channel && <Change post={other} channel={channel} onClose={() => setOpen(false)} />}
-    </>
+    <p className={css.trouble}>
+      {askForBoth(similar, timeOf(similar, channel))}{" "}
+      {other && channel && !["sending", "sent"].includes(other.status) && (
+        <a
+          href={address("promotion", "posts")}
+          onClick={(event) => (event.preventDefault(), toCard(other.id) || onChange(other.id))}
+        >
+          {t("Look at it", "Podívat se")}
+        </a>
+      )}
+    </p>
   );
 }
 
@@ -173,15 +168,16 @@ interface Props {
   channel?: Channel;
   /** Why it could not be approved together with others. */
   refused?: unknown;
+  /** Opens the form of a post: this one, or one that it resembles. */
+  onChange: (id: string) => void;
 }
 
 /** A post that waits for the person's word. */
-export function Card({ post, channel, refused }: Props) {
+export function Card({ post, channel, refused, onChange }: Props) {
   const card = useRef<HTMLElement>(null);
   const answers = useRef<HTMLElement>(null);
   const settled = useSettled(answers);
   const [problem, setProblem] = useState<unknown>();
-  const [isChanging, setChanging] = useState(false);
   const obstacle = obstacleOf(channel, useAccounts());
   const fault = channel && faultOf(post, channel);
   const doubt = channel && doubtOf(post, channel);
@@ -215,7 +211,7 @@ export function Card({ post, channel, refused }: Props) {
       <header>
         <NetworkSign name={platform} />
         <div>
-          <Time post={post} channel={channel} onOther={() => setChanging(true)} />
+          <Time post={post} channel={channel} onOther={() => onChange(post.id)} />
           <small>
             {[channel?.name, post.placement === "story" && t("Story", "Příběh")].filter(Boolean).join(" · ")}
           </small>
@@ -238,7 +234,7 @@ export function Card({ post, channel, refused }: Props) {
             </p>
           ),
       )}
-      {post.similar && <Resembling similar={post.similar} channel={channel} />}
+      {post.similar && <Resembling similar={post.similar} channel={channel} onChange={onChange} />}
       <span id={what} hidden>
         {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
           .filter(Boolean)
@@ -252,10 +248,9 @@ export function Card({ post, channel, refused }: Props) {
           isWrong={Boolean(fault)}
           what={what}
           answer={answer}
-          onChange={() => setChanging(true)}
+          onChange={() => onChange(post.id)}
         />
       </footer>
-      {isChanging && channel && <Change post={post} channel={channel} onClose={() => setChanging(false)} />}
     </article>
   );
 }

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { type Channel, isSentByHand } from "../../bridge/channels";
 import { useUnsaved } from "../../bridge/drafts";
 import { networkNames } from "../../bridge/networkNames";
-import { type Post, type PostChange, changePost, sendDuePosts } from "../../bridge/posts";
+import { type Post, type PostChange, changePost, sendDuePosts, usePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
 import { clockOf, today } from "../../texts/days";
 import { beginMessage } from "../../frame/newMessage";
@@ -55,7 +55,7 @@ interface Props {
 }
 
 /** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
-export function Change({ post, channel, onClose }: Props) {
+function Change({ post, channel, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
   // What is written outlives a dialog that Escape has closed.
@@ -74,7 +74,7 @@ export function Change({ post, channel, onClose }: Props) {
   const library = useLibrary(project);
   const { busy, problem, attempt } = useAttempt();
 
-  const isApproved = post.status === "approved";
+  const isApproved = ["approved", "sending", "sent"].includes(post.status);
   // Who sends it by hand approves it there.
   const next = isSentByHand(channel) ? "draft" : "approved";
   const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
@@ -205,4 +205,16 @@ export function Change({ post, channel, onClose }: Props) {
       </div>
     </Dialog>
   );
+}
+
+/**
+ * Changes the posts of a list. The form belongs to the list, for its post may leave it meanwhile: its time comes, or
+ * somebody approves it on the phone.
+ */
+export function useChanging(channelOf: (post: Post) => Channel | undefined) {
+  const [id, change] = useState<string>();
+  const post = usePosts(({ posts }) => posts?.find((post) => post.id === id));
+  const channel = post && channelOf(post);
+  const form = post && channel && <Change key={id} post={post} channel={channel} onClose={() => change(undefined)} />;
+  return { change, form };
 }

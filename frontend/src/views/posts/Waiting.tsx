@@ -12,6 +12,7 @@ import { Settled } from "../../parts/Asking";
 import { Button } from "../../parts/Button";
 import { counted, formatComing, t } from "../../texts";
 import { Card } from "./Card";
+import { useChanging } from "./Change";
 import { approveAll } from "./answers";
 import css from "./posts.module.css";
 import { doubtOf, faultOf } from "./rules";
@@ -31,6 +32,7 @@ export function useWaiting(posts: readonly Post[]) {
   const channels = useChannels();
   const [problems, setProblems] = useState<Record<string, unknown>>({});
   const channelOf = (post: Post) => channels.find(({ id }) => id === post.channelId);
+  const { change, form } = useChanging(channelOf);
   const waiting = inOrder(posts.filter((post) => isWaiting(post, channelOf(post))));
   const ready = waiting.flatMap((post) => {
     const channel = channelOf(post);
@@ -65,12 +67,17 @@ export function useWaiting(posts: readonly Post[]) {
         </Button>
       </Settled>
     ),
-    cards: waiting.length > 0 && (
-      <div className={css.posts}>
-        {waiting.map((post) => (
-          <Card key={post.id} post={post} channel={channelOf(post)} refused={problems[post.id]} />
-        ))}
-      </div>
+    cards: (
+      <>
+        {waiting.length > 0 && (
+          <div className={css.posts}>
+            {waiting.map((post) => (
+              <Card key={post.id} post={post} channel={channelOf(post)} refused={problems[post.id]} onChange={change} />
+            ))}
+          </div>
+        )}
+        {form}
+      </>
     ),
   };
 }

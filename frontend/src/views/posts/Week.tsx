@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
+import { type ReactNode, useId } from "react";
 import { type Channel, useAccounts, useChannels } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, isWaiting, pictureOfPost } from "../../bridge/posts";
@@ -13,7 +13,7 @@ import { formatComing, formatDate, formatTime, inShort, t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { allWays } from "../channels/ways";
 import { toCard } from "./Card";
-import { Change } from "./Change";
+import { useChanging } from "./Change";
 import { obstacleOf, waitsForNetwork } from "./obstacle";
 import css from "./posts.module.css";
 import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
@@ -26,43 +26,45 @@ interface Entry {
 
 const clock = (at: Date) => formatTime(at.getTime() / 1000);
 
-function Planned({ post, at, channel }: { post: Post; at: Date; channel?: Channel }) {
-  const [isOpen, setOpen] = useState(false);
+interface PlannedProps {
+  post: Post;
+  at: Date;
+  channel?: Channel;
+  onChange: () => void;
+}
+
+function Planned({ post, at, channel, onChange }: PlannedProps) {
   const waits = isWaiting(post, channel);
   const isOnItsWay = post.status === "sending";
   const obstacle = obstacleOf(channel, useAccounts());
   return (
-    <>
-      <button
-        type="button"
-        className={css.planned}
-        data-waits={waits || undefined}
-        disabled={isOnItsWay}
-        onClick={() => (waits ? toCard(post.id) : setOpen(true))}
-      >
-        {!waits && post.media.length > 0 && (
-          <img
-            src={pictureOfPost(post, 0)}
-            alt=""
-            loading="lazy"
-            onError={({ currentTarget }) => (currentTarget.hidden = true)}
-          />
-        )}
-        <span>
-          <NetworkSign name={channel?.platform ?? ""} />
-          <strong>{clock(at)}</strong>
-        </span>
-        <small>
-          {waits
-            ? t("waits for you", "čeká na vás")
-            : isOnItsWay
-              ? t("on its way", "právě odchází")
-              : (obstacle ??
-                (waitsForNetwork(at) ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
-        </small>
-      </button>
-      {isOpen && channel && <Change post={post} channel={channel} onClose={() => setOpen(false)} />}
-    </>
+    <button
+      type="button"
+      className={css.planned}
+      data-waits={waits || undefined}
+      disabled={isOnItsWay}
+      onClick={() => (waits ? toCard(post.id) : onChange())}
+    >
+      {!waits && post.media.length > 0 && (
+        <img
+          src={pictureOfPost(post, 0)}
+          alt=""
+          loading="lazy"
+          onError={({ currentTarget }) => (currentTarget.hidden = true)}
+        />
+      )}
+      <span>
+        <NetworkSign name={channel?.platform ?? ""} />
+        <strong>{clock(at)}</strong>
+      </span>
+      <small>
+        {waits
+          ? t("waits for you", "čeká na vás")
+          : isOnItsWay
+            ? t("on its way", "právě odchází")
+            : (obstacle ?? (waitsForNetwork(at) ? t("waits for the network", "čeká na síť") : t("goes out", "vyjde")))}
+      </small>
+    </button>
   );
 }
 
@@ -129,13 +131,14 @@ export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
   const entries: Entry[] = [
     ...coming.map(({ post, channel, time }) => ({
       at: time,
-      content: <Planned key={post.id} post={post} at={time} channel={channel} />,
+      content: <Planned key={post.id} post={post} at={time} channel={channel} onChange={() => change(post.id)} />,
     })),
     ...emptyPlaces(slots ?? [], [...coming, ...sent]).map((place) => ({
       at: place.at,
       content: <Place key={`${place.at} ${place.network}`} place={place} writer={writer} projectId={projectId} />,
     })),
   ].sort((left, right) => left.at.getTime() - right.at.getTime());
+  const { change, form } = useChanging(channelOf);
   const askForPlan = () =>
     beginMessage(
       t(
@@ -172,6 +175,7 @@ export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
           );
         })}
       </div>
+      {form}
     </Section>
   );
 }
