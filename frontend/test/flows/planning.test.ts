@@ -22,6 +22,30 @@ test("a task is written down, finished and brought back by keyboard alone", asyn
   expect(faults).toEqual([]);
 });
 
+test("what Escape has given up of a task isn't saved with it later, unless it is brought back", async () => {
+  const saved: object[] = [];
+  const todo = { id: "t", title: "Water the roses", note: "", owner: "user", status: "open", due: "", result: "" };
+  await open(sample(10), {
+    todo_action: ({ action, payload }) => (action === "save" ? void saved.push(payload) : [todo]),
+  });
+  await visit("plan/tasks");
+  const dialog = page.getByRole("dialog", { name: "Task" });
+  const title = dialog.getByRole("textbox", { name: "What needs to be done?" });
+  const openTask = () => page.getByRole("button", { name: /^Water the roses/ }).press("Enter");
+  await openTask();
+  await title.fill("Water all roses");
+  await title.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  await openTask();
+  expect(await title.inputValue()).toBe("Water the roses");
+  await title.press("Escape");
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  expect(await title.inputValue()).toBe("Water all roses");
+  await title.press("Enter");
+  await expect.poll(() => saved).toEqual([{ id: "t", title: "Water all roses" }]);
+  expect(faults).toEqual([]);
+});
+
 test("whoever goes on while a task is still being written down stays where they are", async () => {
   let written = () => {};
   const slow = new Promise<void>((done) => (written = done));

@@ -68,10 +68,9 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(await text.inputValue()).toBe(post("rye").text);
   await text.fill("Žluťoučký čaj je tu. 🍵");
   await dialog.getByText("Žluťoučký čaj je tu. 🍵").first().waitFor();
-  // A dialog that Escape has closed by mistake opens with what was written.
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
-  await page.keyboard.press("Enter");
+  await press("Undo");
   expect(await text.inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
   const time = dialog.getByRole("textbox", { name: "Time" });
   for (const typed of ["18:3", "1830"]) {

@@ -70,7 +70,7 @@ export function Head({ board, count, isEmpty }: Props) {
       </Menu>
       {!isEmpty && <AskAgent board={board} />}
       {!isEmpty && <Add board={board} />}
-      {dialog === "style" && <StyleDialog board={board} onClose={close} />}
+      {dialog === "style" && <StyleDialog board={board} onOpen={() => setDialog("style")} onClose={close} />}
       {dialog === "remove" && (
         <Remove
           name={board.name}

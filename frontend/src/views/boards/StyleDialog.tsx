@@ -9,6 +9,7 @@ import { Dialog } from "../../parts/Dialog";
 import { TextArea, TextField } from "../../parts/Field";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { giveUp } from "../../parts/giveUp";
 import { agentOption, projectOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { t } from "../../texts";
@@ -52,10 +53,17 @@ function Agents({ chosen, onChange }: AgentsProps) {
   );
 }
 
+interface Props {
+  board: Board;
+  onOpen: () => void;
+  onClose: () => void;
+}
+
 /** What a board is called and should feel like, and who knows it. */
-export function StyleDialog({ board, onClose }: { board: Board; onClose: () => void }) {
+export function StyleDialog({ board, onOpen, onClose }: Props) {
   const { id, daily = false } = board;
-  const { draft, changes, change, forget } = useUnsaved(`boards/${id}/style`, board);
+  const place = `boards/${id}/style`;
+  const { draft, changes, change, forget } = useUnsaved(place, board);
   const projects = useWorkspace(({ projects }) => projects);
   const { busy, problem, attempt } = useAttempt();
   const save = () =>
@@ -68,7 +76,7 @@ export function StyleDialog({ board, onClose }: { board: Board; onClose: () => v
   return (
     <Dialog
       title={t("Name and style", "Název a styl")}
-      onClose={onClose}
+      onClose={() => (giveUp(place, onOpen), onClose())}
       onSubmit={save}
       footer={
         <Button tone="main" type="submit" busy={busy}>

@@ -11,6 +11,7 @@ import { TextArea, TextField } from "../../parts/Field";
 import { Joining } from "../../parts/Joining";
 import { Select } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { giveUp } from "../../parts/giveUp";
 import { projectOption } from "../../parts/options";
 import { formatMoment, t } from "../../texts";
 import { nextDays, typedDay, withDay } from "../../texts/days";
@@ -22,16 +23,18 @@ type Written = Pick<Todo, "title" | "note" | "result">;
 
 interface Props {
   todo: Todo;
+  onOpen: () => void;
   onClose: () => void;
   onRemove: () => Promise<void>;
 }
 
 /** Everything about one task. */
-export function TaskForm({ todo, onClose, onRemove }: Props) {
+export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
   const owners = useOwners();
   const { projects, agents } = useWorkspace(({ projects, agents }) => ({ projects, agents }));
-  // What is written outlives a dialog that Escape has closed; what was chosen would pass for the task's state then.
-  const { changes: written, change: write, forget } = useUnsaved<Written>(`tasks/${todo.id}`, todo);
+  const place = `tasks/${todo.id}`;
+  // Only what is written can be brought back; what was chosen would pass for the task's state then.
+  const { changes: written, change: write, forget } = useUnsaved<Written>(place, todo);
   const [chosen, setChosen] = useState<TodoChange>({});
   const changes: TodoChange = { ...chosen, ...written };
   const [problem, setProblem] = useState<unknown>();
@@ -70,7 +73,7 @@ export function TaskForm({ todo, onClose, onRemove }: Props) {
   return (
     <Dialog
       title={t("Task", "Úkol")}
-      onClose={onClose}
+      onClose={() => (giveUp(place, onOpen), onClose())}
       onSubmit={save}
       footer={
         <>

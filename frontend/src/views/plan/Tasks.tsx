@@ -247,7 +247,13 @@ export default function Tasks() {
         </footer>
       )}
       {opened && (
-        <TaskForm key={opened.id} todo={opened} onClose={() => setOpen(undefined)} onRemove={() => remove(opened)} />
+        <TaskForm
+          key={opened.id}
+          todo={opened}
+          onOpen={() => setOpen(opened.id)}
+          onClose={() => setOpen(undefined)}
+          onRemove={() => remove(opened)}
+        />
       )}
     </section>
   );

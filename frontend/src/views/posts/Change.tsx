@@ -14,6 +14,7 @@ import { Select } from "../../parts/Menu";
 import { NetworkSign } from "../../parts/NetworkSign";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
+import { giveUp } from "../../parts/giveUp";
 import { formatComing, formatDay, t } from "../../texts";
 import { type Copy, addFile, putIntoPost, useLibrary } from "../library/media";
 import { projectFor } from "../library/project";
@@ -51,15 +52,16 @@ const writtenIn = ({ text, title = "", subject = "", to = "" }: Post): Written =
 interface Props {
   post: Post;
   channel: Channel;
+  onOpen: () => void;
   onClose: () => void;
 }
 
 /** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
-function Change({ post, channel, onClose }: Props) {
+function Change({ post, channel, onOpen, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
-  // What is written outlives a dialog that Escape has closed.
-  const { draft: written, change, forget } = useUnsaved<Written>(`posts/${post.id}`, writtenIn(post));
+  const place = `posts/${post.id}`;
+  const { draft: written, change, forget } = useUnsaved<Written>(place, writtenIn(post));
   const { text, title, subject, to } = written;
   const [day, setDay] = useState(today(planned));
   const [clock, setClock] = useState(clockOf(planned));
@@ -129,7 +131,7 @@ function Change({ post, channel, onClose }: Props) {
     <Dialog
       wide
       title={t("Change this post", "Změnit příspěvek")}
-      onClose={onClose}
+      onClose={() => (giveUp(place, onOpen), onClose())}
       onSubmit={() => !fault && save(next)}
       footer={
         <>
@@ -215,6 +217,8 @@ export function useChanging(channelOf: (post: Post) => Channel | undefined) {
   const [id, change] = useState<string>();
   const post = usePosts(({ posts }) => posts?.find((post) => post.id === id));
   const channel = post && channelOf(post);
-  const form = post && channel && <Change key={id} post={post} channel={channel} onClose={() => change(undefined)} />;
+  const form = post && channel && (
+    <Change key={id} post={post} channel={channel} onOpen={() => change(id)} onClose={() => change(undefined)} />
+  );
   return { change, form };
 }

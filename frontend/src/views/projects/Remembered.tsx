@@ -14,6 +14,7 @@ import { Problem, Section } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
 import { Row } from "../../parts/Row";
 import { notify, report } from "../../parts/Toast";
+import { giveUp } from "../../parts/giveUp";
 import { showUnseen } from "../../parts/unseen";
 import { formatAgo, t, useMinute } from "../../texts";
 import { Some } from "./Some";
@@ -74,7 +75,7 @@ interface NoteProps {
 }
 
 /** Agents read what the person has changed as the person's own word, so nothing in it may be out of sight. */
-function Writing({ note, place, onSave, onClose }: NoteProps & { place: string }) {
+function Writing({ note, place, onSave, onOpen, onClose }: NoteProps & { place: string; onOpen: () => void }) {
   const before = isByOther(note) ? showUnseen(note.text) : note.text;
   const { draft, change, forget } = useUnsaved(place, { text: before });
   const { text } = draft;
@@ -101,7 +102,7 @@ function Writing({ note, place, onSave, onClose }: NoteProps & { place: string }
   return (
     <Dialog
       title={t("A note for agents", "Poznámka pro agenty")}
-      onClose={onClose}
+      onClose={() => (giveUp(place, onOpen), onClose())}
       footer={
         <>
           <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
@@ -285,6 +286,7 @@ export function Remembered({ project }: { project: string }) {
           note={writing}
           place={`notes/${writing.text ? writing.id : `new/${project}`}`}
           onSave={save}
+          onOpen={() => setWriting(writing)}
           onClose={() => setWriting(undefined)}
         />
       )}
