@@ -5,7 +5,7 @@ import { followRuns } from "../bridge/live";
 import { followUpdates } from "../bridge/updates";
 import { followToolRequests } from "../bridge/waiting";
 import { followWorkspace } from "../bridge/workspace";
-import { useLanguage } from "../texts";
+import { useLanguage, useZone } from "../texts";
 import { Frame } from "./Frame";
 import { Guard } from "./Guard";
 import { Lockable } from "./LockScreen";
@@ -22,6 +22,7 @@ import { followPresses } from "./presses";
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
   useLanguage();
+  useZone();
   useEffect(() => followLock(), []);
   useEffect(() => followWindow(), []);
   useEffect(() => showFocus(), []);

@@ -93,11 +93,22 @@ export function localeOf(language: string, system: string): string {
   return language === "en" ? "en-GB" : language;
 }
 
+let zone = "";
+
+/** Asking costs as much as making a format, and within one picture the answer is the same. */
+function currentZone(): string {
+  if (!zone) {
+    zone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
+    setTimeout(() => (zone = ""));
+  }
+  return zone;
+}
+
 const formats = new Map<string, unknown>();
 
-/** Making a format costs far more than using it, and lists need one for every line. */
+/** Making a format costs far more than using it, and lists need one for every line. It keeps the zone of that moment. */
 function formatOf<Format>(Kind: new (language: string, options: object) => Format, options: object): Format {
-  const key = currentLanguage() + Kind.name + JSON.stringify(options);
+  const key = currentLanguage() + currentZone() + Kind.name + JSON.stringify(options);
   let format = formats.get(key) as Format | undefined;
   if (!format) formats.set(key, (format = new Kind(localeOf(currentLanguage(), navigator.language), options)));
   return format;
@@ -132,11 +143,16 @@ export function formatDuration(seconds: number): string {
 const minute = createStore(0);
 let ticking: ReturnType<typeof setInterval> | undefined;
 
-/** Draws a component anew each minute. Whoever shows `formatAgo` in a window that stays open needs it. */
-export function useMinute() {
+function useClock<Part>(select: (minute: number) => Part) {
   ticking ??= setInterval(() => minute.set(Math.floor(Date.now() / 60_000)), 15_000);
-  useStore(minute);
+  useStore(minute, select);
 }
+
+/** Draws a component anew each minute. Whoever shows `formatAgo` in a window that stays open needs it. */
+export const useMinute = () => useClock((minute) => minute);
+
+/** Draws a component anew once the computer is in another time zone. */
+export const useZone = () => useClock(currentZone);
 
 /**
  * A name inside a sentence, which has to be read to its end. Cut between characters, for half an emoji is none; after
