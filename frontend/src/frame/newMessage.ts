@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { attachTo, draftAt, writeDraft, writeFiles } from "../bridge/drafts";
-import { currentPlace, go } from "./place";
+import { go } from "./place";
 
 const write = writeDraft("new");
 const filesBeside = () => draftAt("new/files");
@@ -35,11 +35,10 @@ export function beginMessage(beginning: string, agentId = "", projectId = "", fi
 
 /** A beginning that nobody went on with is gone with the page: the next chat may be with somebody else. */
 export function useBeginning() {
-  useEffect(
-    () => () => {
-      const { page, rest } = currentPlace();
-      if (page !== "chat" || rest[0] !== "new") dropBeginning();
-    },
-    [],
-  );
+  useEffect(() => {
+    const [own, at] = [begun, location.hash];
+    return () => {
+      if (begun === own && location.hash !== at) dropBeginning();
+    };
+  }, []);
 }
