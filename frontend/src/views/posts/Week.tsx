@@ -119,6 +119,7 @@ interface Props {
 
 /** The seven days from today on: what waits, what goes out, and where the weekly plan has an empty place. */
 export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
+  const { change, form } = useChanging(channelOf);
   const coming = posts
     .filter(({ status }) => status === "draft" || status === "approved" || status === "sending")
     .map((post) => ({ post, channel: channelOf(post) }))
@@ -138,7 +139,6 @@ export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
       content: <Place key={`${place.at} ${place.network}`} place={place} writer={writer} projectId={projectId} />,
     })),
   ].sort((left, right) => left.at.getTime() - right.at.getTime());
-  const { change, form } = useChanging(channelOf);
   const askForPlan = () =>
     beginMessage(
       t(
