@@ -103,25 +103,20 @@ test("the window asks for a contact, a card and a dialog, until what was written
   const goal = page.getByRole("list", { name: "Cards" }).getByRole("button", { name: /^Open the garden/ });
   await goal.press("Enter");
   await field("Next step").fill("Call the mayor");
-  await page.keyboard.press("Escape");
-  await field("Next step").waitFor({ state: "detached" });
   await stay();
   expect(await field("Next step").inputValue()).toBe("Call the mayor");
-  await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+  await page.keyboard.press("Escape"); // saves it
   await field("Next step").waitFor({ state: "detached" });
   expect(await mayClose()).toBe(true);
 
   await goal.press("Enter");
   await field("Next step").fill("Write to the mayor");
-  await page.keyboard.press("Escape");
-  await field("Next step").waitFor({ state: "detached" });
   const garden = records.boards!.find(({ id }) => id === "vision-board:garden");
   garden.cards = garden.cards.filter(({ title }: { title?: string }) => !title?.startsWith("Open the garden"));
   const detail = { event: "quarn:vision-changed", payload: {} };
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
-  await goal.waitFor({ state: "detached" });
-  await stay(); // nothing is left there to stay for
-  await expect.poll(asksFirst).toBe(false);
+  await field("Next step").waitFor({ state: "detached" });
+  await expect.poll(asksFirst).toBe(false); // nothing is left there to stay for
 
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");
   await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");
