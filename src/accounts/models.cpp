@@ -19,6 +19,17 @@ Names members(const Json& entries, const char* name) {
     return found;
 }
 
+Names small_models(const Json& models) {
+    Names small;
+    for (const Json& model : models)
+        for (const char* word : {"luna", "mini", "nano"})
+            if (model.is_string() && model.get_ref<const std::string&>().find(word) != std::string::npos) {
+                small.push_back(model);
+                break;
+            }
+    return small;
+}
+
 }  // namespace
 
 Names parse_model_list_answer(const Json& answer) {
@@ -70,15 +81,24 @@ Names list_account_models_for_phone(const Json& account) {
     return models;
 }
 
+std::vector<std::uint64_t> version_in(const std::string& name) {
+    std::vector<std::uint64_t> numbers;
+    for (std::size_t at = 0; (at = name.find_first_of("0123456789", at)) != std::string::npos;) {
+        const std::size_t end = std::min(name.find_first_not_of("0123456789", at), name.size());
+        if (end - at < 20) numbers.push_back(std::stoull(name.substr(at, end - at)));
+        at = end;
+    }
+    return numbers;
+}
+
 std::string quick_model(const Json& models) {
-    Names small;
-    for (const Json& model : models)
-        for (const char* word : {"luna", "mini", "nano"})
-            if (model.is_string() && model.get_ref<const std::string&>().find(word) != std::string::npos) {
-                small.push_back(model);
-                break;
-            }
+    const Names small = small_models(models);
     return small.empty() ? "" : *std::ranges::min_element(small);
+}
+
+std::string newest_small_model(const Json& models) {
+    const Names small = small_models(models);
+    return small.empty() ? "" : *std::ranges::max_element(small, {}, version_in);
 }
 
 }  // namespace accounts

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,6 +21,12 @@ Names order_models_by_saved_list(const Json& saved, const Names& fetched);
 
 std::optional<Names> builtin_model_list(std::string_view provider);  // of a service that does not list them
 Names list_account_models_for_phone(const Json& account);
-std::string quick_model(const Json& models);  // the first small one in text order; empty when there is none
+
+// "2.1.30" is 2, 1, 30, and so newer than "2.1.4".
+std::vector<std::uint64_t> version_in(const std::string& name);
+
+// Of the small ones; empty when there is none.
+std::string quick_model(const Json& models);  // for drafts: the first in text order
+std::string newest_small_model(const Json& models);
 
 }  // namespace accounts

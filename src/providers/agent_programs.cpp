@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unistd.h>
 
+#include "accounts/models.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -29,17 +30,6 @@ struct Candidate {
     std::filesystem::file_time_type modified;
     Path path;
 };
-
-// "2.1.30" is 2, 1, 30, and so newer than "2.1.4".
-std::vector<std::uint64_t> version_in(const std::string& name) {
-    std::vector<std::uint64_t> numbers;
-    for (std::size_t at = 0; (at = name.find_first_of("0123456789", at)) != std::string::npos;) {
-        const std::size_t end = std::min(name.find_first_not_of("0123456789", at), name.size());
-        if (end - at < 20) numbers.push_back(std::stoull(name.substr(at, end - at)));
-        at = end;
-    }
-    return numbers;
-}
 
 class Candidates {
   public:
@@ -129,7 +119,7 @@ std::optional<Path> find_installed(const std::string& file) {
         candidates.add(folder / file);
     candidates.add(platform::data_folder() / file / "bin" / file);
     for (const Path& version : base::entries_of(platform::data_folder() / file / "versions")) {
-        candidates.add(version, version_in(version.filename().string()));
+        candidates.add(version, accounts::version_in(version.filename().string()));
     }
     return candidates.newest();
 }

@@ -125,7 +125,7 @@ std::string economy_model(const Json& account) {
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
     if (!program) return {};
     if (!program->economy_model.empty()) return std::string{program->economy_model};
-    return accounts::quick_model(base::member(account, "models"));
+    return accounts::newest_small_model(base::member(account, "models"));
 }
 
 std::string wished_account(const Json& record) {

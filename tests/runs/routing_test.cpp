@@ -131,4 +131,14 @@ TEST_F(Routing, TakesTheAccountThatTheUserNamed) {
               "CLI default.");
 }
 
+TEST(EconomyModel, OfCodexIsItsNewestSmallOne) {
+    const auto of_codex = [](const Json& models) {
+        return runs::economy_model({{"method", "codex"}, {"models", models}});
+    };
+    EXPECT_EQ(of_codex({"gpt-5.6", "gpt-5-mini", "gpt-5.1-codex-mini", "o4-mini", "gpt-5.1-nano"}),
+              "gpt-5.1-codex-mini");
+    EXPECT_EQ(of_codex({"gpt-5.9-mini", "gpt-5.10-luna"}), "gpt-5.10-luna");
+    EXPECT_EQ(of_codex({"gpt-5.6"}), "");
+}
+
 }  // namespace
