@@ -176,11 +176,11 @@ priority = 100)");
     ::setenv("HOME", home.value_or("").c_str(), 1);
 }
 
-// It waits for somebody who signs in, and would wait for ever.
-TEST_F(GeminiRuns, WithoutASignInItIsNotWaitedFor) {
-    const auto usual = providers::acp::time_for_gemini.exchange(std::chrono::milliseconds{100});
-    EXPECT_EQ(kind_of_failure([&] { take_turn("read all", work("ask")); }), providers::signed_out);
-    providers::acp::time_for_gemini = usual;
+// It may wait for somebody who signs in, for ever, or only be slow: that proves nothing about its account.
+TEST_F(GeminiRuns, WhoStaysSilentIsNotTakenForSignedOut) {
+    const auto usual = providers::acp::time_to_open.exchange(std::chrono::milliseconds{100});
+    EXPECT_EQ(kind_of_failure([&] { take_turn("read all", work("ask")); }), "");
+    providers::acp::time_to_open = usual;
 }
 
 }  // namespace

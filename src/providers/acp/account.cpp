@@ -13,15 +13,13 @@ namespace providers {
 
 namespace {
 
-constexpr std::chrono::milliseconds longest_check = acp::time_for_others;
 constexpr std::size_t longest_line = 8 << 20;
 
 // Asks one thing and waits for its answer. Whatever else the agent says meanwhile is of no interest.
 class Check {
   public:
-    Check(const platform::Program& program, bool is_gemini, const std::stop_token& stop)
-        : is_gemini_(is_gemini),
-          program_(program),
+    Check(const platform::Program& program, const std::stop_token& stop)
+        : program_(program),
           errors_(program_.errors(), 0),
           lines_(program_.output(), longest_line),
           stop_(stop) {}
@@ -29,31 +27,24 @@ class Check {
     Json ask(const Json& request) {
         if (!program_.write(base::write_json(request) + "\n")) throw Failure{"The agent stopped reading"};
         std::string_view line;
-        const platform::Deadline opening{is_gemini_ && !is_open_ ? acp::time_for_gemini.load()
-                                                                 : longest_check};
-        const auto left = [&] {
-            return std::chrono::milliseconds{std::min(opening.left(), deadline_.left())};
-        };
+        const auto left = [&] { return std::chrono::milliseconds{deadline_.left()}; };
         while (lines_.next(line, left(), stop_) == platform::LineReader::line) {
             const auto message = base::read_json(line);
             if (!message || base::member(*message, "id") != request["id"] || message->contains("method"))
                 continue;
             if (const Json& error = base::member(*message, "error"); !error.is_null()) acp::refuse(error);
-            is_open_ = true;
             return base::member(*message, "result");
         }
-        if (opening.passed() || deadline_.passed()) acp::refuse_silence(is_gemini_ && !is_open_);
+        if (deadline_.passed()) throw Failure{acp::silent};
         throw Failure{"The agent program ended before it answered"};
     }
 
   private:
-    const bool is_gemini_;
-    bool is_open_ = false;
     platform::Child program_;
     platform::OutputTail errors_;  // read, so that the agent never waits for it
     platform::LineReader lines_;
     const std::stop_token stop_;
-    platform::Deadline deadline_{longest_check};
+    platform::Deadline deadline_{acp::time_to_open.load()};
 };
 
 }  // namespace
@@ -66,9 +57,8 @@ Json discover_acp(store::Profile& profile, const Json& account, const std::stop_
     program.folder = profile.folder / "acp-runs" / "check";
     base::or_say("Cannot prepare the agent's folder", [&] { base::make_private_folder(program.folder); });
 
-    const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(), [&] {
-        return std::make_unique<Check>(program, acp::starts_gemini(command.program), stop);
-    });
+    const auto check = base::or_say(fmt::format("Cannot start {}", command.program).c_str(),
+                                    [&] { return std::make_unique<Check>(program, stop); });
     const Json initialized = check->ask(acp::initialize_request());
     acp::check_version(initialized);
     const Json session =

@@ -38,11 +38,10 @@ inline constexpr const char* not_kept =
 // It needs more than the others to keep to its rights.
 bool starts_gemini(const std::filesystem::path& program);
 
-// For the answer to `initialize`. Where its sign-in has ended, Gemini CLI never gives one: it waits for a
-// code, or for the browser that it has opened.
-extern std::atomic<std::chrono::milliseconds> time_for_gemini;
-inline constexpr std::chrono::minutes time_for_others{3};  // some are fetched first
-[[noreturn]] void refuse_silence(bool is_gemini);
+// For the answer to `initialize`. Some programs are fetched first. Why there is none remains unknown: Gemini
+// CLI gives none where it waits for a sign-in, and may just as well be slow.
+extern std::atomic<std::chrono::milliseconds> time_to_open;
+inline constexpr const char* silent = "The agent did not answer within three minutes";
 
 Json initialize_request();
 void check_version(const Json& initialized);

@@ -163,12 +163,7 @@ bool starts_gemini(const fs::path& program) {
     return program.filename() == "gemini";
 }
 
-std::atomic<std::chrono::milliseconds> time_for_gemini{std::chrono::seconds{30}};
-
-void refuse_silence(bool is_gemini) {
-    if (!is_gemini) throw Failure{"The agent did not answer within three minutes"};
-    refuse({{"code", no_sign_in}, {"message", "Gemini CLI waits for somebody who signs in"}});
-}
+std::atomic<std::chrono::milliseconds> time_to_open{std::chrono::minutes{3}};
 
 Json initialize_request() {
     return {{"jsonrpc", "2.0"},

@@ -260,9 +260,7 @@ class Talk {
         if (waiting_.empty()) spent_ += now - looked_at_;
         looked_at_ = now;
         if (stopped_at_ && now - *stopped_at_ > patience_after_stop) throw Failure{"Run cancelled"};
-        const bool is_gemini = is_gemini_run(agent_);
-        if (!session_.is_open() && spent_ > (is_gemini ? time_for_gemini.load() : time_for_others))
-            refuse_silence(is_gemini);
+        if (!session_.is_open() && spent_ > time_to_open.load()) throw Failure{silent};
         if (!answered_at_ && spent_ > (may_change_files(agent_.rights) ? longest_work : longest_look))
             throw Failure{"The agent did not finish in time"};
         if (outbox_.is_broken()) throw Failure{"The agent stopped reading"};
