@@ -167,8 +167,9 @@ ApprovalReminder::ApprovalReminder(store::Profile& profile, const Json& task, Qu
                                       place = place_of(task), questions = std::move(questions),
                                       told = std::vector<std::string>{}](const std::stop_token&) mutable {
         std::vector<std::string> asked = asked_now(questions, run);
-        const auto is_new = [&](const std::string& id) { return std::ranges::count(told, id) == 0; };
-        if (std::ranges::any_of(asked, is_new)) remind(profile, place);
+        const auto is_told = [&](const std::string& id) { return std::ranges::count(told, id) > 0; };
+        if (asked.empty() || std::ranges::any_of(asked, is_told)) return;
+        remind(profile, place);
         told = std::move(asked);
     });
 }

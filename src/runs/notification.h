@@ -33,8 +33,8 @@ std::string failure_text(std::string_view language, std::string_view kind);
 // For notifications, where no page puts the sentence of a failure into the person's language: its kind.
 std::string told_outside(std::string_view language, std::string_view failure);
 
-// While it lives it tells the person of each approval that the run begins to wait for. Those that it asks for
-// at once are told at once.
+// While it lives it tells the person that the run waits for approvals. As long as one of those waits, they
+// know it: what is asked meanwhile stands beside it.
 class ApprovalReminder {
   public:
     using Questions = std::function<std::vector<std::string>(std::string_view run)>;  // their ids

@@ -128,12 +128,12 @@ TEST(Notifications, AreForThosePersonsWhoLookElsewhere) {
     EXPECT_THAT(desktop.notifications(), IsEmpty());
 }
 
-TEST(ApprovalReminders, ComeForEachQuestion) {
+TEST(ApprovalReminders, ComeOnceWhileOneOfTheQuestionsWaits) {
     TestProfile test;
     std::atomic<int> looks = 0;
     {
-        // By look. The person answers one while the next is asked.
-        const std::vector<std::string> asked[] = {{}, {"a"}, {"a"}, {"b", "c"}, {"c"}, {}, {"d"}};
+        // By look. The person answers the first while a third is asked.
+        const std::vector<std::string> asked[] = {{}, {"a"}, {"a", "b"}, {"b", "c"}, {"c"}, {}, {"d"}};
         const ApprovalReminder reminder{test.profile,
                                         {{"id", "t"}},
                                         [&](std::string_view) {
