@@ -219,15 +219,15 @@ TEST_F(Posts, ThatAreRefusedTellWhetherToSignInOrToWait) {
         std::string_view kind;
     } cases[] = {
         {channel("facebook", page), "/v25.0/5/feed", meta(190, 463, "Session has expired"), 400,
-         "Facebook post failed (HTTP 400): Session has expired", publishing::sign_in_ended},
+         "Facebook post failed (HTTP 400)", publishing::sign_in_ended},
         {channel("facebook", page), "/v25.0/5/feed", meta(4, 0, "Application request limit reached"), 403,
          wait, ""},
         {channel("facebook", page), "/v25.0/5/feed", meta(9, 2207042, "Too many"), 400, wait, ""},
         {channel("facebook", page), "/v25.0/5/feed", meta(100, 0, "Invalid parameter"), 400,
          "Facebook post failed (HTTP 400): Invalid parameter", ""},
         {channel("discord", webhook), "/api/webhooks/1/top-secret",
-         Json{{"code", 10015}, {"message", "Unknown Webhook"}}, 404,
-         "Discord post failed (HTTP 404): Unknown Webhook", publishing::sign_in_ended},
+         Json{{"code", 10015}, {"message", "Unknown Webhook"}}, 404, "Discord post failed (HTTP 404)",
+         publishing::sign_in_ended},
     };
     for (const auto& [to, path, body, status, sentence, kind] : cases) {
         service.on(path, {standins::Service::json(body, status)});

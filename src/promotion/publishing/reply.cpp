@@ -90,7 +90,8 @@ Json ask(net::Request request, const Step& step) {
     const net::Response response = send(std::move(request), step);
     Json reply = body_of(response);
     if (response.is_success()) return reply;
-    const std::string said = base::redacted_summary(explanation(reply));
+    // Of a sign-in that has ended the channel tells, in words that people know.
+    const std::string said = says(reply, ended) ? "" : base::redacted_summary(explanation(reply));
     throw_refused(
         response, step.network,
         fmt::format("{} failed (HTTP {}){}", step.label, response.status, said.empty() ? "" : ": " + said),
