@@ -1,9 +1,10 @@
+import { methodOf } from "../../bridge/methods";
 import type { Account, Setting } from "../../bridge/records";
 import { changeSetting, useWorkspace } from "../../bridge/workspace";
 import { useAdvanced } from "../../frame/modes";
 import { Choices } from "../../parts/Choice";
 import { Card, Entry, Section } from "../../parts/Page";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { ModelChoice } from "./ModelChoice";
 import type { Route } from "./models";
 
@@ -44,13 +45,24 @@ const modes = (): { value: Mode; label: string; hint: string }[] => [
 /** Which account works where the person leaves that to Tavrel. */
 export function Routing({ accounts }: { accounts: readonly Account[] }) {
   const row = useWorkspace(({ settings }) => settings.find(({ id }) => id === "routing")) as RoutingRow | undefined;
+  const forAsking = useWorkspace(({ accountsForAsking }) => accountsForAsking);
   const advanced = useAdvanced();
   if (!advanced && !row) return null;
   const { mode = "balanced", roles = {} } = row ?? {};
   const save = (change: (roles: RoutingRow["roles"]) => Partial<RoutingRow>) =>
     changeSetting("routing", (stored: RoutingRow) => ({ mode, roles, ...stored, ...change(stored.roles) }));
+  const canAsk = accounts.some((account) => forAsking?.includes(account.id) && methodOf(account).decides === "person");
+  const limitOf = ({ accountId }: Route) => {
+    const account = accounts.find(({ id }) => id === accountId);
+    if (!canAsk || !account || methodOf(account).decides !== "program") return undefined;
+    return t(
+      "Not for agents that ask before acting: {0} can't ask you.",
+      "Neplatí pro agenty, kteří se ptají, než něco udělají: {0} se vás zeptat neumí.",
+      inShort(account.alias),
+    );
+  };
   const choice = (role: string, title: string) => (
-    <Entry title={title}>
+    <Entry title={title} detail={limitOf(readRoute(roles[role]))}>
       <ModelChoice
         bare
         label={title}
