@@ -93,6 +93,7 @@ constexpr auto allowed = std::to_array<std::string_view>({
     "schedule_action",
     "schedule_proposal_action",
     "send_feedback",
+    "silent_shell",
     "speech_action",
     "startup_database_status",
     "startup_obstacle",

@@ -1,15 +1,13 @@
 #include "browser/programs.h"
 
-#include <algorithm>
 #include <charconv>
 #include <csignal>
-#include <sys/socket.h>
-#include <sys/un.h>
 
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/ids.h"
 #include "platform/folders.h"
+#include "platform/servers.h"
 
 namespace browser {
 
@@ -50,12 +48,7 @@ bool is_in_use(const fs::path& profile) {
 // Another start of it would hand its address over there.
 bool is_running(const fs::path& profile) {
     std::error_code error;
-    const std::string place = fs::read_symlink(profile / "SingletonSocket", error).string();
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    if (error || place.size() >= sizeof address.sun_path) return false;
-    std::ranges::copy(place, address.sun_path);
-    const base::Descriptor socket{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
-    return socket && ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    return platform::is_listening(fs::read_symlink(profile / "SingletonSocket", error));
 }
 
 }  // namespace browser

@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/servers.h"
 
 namespace platform {
 
@@ -37,9 +38,32 @@ Environment read_variables(std::string_view text) {
     return all;
 }
 
-std::shared_future<std::optional<Environment>>& answer() {
-    static std::shared_future<std::optional<Environment>> told;
-    return told;
+// What start-up files start ends with the shell that was asked. Often that is an `ssh-agent`.
+void keep_living_ssh_agent(Environment& told) {
+    if (is_listening(told["SSH_AUTH_SOCK"])) return;
+    for (const char* const name : {"SSH_AUTH_SOCK", "SSH_AGENT_PID"}) {
+        told.erase(name);
+        if (auto own = environment(name)) told.emplace(name, std::move(*own));
+    }
+}
+
+using Clock = std::chrono::steady_clock;
+
+struct Asked {
+    std::filesystem::path shell;
+    std::shared_future<std::optional<Environment>> answer;
+    Clock::time_point awaited_until;
+};
+Asked& asked() {
+    static Asked one;
+    return one;
+}
+
+// Null while there is none at that time.
+const std::optional<Environment>* answer_by(Clock::time_point time) {
+    const auto& answer = asked().answer;
+    const bool is_there = answer.valid() && answer.wait_until(time) == std::future_status::ready;
+    return is_there ? &answer.get() : nullptr;
 }
 
 }  // namespace
@@ -61,37 +85,42 @@ std::optional<Environment> environment_of_shell(const std::filesystem::path& she
         Environment told = read_variables(
             std::string_view{outcome.output}.substr(begin + mark.size(), end - begin - mark.size()));
         if (!told.contains("PATH")) return std::nullopt;
+        keep_living_ssh_agent(told);
         return told;
     } catch (const std::exception&) {
         return std::nullopt;
     }
 }
 
-void ask_login_shell() {
+void ask_login_shell(std::chrono::milliseconds patience) {
     for (const int standard : {0, 1, 2})
         if (::isatty(standard)) return;  // whoever starts it in a terminal has all that already
     const std::filesystem::path shell = login_shell();
     if (!shell.is_absolute()) return;
     std::promise<std::optional<Environment>> promise;
-    answer() = promise.get_future().share();
+    asked() = {shell, promise.get_future().share(), Clock::now() + patience};
     std::thread{[shell, promise = std::move(promise)]() mutable {
         promise.set_value(environment_of_shell(shell));
     }}.detach();
 }
 
 Environment persons_environment() {
-    const auto told = answer();
-    if (told.valid() && told.get()) return *told.get();
-    return own_environment();
+    const auto* const told = answer_by(asked().awaited_until);
+    return told && *told ? **told : own_environment();
 }
 
 std::optional<std::string> persons_variable(const std::string& name) {
-    const auto told = answer();
-    const bool is_there = told.valid() && told.wait_for(std::chrono::seconds{0}) == std::future_status::ready;
-    if (!is_there || !told.get()) return environment(name.c_str());
-    const auto found = told.get()->find(name);
-    if (found == told.get()->end() || found->second.empty()) return std::nullopt;
+    const auto* const told = answer_by({});
+    if (!told || !*told) return environment(name.c_str());
+    const auto found = (*told)->find(name);
+    if (found == (*told)->end() || found->second.empty()) return std::nullopt;
     return found->second;
+}
+
+std::optional<std::string> silent_shell() {
+    const auto* const told = answer_by({});
+    if (!told || *told) return std::nullopt;
+    return asked().shell.filename().string();
 }
 
 }  // namespace platform

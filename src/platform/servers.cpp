@@ -1,6 +1,9 @@
 #include "platform/servers.h"
 
+#include <algorithm>
 #include <string>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -68,6 +71,15 @@ std::set<fs::path> outputs_of_servers(int program) {
             outputs.insert(fs::read_symlink(output, error));
     }
     return outputs;
+}
+
+bool is_listening(const fs::path& socket) {
+    const std::string& place = socket.native();
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (place.empty() || place.size() >= sizeof address.sun_path) return false;
+    std::ranges::copy(place, address.sun_path);
+    const base::Descriptor end{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    return end && ::connect(end.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
 }
 
 }  // namespace platform

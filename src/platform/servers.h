@@ -10,4 +10,7 @@ namespace platform {
 // of a file.
 std::set<std::filesystem::path> outputs_of_servers(int program);
 
+// Whether somebody answers at that socket of this computer.
+bool is_listening(const std::filesystem::path& socket);
+
 }  // namespace platform

@@ -1,6 +1,10 @@
 #include "platform/login_shell.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <thread>
+#include <unistd.h>
 
 #include "base/files.h"
 #include "base/ids.h"
@@ -27,6 +31,52 @@ TEST(LoginShell, TellsWhatProgramsGetInATerminal) {
     EXPECT_EQ(told->at("https_proxy"), "http://proxy:3128");
     EXPECT_EQ(told->at("TWO"), "a\nb=c");
     EXPECT_FALSE(told->contains("TERM")) << "agents have no terminal";
+}
+
+TEST(LoginShell, LeavesTheSshAgentThatStillAnswers) {
+    const std::string own = testing::TempDir() + "own-agent";
+    const std::string living = testing::TempDir() + base::new_uuid();
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    living.copy(address.sun_path, sizeof address.sun_path - 1);
+    const base::Descriptor agent{::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    ASSERT_EQ(::bind(agent.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(agent.get(), 1), 0);
+
+    ::setenv("SSH_AUTH_SOCK", own.c_str(), 1);
+    ::unsetenv("SSH_AGENT_PID");
+    const auto ended = ask("export SSH_AUTH_SOCK=/tmp/ended SSH_AGENT_PID=7");
+    EXPECT_EQ(ended->at("SSH_AUTH_SOCK"), own);
+    EXPECT_FALSE(ended->contains("SSH_AGENT_PID"));
+    EXPECT_EQ(ask("export SSH_AUTH_SOCK=" + living)->at("SSH_AUTH_SOCK"), living);
+    ::unsetenv("SSH_AUTH_SOCK");
+    EXPECT_FALSE(ask("export SSH_AUTH_SOCK=/tmp/ended")->contains("SSH_AUTH_SOCK"));
+    std::filesystem::remove(living);
+}
+
+TEST(LoginShell, CountsLateWhenItIsSlow) {
+    for (const int standard : {0, 1, 2})
+        if (::isatty(standard)) GTEST_SKIP() << "this terminal has told it already";
+    const auto shell = std::filesystem::path{testing::TempDir()} / "slow-shell";
+    const auto start = [&](const char* start_up) {
+        base::write_file(
+            shell,
+            std::string{"#!/bin/sh\n"} + start_up + "\nwhile [ \"$1\" != -c ]; do shift; done; eval \"$2\"\n",
+            0700);
+        ::setenv("SHELL", shell.c_str(), 1);
+        platform::ask_login_shell(10ms);
+    };
+    start("sleep 0.3; export LATE=yes");
+    EXPECT_FALSE(platform::persons_environment().contains("LATE"));
+    EXPECT_FALSE(platform::silent_shell()) << "it may still tell";
+    while (!platform::persons_variable("LATE"))
+        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(platform::persons_environment().contains("LATE"));
+
+    start("exec true");
+    while (!platform::silent_shell())
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(platform::silent_shell(), "slow-shell");
+    std::filesystem::remove(shell);
 }
 
 TEST(LoginShell, IsNotWaitedForWhenItAsksOrFails) {

@@ -73,6 +73,7 @@ export const commands = {
   support_report: { action: "text", token: "text?" },
   update_install: {},
   import_account: { provider: "text" },
+  silent_shell: {},
   workspace_call: { action: "text", payload: "json" },
   publish_action: { action: "text", payload: "json" },
   install_plugin: { name: "text" },

@@ -4,6 +4,7 @@
 #include "accounts/refresh.h"
 #include "app/commands/areas.h"
 #include "app/services.h"
+#include "platform/login_shell.h"
 
 namespace app {
 
@@ -21,6 +22,11 @@ Json check_account(Services& services, const Arguments& arguments) {
 Json refresh_account(Services& services, const Arguments& arguments) {
     return accounts::refresh_account(*services.workspace, services.accounts, arguments.text("id"),
                                      arguments.optional_yes_no("force").value_or(false));
+}
+
+Json silent_shell(Services&, const Arguments&) {
+    const auto shell = platform::silent_shell();
+    return shell ? Json(*shell) : Json();
 }
 
 Json import_account(Services& services, const Arguments& arguments) {
@@ -76,6 +82,7 @@ std::vector<Command> account_commands() {
                  }}},
         {"login_account", {{"id", Kind::text}}, login_account},
         {"import_account", {{"provider", Kind::text}}, import_account},
+        {"silent_shell", {}, silent_shell},
     };
 }
 

@@ -17,6 +17,8 @@ declare module "../../bridge/commands" {
     login_account: null;
     login_action: SignIn;
     save_api_key: null;
+    /** The name of the person's shell, where it didn't tell what their programs get in a terminal. */
+    silent_shell: string | null;
   }
 }
 

@@ -1,9 +1,10 @@
 import { MoreHorizontal, Pencil, Plus, RefreshCw, Trash2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Refusal } from "../../bridge/call";
+import { Refusal, call } from "../../bridge/call";
 import { tellsMore, useObservation } from "../../bridge/limits";
 import { methodOf } from "../../bridge/methods";
 import type { Account } from "../../bridge/records";
+import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace, removeRecord } from "../../bridge/workspace";
 import { Badge } from "../../parts/Badge";
 import { Button, IconButton } from "../../parts/Button";
@@ -143,6 +144,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
 
 export default function Accounts() {
   const accounts = useWorkspace(({ accounts }) => accounts);
+  const silentShell = useAnswer(() => call("silent_shell"), []).value;
   const [adding, setAdding] = useState(false);
   const [open, setOpen] = useState<Open>();
   const close = () => setOpen(undefined);
@@ -171,6 +173,19 @@ export default function Accounts() {
             {accounts.map((one) => (
               <Line key={one.id} account={one} onOpen={setOpen} />
             ))}
+            {silentShell && (
+              <Entry
+                title={t(
+                  "Agents may lack what you set up for your terminal",
+                  "Agentům může chybět, co máte nastavené pro terminál",
+                )}
+                detail={t(
+                  "{0} didn't tell Tavrel about it. Start Tavrel from a terminal, and they have it.",
+                  "{0} to Tavrelu nesdělil. Když Tavrel spustíte z terminálu, budou to mít.",
+                  silentShell,
+                )}
+              />
+            )}
           </Card>
           <Routing accounts={accounts} />
         </Page>
