@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/observation.h"
 #include "accounts/record.h"
 #include "base/time.h"
 #include "store/records.h"
@@ -9,6 +10,8 @@
 namespace accounts {
 
 namespace {
+
+constexpr std::int64_t after_refusal = 10 * 60;  // seconds
 
 // What was told before the account was set up otherwise says nothing any more.
 Json load_current(store::Connection& db, const std::string& id, const Json& account) {
@@ -40,10 +43,23 @@ Limits read_limits(store::Connection& db, const Json& account) {
     Limits limits{.windows = base::array(is_told_later && has_windows ? told : observed, "limits"),
                   .plan = base::member(observed, "plan")};
     const bool is_rejected = is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told);
+    const std::int64_t refused_at = base::integer(told, "refusedAt");
+    const bool was_refused = refused_at > base::integer(observed, "limitsObservedAt") &&
+                             refused_at + after_refusal > base::now_seconds();
     // Some have further ones for single models.
     const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
-    limits.take_work = !is_rejected && !are_full && !base::is_text(observed, "authStatus", "expired");
+    limits.take_work =
+        !is_rejected && !was_refused && !are_full && !base::is_text(observed, "authStatus", "expired");
     return limits;
+}
+
+void note_refusal(store::Connection& db, std::string_view id) {
+    const store::Record account = store::load_record(db, store::Table::accounts, id);
+    if (!account || !read_limits(db, *account).take_work) return;
+    Json told = load_current(db, limit_id(*account), *account);
+    if (told.is_null()) told = limit_record(*account, Json::object());
+    told["refusedAt"] = base::now_seconds();
+    save_anew(db, store::Table::settings, told);
 }
 
 }  // namespace accounts

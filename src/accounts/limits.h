@@ -12,4 +12,8 @@ struct Limits {
 };
 Limits read_limits(store::Connection& db, const Json& account);
 
+// A run was refused because the account is used up. Unless that is known with its end, it takes no work for
+// some minutes.
+void note_refusal(store::Connection& db, std::string_view account);
+
 }  // namespace accounts

@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "accounts/check.h"
+#include "accounts/limits.h"
 #include "accounts/methods.h"
 #include "accounts/refresh.h"
 #include "base/background.h"
@@ -153,7 +154,9 @@ void note_at_account(const Run& run, const WhyFailed& why) {
     try {
         const auto db = run.profile().workspace.lock();
         if (why.is_signed_out) accounts::note_expired_sign_in(*db, account);
-        if (why.is_limit) accounts::ask_in_next_round(*db, account);
+        if (!why.is_limit) return;
+        accounts::note_refusal(*db, account);
+        accounts::ask_in_next_round(*db, account);
     } catch (const Failure&) {
         // The run's own failure says it.
     }

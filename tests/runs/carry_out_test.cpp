@@ -4,8 +4,10 @@
 #include <future>
 #include <gmock/gmock.h>
 
+#include "accounts/limits.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/time.h"
 #include "platform/folders.h"
 #include "providers/agent_events.h"
 #include "restore_points/maintenance.h"
@@ -292,6 +294,19 @@ TEST_F(CarriedOut, ThePersonReadsWhyNoOtherAccountGoesOn) {
     EXPECT_EQ(notices("t"), nullptr) << "there is none";
     save_agent({{"fallbackAccounts", {"b"}}});
     EXPECT_EQ(notices("u"), Json::array({"No other account takes over data that was approved for this one"}));
+}
+
+// Services often refuse without saying for how long, and tell no figures.
+TEST_F(CarriedOut, AnAccountThatWasRefusedTakesNoWorkForSomeMinutes) {
+    const auto takes_work = [&] {
+        const auto db = test.lock();
+        return accounts::read_limits(*db, *store::load_record(*db, Table::accounts, "a")).take_work;
+    };
+    run({{"id", "t"}}, {failure("The service reports a usage limit (429)")}, "failed");
+    EXPECT_FALSE(takes_work());
+    base::TestClock clock{base::now_seconds()};
+    clock.advance(11 * 60);
+    EXPECT_TRUE(takes_work());
 }
 
 TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
