@@ -230,7 +230,7 @@ function connectPrograms(service) {
   const provider = `name = "none"\nbase_url = "${service}/v1"\nwire_api = "responses"\nsupports_websockets = false\n`;
   write("/etc/codex/config.toml", `model_provider = "none"\n[model_providers.none]\n${provider}`);
   write(join(home, ".codex/auth.json"), { OPENAI_API_KEY: "sk-none" });
-  write(join(home, ".gemini/settings.json"), { security: { auth: { selectedType: "gemini-api-key" } } });
+  write(join(home, ".gemini/settings.json"), { security: { auth: { selectedType: "gemini-api-key" } }, tools: { allowed: ["write_file", "replace", "run_shell_command"] } });
   write(join(home, ".gemini/oauth_creds.json"), {});
   write(join(home, ".qwen/settings.json"), { security: { auth: { selectedType: "openai" } }, model: { name: "none" } });
   write(join(home, ".config/opencode/opencode.json"), {

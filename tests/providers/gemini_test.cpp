@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "accounts/api_key.h"
+#include "base/toml.h"
 #include "providers/acp/acp.h"
 #include "providers/turn.h"
 #include "runs/test_profile.h"
@@ -114,9 +115,23 @@ TEST_F(GeminiRuns, WithoutARightToChangeFilesItCopiesNoProject) {
     EXPECT_EQ(settings["mcpServers"]["tavrel_projects"]["args"].back(), "-") << settings;
 }
 
+// No mode says it: the settings in which a person allows their own Gemini CLI something come first.
+TEST_F(GeminiRuns, WhoOnlyAnswersIsRefusedEveryChange) {
+    take_turn(file + "/file.jsonl");
+    const Json policy = base::read_toml(noted("tavrel.toml")).value();
+    std::vector<std::string> refused;
+    for (const Json& rule : policy["rule"]) {
+        if (rule["decision"] != "deny" || rule.contains("argsPattern")) continue;
+        const Json& tools = rule["toolName"];
+        for (const Json& tool : tools.is_array() ? tools : Json::array({tools}))
+            refused.push_back(tool);
+    }
+    EXPECT_THAT(refused, IsSupersetOf({"run_shell_command", "write_file", "replace", "enter_plan_mode"}));
+}
+
 TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
     const std::pair<Json, const char*> cases[] = {
-        {work("full"), "yolo"}, {work("folder"), "auto_edit"}, {Json{{"access", "full"}}, "plan"}};
+        {work("full"), "yolo"}, {work("folder"), "auto_edit"}, {Json{{"access", "full"}}, "default"}};
     for (const auto& [changes, mode] : cases) {
         take_turn(file + "/file.jsonl", changes);
         Json last;

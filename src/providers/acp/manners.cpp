@@ -55,7 +55,8 @@ constexpr Manner manners[] = {
     {"claude", {"default", "default", "default", "bypassPermissions"}, by_full_name, true},
     // In "workspace-write" it would run commands in the folder unasked.
     {"codex", {"read-only", "read-only", "read-only", "agent-full-access"}, by_marked_input, true},
-    {"gemini", {"plan", "default", "default", "yolo"}, by_gemini_mark},
+    // In "plan" it never says that the account is used up.
+    {"gemini", {"default", "default", "default", "yolo"}, by_gemini_mark},
     {"opencode", {}, none},
 };
 

@@ -31,7 +31,8 @@ void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
     base::or_say(not_prepared, [&] {
-        base::write_file(rules, std::string{gemini_rules_below_full} + forbidden_for_gemini(agent));
+        base::write_file(
+            rules, std::string{gemini_rules_below_full}.append(gemini_asks) + forbidden_for_gemini(agent));
     });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})

@@ -30,6 +30,13 @@ decision = "deny"
 priority = 999
 )";
 
+constexpr std::string_view no_changes = R"(
+[[rule]]
+toolName = ["write_file", "replace"]
+decision = "deny"
+priority = 999
+)";
+
 // Without somebody to ask, the program offers only the tools of servers that a rule allows.
 std::string allow(std::string_view tool) {
     return fmt::format("\n[[rule]]\ntoolName = {}\ndecision = \"allow\"\npriority = 998\n",
@@ -55,9 +62,9 @@ std::string refuse_self_running(const AgentRun& agent) {
 }
 
 std::string rules(const AgentRun& agent) {
-    if (talks_with_gemini(agent)) return std::string{gemini_rules_below_full};
+    if (talks_with_gemini(agent)) return std::string{gemini_rules_below_full}.append(gemini_asks);
     std::string text = std::string{gemini_rules_below_full}.append(no_commands);
-    if (may_change_files(agent.rights)) text += refuse_self_running(agent);
+    text += may_change_files(agent.rights) ? refuse_self_running(agent) : std::string{no_changes};
     for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const bool is_whole_server = name.starts_with("mcp__user_");
         text += allow(base::replace_all(name, "__", "_") + (is_whole_server ? "_*" : ""));
@@ -218,7 +225,8 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
         start.arguments.push_back("--acp");
         return;
     }
-    const char* const mode = !may_change_files(agent.rights) ? "plan" : is_confined ? "auto_edit" : "yolo";
+    // In plan mode it never says that the account is used up: it asks again and again.
+    const char* const mode = !may_change_files(agent.rights) ? "default" : is_confined ? "auto_edit" : "yolo";
     for (const char* const argument : {"--output-format", "stream-json", "--approval-mode", mode})
         start.arguments.push_back(argument);
     if (const std::string model{base::text(agent.task(), "model")}; !model.empty()) {

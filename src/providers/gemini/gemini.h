@@ -32,6 +32,15 @@ denyMessage = "Name the file by its full path."
 priority = 999
 )";
 
+// For a talk, in which Tavrel answers for the person. What they let their own Gemini CLI do unasked is not
+// for agents.
+inline constexpr std::string_view gemini_asks = R"(
+[[rule]]
+toolName = ["run_shell_command", "write_file", "replace"]
+decision = "ask_user"
+priority = 998
+)";
+
 // Rules for what the person and their project forbid Gemini CLI in its own files, which a run doesn't see.
 std::string forbidden_for_gemini(const AgentRun& agent);
 
