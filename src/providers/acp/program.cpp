@@ -71,6 +71,21 @@ Json codex_settings(const AgentRun& agent) {
     return settings;
 }
 
+// Qwen Code reads the file that the variable names.
+void set_up_qwen(platform::Environment& environment, const AgentRun& agent, const char* variable,
+                 const char* file, const Json& content) {
+    const fs::path path = agent.setup_folder / file;
+    base::or_say(not_prepared, [&] { base::write_file(path, base::write_json(content)); });
+    environment[variable] = path.string();
+}
+
+// Where the person has not set it otherwise. Memories of its own would cost a second request for each
+// message, and it would go on asking a used-up account for most of an hour.
+Json qwen_defaults() {
+    return {{"memory", {{"enableManagedAutoMemory", false}}},
+            {"model", {{"generationConfig", {{"maxRetries", 1}}}}}};
+}
+
 // Qwen Code, too. It also starts what the settings of a folder say, unless that is one that the person
 // mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
@@ -81,13 +96,8 @@ void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
                            {"permissions", permissions}};
     const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
-    for (const auto& [variable, file, content] :
-         {std::tuple{"QWEN_CODE_SYSTEM_SETTINGS_PATH", "qwen.json", settings},
-          std::tuple{"QWEN_CODE_TRUSTED_FOLDERS_PATH", "qwen-trust.json", trust}}) {
-        const fs::path path = agent.setup_folder / file;
-        base::or_say(not_prepared, [&] { base::write_file(path, base::write_json(content)); });
-        environment[variable] = path.string();
-    }
+    set_up_qwen(environment, agent, "QWEN_CODE_SYSTEM_SETTINGS_PATH", "qwen.json", settings);
+    set_up_qwen(environment, agent, "QWEN_CODE_TRUSTED_FOLDERS_PATH", "qwen-trust.json", trust);
 }
 
 // Whichever program it is in the end: those that do not know a variable leave it alone.
@@ -151,6 +161,8 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
     start.arguments.insert(start.arguments.end(), command.arguments.begin(), command.arguments.end());
     if (starts_gemini(command.program)) (*start.environment)["GEMINI_CLI_TRUST_WORKSPACE"] = "true";
     (*start.environment)["CODEX_CONFIG"] = base::write_json(no_statistics());
+    set_up_qwen(*start.environment, agent, "QWEN_CODE_SYSTEM_DEFAULTS_PATH", "qwen-defaults.json",
+                qwen_defaults());
     const bool is_full = agent.rights == store::Rights::everything;
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
     (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
