@@ -86,8 +86,8 @@ Json qwen_defaults() {
             {"model", {{"generationConfig", {{"maxRetries", 1}}}}}};
 }
 
-// Qwen Code, too. It also starts what the settings of a folder say, unless that is one that the person
-// mistrusts.
+// Its modes, too, let it run commands unasked. It also starts what the settings of a folder say, unless that
+// is one that the person mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
     Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)}};
