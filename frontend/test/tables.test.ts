@@ -5,6 +5,7 @@ import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
 import methods from "../../src/accounts/methods.json";
 import networks from "../../src/promotion/publishing/networks.json";
+import { commands } from "../src/bridge/commands";
 import { NetworkSign } from "../src/parts/NetworkSign";
 import { allWays } from "../src/views/channels/ways";
 
@@ -18,6 +19,7 @@ const signOf = (name: string) => renderToStaticMarkup(createElement(NetworkSign,
 const untried = ["agy", "goose"];
 
 function* needed(): Generator<[what: string, isThere: boolean]> {
+  for (const command of Object.keys(commands)) yield [`${command} in access.cpp`, has("app/access.cpp", command, '"')];
   for (const [id, network] of Object.entries(networks)) {
     if (!("keys" in network)) continue;
     yield [`${id} in networks/networks.cpp`, has("promotion/networks/networks.cpp", id, '.platform = "')];
