@@ -269,8 +269,8 @@ void forget_notes_of_deleted_chats(Connection& db) {
 }
 
 void delete_note(Connection& db, std::string_view id) {
-    delete_for_person(db, Table::memory, id);
     forget_saved_words(db);
+    delete_for_person(db, Table::memory, id);
 }
 
 std::vector<std::string> delete_conversation(Connection& db, std::string_view id) {
@@ -298,8 +298,8 @@ std::vector<std::string> delete_conversation(Connection& db, std::string_view id
             delete_for_person(db, table, task);
     }
     forget_notes_of(db, id, tasks);
-    savepoint.release();
     forget_saved_words(db);
+    savepoint.release();
     forget_unreadable(db, {"conversations", std::string{id}});
     db.payloads.forget("conversations", id);
     db.payloads.forget("organization", id);

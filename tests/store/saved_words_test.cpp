@@ -1,6 +1,7 @@
 #include "store/chats/saved_words.h"
 
 #include <csignal>
+#include <future>
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -112,23 +113,35 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
 }
 
 TEST_F(SavedWords, HoldNothingOfADeletedChatOrNote) {
-    start();
     const std::function<void(Connection&)> deletions[] = {
         [&](Connection& db) { delete_conversation(db, chats[77]); },
         [&](Connection& db) { delete_note(db, "note"); },
     };
     for (const auto& take : deletions) {
-        {
-            const auto db = test.lock();
-            take(*db);
-            EXPECT_EQ(saved(), 0) << "they are gone at once";
-        }
-        wait_until([&] { return saved() != 0; }, "the words to be saved anew");
+        start();
+        ASSERT_NE(saved(), 0);
+        take(*test.lock());
+        EXPECT_EQ(saved(), 0) << "they are gone at once";
+        indexer.reset();
+        EXPECT_EQ(saved(), 0) << "to make all of it anew would take seconds for each";
     }
-    EXPECT_THAT(found(word(77)), IsEmpty());
     start();
+    EXPECT_NE(saved(), 0);
     EXPECT_THAT(found(word(77)), IsEmpty());
+    EXPECT_THAT(found("umbrella"), IsEmpty());
     EXPECT_THAT(found(word(78)), ElementsAre(chats[78]));
+}
+
+TEST_F(SavedWords, HoldNothingThatIsDeletedWhileTheyAreSaved) {
+    const fs::path unfinished = test.file().native() + "-new-words.sealed";
+    const auto saving = std::async(std::launch::async, [&] { save_words(*test.workspace, {}); });
+    wait_until([&] { return fs::exists(unfinished) || saved() != 0; }, "the file");
+    delete_conversation(*test.lock(), chats[0]);
+    saving.wait();
+    EXPECT_EQ(saved(), 0);
+    start();
+    EXPECT_THAT(found(word(0)), IsEmpty());
+    EXPECT_THAT(found(word(1)), ElementsAre(chats[1]));
 }
 
 TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {
@@ -165,7 +178,7 @@ TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {
     const ino_t before = saved();
     meanwhile([&](Connection& db) {
         for (std::size_t i = 100; i < chats.size(); ++i)
-            delete_conversation(db, chats[i]);
+            db.run("DELETE FROM messages WHERE conversation_id=?1", chats[i]);
         for (int i = 0; i < 400; ++i)
             save_record(db, Table::memory, {{"id", std::to_string(i)}, {"text", "note" + std::to_string(i)}});
     });

@@ -20,6 +20,10 @@ fs::path beside(const fs::path& workspace, std::string_view name) {
     return workspace.native() + std::string{name} + std::string{sealed_ending};
 }
 
+fs::path unfinished_words(const fs::path& workspace) {
+    return beside(workspace, "-new-words");
+}
+
 std::int64_t number_of(Connection& db, const char* query) {
     Rows rows = db.query(query);
     return rows.next() ? rows.integer(0) : 0;
@@ -40,6 +44,12 @@ class Unfinished {
     }
     fs::path path_;
 };
+
+// Under the lock: whoever deletes something later finds the file, and what was deleted before is not read.
+Connection begin_file(Workspace& workspace, const fs::path& file) {
+    const auto db = workspace.lock();
+    return {file, Connection::read_write};
+}
 
 void index_table(Connection& words, Connection& reader, IndexPart part, const std::stop_token& stop) {
     const WordRows& rows = words.derived<WordRows>();
@@ -71,9 +81,9 @@ fs::path saved_words(const fs::path& workspace) {
 
 void forget_saved_words(Connection& db) {
     std::error_code missing;
+    fs::remove(unfinished_words(db.file()),
+               missing);  // first: else it could take the other's place meanwhile
     fs::remove(saved_words(db.file()), missing);
-    db.derived<IndexWork>().has_forgotten = true;
-    db.search_wanted();
 }
 
 bool are_words_sound(const fs::path& saved, const std::stop_token& stop) {
@@ -88,11 +98,11 @@ bool are_words_sound(const fs::path& saved, const std::stop_token& stop) {
     }
 }
 
-void save_words(const fs::path& workspace, const std::stop_token& stop) {
-    const Unfinished unfinished{beside(workspace, "-new-words")};
-    const auto reader = open_read_only(workspace);
+void save_words(Workspace& workspace, const std::stop_token& stop) {
+    const Unfinished unfinished{unfinished_words(workspace.file())};
+    const auto reader = open_read_only(workspace.file());
     {
-        Connection words{unfinished.path(), Connection::read_write};
+        Connection words = begin_file(workspace, unfinished.path());
         sqlite3_db_config(words.handle(), SQLITE_DBCONFIG_MAINDBNAME, "search");
         set_up_words(words);
         words.derived<WordRows>().is_made_at_once = true;
@@ -109,7 +119,7 @@ void save_words(const fs::path& workspace, const std::stop_token& stop) {
         words.run("INSERT INTO search.words(words,rank) VALUES('hashsize',1000000)");
         words.run("PRAGMA search.user_version=" + std::to_string(form));
     }
-    if (!stop.stop_requested()) fs::rename(unfinished.path(), saved_words(workspace));
+    if (!stop.stop_requested()) fs::rename(unfinished.path(), saved_words(workspace.file()));
 }
 
 void take_up_words(Connection& db, const fs::path& saved) {

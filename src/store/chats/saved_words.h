@@ -11,16 +11,19 @@
 // step.
 namespace store {
 
+class Workspace;
+
 std::filesystem::path saved_words(const std::filesystem::path& workspace);
 
-// Whatever was deleted must not go on lying there. It is made anew beside the person's work.
+// Before anything is deleted, which must not go on lying there. The next start makes it anew.
 void forget_saved_words(Connection& db);
 
 // Reads all of it: false where there is none, and for a damaged one, an older form or another user's.
 bool are_words_sound(const std::filesystem::path& saved, const std::stop_token& stop = {});
 
-// Much faster than in short steps beside the person's work. Only one process does it at a time.
-void save_words(const std::filesystem::path& workspace, const std::stop_token& stop);
+// Much faster than in short steps beside the person's work. Only one process does it at a time. Fails when
+// something is deleted meanwhile.
+void save_words(Workspace& workspace, const std::stop_token& stop);
 
 // In place of what the connection's index holds. Its words lead nowhere before they were compared.
 void take_up_words(Connection& db, const std::filesystem::path& saved);

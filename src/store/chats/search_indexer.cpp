@@ -49,7 +49,6 @@ void SearchIndexer::work(const std::stop_token& stop) {
         }
         while (!stop.stop_requested() && tidy_index(*workspace_.lock())) {
         }
-        is_outdated_ |= std::exchange(workspace_.lock()->derived<IndexWork>().has_forgotten, false);
         if (!stop.stop_requested() && std::exchange(is_outdated_, false))
             platform::behind_others([&] { return save(stop); });
     } catch (const Failure&) {
@@ -65,10 +64,10 @@ bool SearchIndexer::save(const std::stop_token& stop) {
         return false;
     }
     try {
-        save_words(workspace_.file(), stop);
+        save_words(workspace_, stop);
         return !stop.stop_requested();
     } catch (const std::exception&) {
-        return false;  // a full disk, above all
+        return false;  // a full disk, above all, or words that were deleted meanwhile
     }
 }
 

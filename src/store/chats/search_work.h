@@ -52,7 +52,6 @@ struct IndexWork {
     std::deque<IndexPart> parts{std::begin(everything), std::end(everything)};
     bool is_incomplete = false;  // a record could not be read
     bool has_stopped = false;    // nothing could be read; more work begins where it ended
-    bool has_forgotten = false;  // what was saved (saved_words.h)
     std::uint64_t number = next_number();
 
     static std::uint64_t next_number() {
