@@ -48,7 +48,7 @@ function changesOf(kind: string, all: any[], first: boolean) {
 const workspaceActions: Record<string, Answer> = {
   bootstrap: ({ short }, { records, tasks }) => ({
     cursor: "stand-in",
-    unreadable: 0,
+    unreadable: [],
     hasMedia: Boolean(records.media?.length),
     accountsForAsking: (records.accounts ?? []).map(({ id }) => id),
     lists: Object.fromEntries(

@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/failure.h"
+#include "store/workspace.h"
 
 namespace store {
 
@@ -39,8 +40,23 @@ void forget_unreadable(Connection& db, const Unreadable& row) {
     db.derived<LeftOut>().rows.erase(row);
 }
 
-std::size_t count_unreadable(Connection& db) {
-    return db.derived<LeftOut>().rows.size();
+std::vector<std::string> list_unreadable(Connection& db) {
+    std::vector<std::string> names;
+    for (const auto& [table, id] : db.derived<LeftOut>().rows)
+        names.push_back(table + ' ' + id);
+    return names;
+}
+
+Reader::Reader(Workspace& workspace) : workspace_(workspace), own_(workspace.file(), Connection::read_only) {}
+
+Reader::~Reader() {
+    std::set<Unreadable>& rows = own_.derived<LeftOut>().rows;
+    if (rows.empty()) return;
+    try {
+        workspace_.lock()->derived<LeftOut>().rows.merge(rows);
+    } catch (const Failure&) {
+        // Whoever comes by next tells it.
+    }
 }
 
 void refuse_unreadable(Connection& db, Table table, std::string_view id) {

@@ -4,6 +4,8 @@
 
 namespace store {
 
+class Workspace;
+
 // Chats and their messages have tables of their own.
 struct Unreadable {
     std::string table;  // "conversations" also for what the person decided about one
@@ -18,7 +20,21 @@ void note_unreadable(Connection& db, Table table, std::string_view id);
 void note_unreadable(Connection& db, const Unreadable& row);
 void forget_unreadable(Connection& db, Table table, std::string_view id);  // it was deleted
 void forget_unreadable(Connection& db, const Unreadable& row);
-std::size_t count_unreadable(Connection& db);
+std::vector<std::string> list_unreadable(Connection& db);  // a name for each, the same one after each start
+
+// A connection of one's own for what takes a while. At its end the workspace, whose lock nobody here may hold
+// then, is told what it had to leave out.
+class Reader {
+  public:
+    explicit Reader(Workspace& workspace);
+    ~Reader();
+    Reader(const Reader&) = delete;
+    Connection& operator*() { return own_; }
+
+  private:
+    Workspace& workspace_;
+    Connection own_;
+};
 
 // Whoever found no such record must not write another one in its place. Fails as its opening does.
 void refuse_unreadable(Connection& db, Table table, std::string_view id);

@@ -30,7 +30,7 @@ void switch_to_log(Connection& db) {
 
 // Without its key nothing opens. Then it is not for these records to be left out.
 void refuse_lost_key(Connection& db) {
-    if (count_unreadable(db) > 0 && !db.query("SELECT 1 FROM temp.record_index").next())
+    if (!list_unreadable(db).empty() && !db.query("SELECT 1 FROM temp.record_index").next())
         throw Failure{platform::sealing_failure};
 }
 

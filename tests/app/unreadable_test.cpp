@@ -141,7 +141,7 @@ TEST_F(Unreadable, RecordsAreLeftOutToldAndKept) {
     constexpr std::string_view shown[] = {"accounts", "projects",    "agents", "memory",
                                           "settings", "import_jobs", "tasks"};
     const Home sound{test.file()};
-    EXPECT_EQ(sound.start()["unreadable"], 0);
+    EXPECT_EQ(sound.start()["unreadable"], Json::array());
     const std::set<std::string> expected = outcome(sound.file);
     const std::vector<Place> places = all_records(test.file());
     base::in_parallel(places.size(), [&](std::size_t i) {
@@ -154,7 +154,7 @@ TEST_F(Unreadable, RecordsAreLeftOutToldAndKept) {
             store::Rows rows = db.query("SELECT * FROM " + table + " WHERE rowid=?1", row);
             if (rows.next()) id = rows.text_copy(0);
         }
-        const std::int64_t told = home.start()["unreadable"];
+        const std::size_t told = home.start()["unreadable"].size();
         // Of these it is told soon after the start, when somebody looks for posts or makes the words
         // findable.
         constexpr std::string_view later[] = {"attachments", "conversations", "organization", "messages"};
@@ -187,7 +187,7 @@ TEST_F(Unreadable, RecordsComeBackFromACopyWithARestart) {
         EXPECT_EQ(report["missing"], 0);
         tavrel.call("db_health", {{"action", "restart"}});
     });
-    EXPECT_EQ(home.start()["unreadable"], 0);
+    EXPECT_EQ(home.start()["unreadable"], Json::array());
     std::set<std::string> mended = outcome(home.file);
     EXPECT_EQ(mended.erase("settings repair-report [null,null]"), 1) << "the person reads what became of it";
     EXPECT_EQ(mended, sound);

@@ -444,6 +444,16 @@ TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
     EXPECT_THAT(delete_conversation(db, next), ElementsAre("first"));
 }
 
+// The search of a large workspace doesn't read it again, and a copy may still have it whole.
+TEST_F(Conversations, TellOfADamagedMessageOnceSomebodyOpensThem) {
+    const std::string id = chat();
+    const std::string lost = append_message(db, id, "user", "first", nullptr);
+    db.run("UPDATE messages SET payload='x' WHERE id=?1", lost);
+    EXPECT_THAT(list_unreadable(db), IsEmpty());
+    load_messages(*Reader{*test.workspace}, id, true);
+    EXPECT_THAT(list_unreadable(db), ElementsAre("messages 1"));
+}
+
 TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     const std::string sound = chat();
     const std::string damaged = chat();
@@ -476,7 +486,7 @@ TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     EXPECT_EQ(load_messages(db, sound, true)["messages"].size(), 2);
     EXPECT_THROW(load_recent_messages(db, sound), Failure);
     EXPECT_THROW(patch_organization(db, sound, {{"pinned", false}}), Failure);
-    EXPECT_EQ(count_unreadable(db), 3);
+    EXPECT_EQ(list_unreadable(db).size(), 3);
     delete_conversation(db, damaged);
     EXPECT_EQ(list(Json::object())["total"], 1);
 }

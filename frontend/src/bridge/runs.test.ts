@@ -9,7 +9,7 @@ test("a stop that comes a moment too late is no failure", async () => {
   let status = "completed";
   call.mockImplementation(async (command: string) => {
     if (command === "cancel_run") throw new Error("This task is not running or queued");
-    return { cursor: "", unreadable: 0, lists: { tasks: { records: [{ id: "run", status, createdAt: 1 }] } } };
+    return { cursor: "", unreadable: [], lists: { tasks: { records: [{ id: "run", status, createdAt: 1 }] } } };
   });
   await stopRun("run");
   status = "running";

@@ -20,7 +20,7 @@ beforeEach(() => {
     asked.push(action);
     if (action === "task") return stored;
     if (action === "runsOfConversation") return [run({ status: "running" })];
-    return { cursor: "", unreadable: 0, lists: { tasks: { records: [stored] } } };
+    return { cursor: "", unreadable: [], lists: { tasks: { records: [stored] } } };
   });
 });
 

@@ -8,7 +8,7 @@ vi.mock("./call", () => ({ call }));
 const task = (id: string, row: number, status = "running") => ({ id, row, status, createdAt: 7 }) as Task;
 const current: Workspace = {
   state: "ready",
-  unreadable: 0,
+  unreadable: [],
   accounts: [{ id: "a" } as never, { id: "b" } as never],
   projects: [],
   agents: [],
@@ -18,7 +18,7 @@ const current: Workspace = {
   tasks: { one: task("one", 1), two: task("two", 2) },
   chats: new Set(["chat"]),
 };
-const after = (lists: Snapshot["lists"]) => withSnapshot(current, { cursor: "", unreadable: 0, lists });
+const after = (lists: Snapshot["lists"]) => withSnapshot(current, { cursor: "", unreadable: [], lists });
 
 test("an answer without changes leaves every list and run as it is", () => {
   const next = after({});

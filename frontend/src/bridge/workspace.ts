@@ -76,7 +76,7 @@ export interface Changes<Row> {
 export interface Snapshot {
   cursor: string;
   /** Records that can't be opened: they are in no list. */
-  unreadable: number;
+  unreadable: string[];
   hasMedia?: boolean;
   accountsForAsking?: string[];
   lists: { [Name in keyof Lists]?: Changes<Lists[Name][number]> } & { tasks?: Changes<Task> };
@@ -85,7 +85,7 @@ export interface Snapshot {
 export interface Workspace extends Lists {
   state: "loading" | "ready" | "failed";
   error?: unknown;
-  unreadable: number;
+  unreadable: string[];
   /** There are photos or videos in a library. */
   hasMedia?: boolean;
   /** Those to which "Automatic" can lead an agent that asks before it acts. */
@@ -108,7 +108,7 @@ export async function workspaceCall<Action extends keyof WorkspaceActions>(
 
 const empty: Workspace = {
   state: "loading",
-  unreadable: 0,
+  unreadable: [],
   accounts: [],
   projects: [],
   agents: [],

@@ -1,19 +1,29 @@
 // @vitest-environment happy-dom
-import { act, render, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
-import { workspace } from "../bridge/workspace";
-import { LeftOut } from "./LeftOut";
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
 
-test("who has put away the notice of damaged records hears of those that break after a repair", () => {
-  const damaged = (unreadable: number) => act(() => workspace.set((now) => ({ ...now, state: "ready", unreadable })));
+/** As the app begins with what its last start has kept. Gives what tells of damaged records. */
+async function start() {
+  cleanup();
+  vi.resetModules();
+  const { workspace } = await import("../bridge/workspace");
+  const { LeftOut } = await import("./LeftOut");
   render(<LeftOut />);
-  const notice = () => screen.queryByRole("status")?.textContent ?? "";
-  damaged(2);
+  return (...unreadable: string[]) => {
+    act(() => workspace.set((now) => ({ ...now, state: "ready", unreadable })));
+    return screen.queryByRole("status")?.textContent ?? "";
+  };
+}
+
+test("who has put away the notice of damaged records hears only of others, also after a start", async () => {
+  let damaged = await start();
+  expect(damaged("messages 1", "messages 2")).toContain("2 records");
   act(() => screen.getByText("Not now").click());
-  expect(notice()).toBe("");
-  damaged(3);
-  expect(notice()).toContain("3 records");
-  damaged(0);
-  damaged(1);
-  expect(notice()).toContain("1 record ");
+  expect(damaged("messages 1", "messages 2")).toBe("");
+
+  damaged = await start();
+  expect(damaged()).toBe("");
+  expect(damaged("messages 2")).toBe("");
+  expect(damaged("messages 2", "messages 3")).toContain("2 records");
+  expect(damaged("messages 3")).toContain("1 record ");
 });

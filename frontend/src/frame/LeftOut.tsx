@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { call } from "../bridge/call";
 import { useStore } from "../bridge/store";
 import { useWorkspace } from "../bridge/workspace";
@@ -16,25 +16,22 @@ async function repair() {
 }
 
 const notice = "unreadable:";
+const between = "\n";
 
 /** Tells of records that can't be read. All others can be used meanwhile. */
 export function LeftOut() {
-  const count = useWorkspace(({ state, unreadable }) => (state === "ready" ? unreadable : undefined));
-  const seen = useStore(
-    dismissed,
-    (ids) => Number(ids.findLast((id) => id.startsWith(notice))?.slice(notice.length)) || 0,
+  // After a start they are known one by one, as somebody comes upon them.
+  const records = useWorkspace(({ state, unreadable }) => (state === "ready" ? unreadable : []));
+  const seen = useStore(dismissed, (ids) =>
+    ids.filter((id) => id.startsWith(notice)).flatMap((id) => id.slice(notice.length).split(between)),
   );
-  // Those that were mended since don't hide others that break later.
-  useEffect(() => {
-    if (count !== undefined && count < seen) dismiss(notice + count);
-  }, [count, seen]);
   const [asking, setAsking] = useState(false);
-  if (count === undefined || count <= seen) return null;
+  if (records.every((record) => seen.includes(record))) return null;
   return (
     <div className={css.leftOut}>
       <Status>
         {counted(
-          count,
+          records.length,
           ["{0} record can't be read and was left out.", "{0} records can't be read and were left out."],
           [
             "{0} záznam nejde přečíst a chybí.",
@@ -43,7 +40,7 @@ export function LeftOut() {
           ],
         )}
       </Status>
-      <Button size="small" onPress={() => dismiss(notice + count)}>
+      <Button size="small" onPress={() => dismiss(notice + records.join(between))}>
         {t("Not now", "Teď ne")}
       </Button>
       <Button size="small" tone="main" onPress={() => setAsking(true)}>

@@ -14,6 +14,7 @@
 #include "store/health/recovery.h"
 #include "store/health/repair.h"
 #include "store/settings.h"
+#include "store/unreadable.h"
 
 namespace app {
 
@@ -74,8 +75,8 @@ Json restart(Session& session, const Json&) {
 
 Json export_conversation(Services& services, const Arguments& arguments) {
     const Json document = [&] {
-        Connection reader{services.workspace->file(), Connection::read_only};
-        return store::export_conversation(reader, arguments.text("id"));
+        store::Reader reader{*services.workspace};
+        return store::export_conversation(*reader, arguments.text("id"));
     }();
     const auto chosen = services.profile.desktop.choose({.kind = platform::FileDialog::save_file,
                                                          .file_name = "tavrel-conversation.json",

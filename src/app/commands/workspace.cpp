@@ -45,6 +45,7 @@
 #include "store/page/short_snapshot.h"
 #include "store/page/snapshot.h"
 #include "store/records.h"
+#include "store/unreadable.h"
 
 namespace app {
 
@@ -213,18 +214,13 @@ Json startup_times(Connection& db, const Json&) {
 
 // Conversations
 
-// Long chats take a while to read. Nobody else waits for that.
-Connection reader_of(const Services& services) {
-    return {services.workspace->file(), Connection::read_only};
-}
-
 Json search(Services& services, const Json& payload) {
     const store::Search search = store::read_search(payload);
     const store::Found found = store::find_conversations(*services.workspace->lock(), search);
     Json list = store::list_conversations(found, search);
     if (search.lines && found.hits) {
-        Connection reader = reader_of(services);
-        store::add_found_lines(reader, search.query, list["items"], [&](const auto& conversations) {
+        store::Reader reader{*services.workspace};
+        store::add_found_lines(*reader, search.query, list["items"], [&](const auto& conversations) {
             return store::find_places(*services.workspace->lock(), search.query, conversations);
         });
     }
@@ -232,16 +228,16 @@ Json search(Services& services, const Json& payload) {
 }
 
 Json conversation(Services& services, const Json& payload) {
-    Connection reader = reader_of(services);
+    store::Reader reader{*services.workspace};
     const std::int64_t enough = std::max<std::int64_t>(base::integer(payload, "newest"), 0);
-    return store::load_newest_messages(reader, id_of(payload), static_cast<std::size_t>(enough),
+    return store::load_newest_messages(*reader, id_of(payload), static_cast<std::size_t>(enough),
                                        base::flag(payload, "passOver"));
 }
 
 Json runs_of_conversation(Services& services, const Json& payload) {
     const auto rows = find_rows(*services.workspace->lock(), Table::tasks, {.conversation = id_of(payload)});
-    Connection reader = reader_of(services);
-    return store::write_runs(store::load_runs(reader, {rows.begin(), rows.end()}));
+    store::Reader reader{*services.workspace};
+    return store::write_runs(store::load_runs(*reader, {rows.begin(), rows.end()}));
 }
 
 Json new_conversation(Connection& db, const Json& payload) {
@@ -286,8 +282,8 @@ Json delete_conversations(Services& services, const Json& payload) {
 }
 
 Json export_preview(Services& services, const Json& payload) {
-    Connection reader = reader_of(services);
-    return store::export_conversation(reader, id_of(payload));
+    store::Reader reader{*services.workspace};
+    return store::export_conversation(*reader, id_of(payload));
 }
 
 Json activity_overview(Services& services, const Json&) {
@@ -309,8 +305,8 @@ Json calendar_agenda(Services& services, const Json&) {
 Json preview(Services& services, const Json& payload) {
     constexpr std::int64_t most = std::numeric_limits<std::uint32_t>::max();
     const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, most);
-    Connection reader = reader_of(services);
-    Json page = store::staged_samples(reader, id_of(payload), static_cast<std::uint32_t>(offset));
+    store::Reader reader{*services.workspace};
+    Json page = store::staged_samples(*reader, id_of(payload), static_cast<std::uint32_t>(offset));
     if (!base::flag(payload, "titles")) return page;
     for (Json& sample : page["samples"])
         sample = {{"id", sample["id"]},

@@ -35,16 +35,15 @@ Json load_messages_from(Connection& db, std::string_view conversation, std::int6
     Json loaded = load_conversation_to_show(db, conversation, pass_over);
     Json& messages = loaded["messages"] = Json::array();
     Rows rows = db.query(
-        "SELECT payload,id FROM messages WHERE conversation_id=?1 AND position>=?2 ORDER BY position,id",
+        "SELECT payload,id,rowid FROM messages WHERE conversation_id=?1 AND position>=?2 ORDER BY "
+        "position,id",
         conversation, first);
     while (rows.next()) {
-        try {
-            messages.push_back(open_payload(rows.text(0)));
-        } catch (const Failure&) {
-            if (!pass_over) throw;
-            messages.push_back(
-                {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}});
-        }
+        Json message =
+            pass_over ? open_message(db, rows.text(0), rows.integer(2)) : open_payload(rows.text(0));
+        if (message.is_null())
+            message = {{"id", rows.text(1)}, {"role", "assistant"}, {"text", ""}, {"unreadable", true}};
+        messages.push_back(std::move(message));
     }
     return loaded;
 }

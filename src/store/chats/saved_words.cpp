@@ -51,7 +51,8 @@ Connection begin_file(Workspace& workspace, const fs::path& file) {
     return {file, Connection::read_write};
 }
 
-void index_table(Connection& words, Connection& reader, IndexPart part, const std::stop_token& stop) {
+void index_table(Connection& words, Workspace& workspace, Connection& reader, IndexPart part,
+                 const std::stop_token& stop) {
     const WordRows& rows = words.derived<WordRows>();
     while (!stop.stop_requested()) {
         const SearchedTexts found = read_texts(reader, part);
@@ -61,6 +62,8 @@ void index_table(Connection& words, Connection& reader, IndexPart part, const st
                       std::int64_t{rows.entry_of_row.back()}, static_cast<int>(text.source), text.row,
                       text.seal);
         }
+        for (const Unreadable& row : found.unreadable)
+            note_unreadable(*workspace.lock(), row);
         if (found.is_end) return;
         part.before = found.last_row;
     }
@@ -81,8 +84,8 @@ fs::path saved_words(const fs::path& workspace) {
 
 void forget_saved_words(Connection& db) {
     std::error_code missing;
-    fs::remove(unfinished_words(db.file()),
-               missing);  // first: else it could take the other's place meanwhile
+    // Before the other, whose place it could take meanwhile.
+    fs::remove(unfinished_words(db.file()), missing);
     fs::remove(saved_words(db.file()), missing);
 }
 
@@ -113,7 +116,7 @@ void save_words(Workspace& workspace, const std::stop_token& stop) {
             "INSERT INTO search.words(words,rank) VALUES('hashsize',16000000);");
         Savepoint savepoint{words, "save_words"};
         for (const IndexPart& part : everything)
-            index_table(words, *reader, part, stop);
+            index_table(words, workspace, *reader, part, stop);
         savepoint.release();
         join_parts(words, stop);
         words.run("INSERT INTO search.words(words,rank) VALUES('hashsize',1000000)");

@@ -124,7 +124,7 @@ void check_settled_tables(store::Connection& db) {
     store::load_records(db, Table::settings);
     for (const Table table : settled_tables)
         store::load_records(db, table);
-    if (store::count_unreadable(db) > 0) throw Failure{platform::sealing_failure};
+    if (!store::list_unreadable(db).empty()) throw Failure{platform::sealing_failure};
 }
 
 Json settled_alone(Table table, Json record) {

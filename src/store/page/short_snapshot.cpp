@@ -108,7 +108,7 @@ ShortSnapshot take_short_snapshot(Connection& db, std::string_view since) {
         snapshot.lists.push_back(std::move(list));
     }
     snapshot.cursor = cursor.text();
-    snapshot.unreadable = count_unreadable(db);
+    snapshot.unreadable = list_unreadable(db);
     snapshot.has_media = !find_rows(db, Table::attachments, {.id_prefix = "media-"}).empty();
     return snapshot;
 }

@@ -17,11 +17,11 @@ struct ShortSnapshot {
         std::vector<Record> records;            // in the order of their rows
         std::vector<std::string> removed;       // ids
     };
-    std::string cursor;           // for the next request: all that changes from here on
-    std::vector<List> lists;      // those in which something has changed
-    std::vector<StoredRun> runs;  // the records of the list "tasks"
-    std::size_t unreadable = 0;   // records that are left out, in all tables
-    bool has_media = false;       // there are photos or videos in a library
+    std::string cursor;                   // for the next request: all that changes from here on
+    std::vector<List> lists;              // those in which something has changed
+    std::vector<StoredRun> runs;          // the records of the list "tasks"
+    std::vector<std::string> unreadable;  // records that are left out, in all tables
+    bool has_media = false;               // there are photos or videos in a library
 };
 
 // `since`: the cursor of the page's last answer.

@@ -6,7 +6,7 @@ import { type Conversation, type Organization, type Task, secondsOf } from "../.
 import { isOver, isShown } from "../../bridge/runs";
 import { useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
-import { loadRunsOf, useWorkspace, workspaceCall } from "../../bridge/workspace";
+import { loadRunsOf, refreshWorkspace, useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useTeamsOf } from "../team/team";
 import type { VersionChoice } from "./Versions";
 import { type Node, closeGaps, endOf, inLine, readBranch } from "./branches";
@@ -82,6 +82,7 @@ async function loadAnew(id: string, wanted: number): Promise<Loaded> {
 
 async function load(id: string, wanted: number): Promise<Loaded> {
   const { messages: stored, ...chat } = await fetchChat(id, wanted);
+  if (stored.some(({ unreadable }) => unreadable)) void refreshWorkspace(); // which offers to repair it
   const { type, currentNode } = chat.header;
   const isHere = ({ id, sourceId }: Node) => (sourceId ?? id) === currentNode;
   if (chat.earlier && currentNode && !stored.some(isHere)) return load(id, Infinity);
