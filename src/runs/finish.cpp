@@ -61,7 +61,7 @@ void save_summary(Connection& db, const Json& task, const std::string& conversat
                  {"messageCount", base::member(task, "summaryUpTo")},
                  {"createdAt", base::now_seconds()}};
     store::keep_private(note, task);
-    store::save_record(db, Table::memory, note);
+    store::save_anew(db, Table::memory, note);
 }
 
 void append_answer(Connection& db, const Json& task) {

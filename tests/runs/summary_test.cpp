@@ -100,6 +100,17 @@ TEST_F(Summaries, AreDueAfterTwentyMessages) {
     EXPECT_NE(queued()["prompt"].get<std::string>().find("- They said hello"), std::string::npos);
 }
 
+TEST_F(Summaries, TakeThePlaceOfOneThatCannotBeRead) {
+    say(21);
+    ASSERT_TRUE(update());
+    end("completed", "They said hello");
+    test.lock()->run("UPDATE memory SET payload='x' WHERE id=?1", "summary-" + conversation);
+    ASSERT_TRUE(update());
+    end("completed", "They want a garden");
+    EXPECT_EQ(load_summary(*test.lock(), conversation), "They want a garden");
+    EXPECT_FALSE(update());
+}
+
 TEST_F(Summaries, AreNotTriedAgainAtOnceAfterAFailure) {
     base::TestClock clock{1'700'000'000};
     say(20);
