@@ -39,7 +39,7 @@ constexpr auto modes = std::to_array<Mode>({
          mail::serve(own[0], base::valid_utf8(own[1]), own.size() > 2 ? own[2] : "");
      }},
     {"--files-mcp", 1, "Usage: --files-mcp <folder>",
-     [](const Arguments& own) { tools::serve_attached_files(own[0], own.size() > 1 ? own[1] : "en"); }},
+     [](const Arguments& own) { tools::serve_attached_files(own[0], own.size() > 1 ? own[1] : ""); }},
     {"--vision-mcp", 1, "Missing board tools folder", [](const Arguments& own) { vision::serve(own[0]); }},
     {"--agents-mcp", 1, "Usage: --agents-mcp <folder>",
      [](const Arguments& own) { agent_tools::serve(own[0]); }},

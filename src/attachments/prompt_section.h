@@ -14,6 +14,6 @@ namespace attachments {
 // `language` is the person's.
 std::string prompt_section(const std::filesystem::path& folder, std::vector<ListedFile> files,
                            std::string_view header, std::string_view extra, bool has_commands,
-                           std::string_view language = "en");
+                           std::string_view language = {});
 
 }  // namespace attachments

@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/utf16.h"
 #include "net/charsets.h"
+#include "platform/folders.h"
 
 namespace attachments {
 
@@ -40,7 +41,8 @@ std::array<std::string, 256> windows_1250_characters() {
 
 // "Hélène" would else become "Hélčne".
 bool is_western(std::string_view language) {
-    constexpr std::string_view all[] = {"de", "es", "fr", "it", "nl", "pt"};
+    constexpr std::string_view all[] = {"ca", "da", "de", "en", "es", "fi", "fr", "ga",
+                                        "is", "it", "nb", "nl", "nn", "pt", "sv"};
     return std::ranges::count(all, language) > 0;
 }
 
@@ -80,6 +82,15 @@ std::string decode_text(std::string bytes, std::string_view language) {
         throw Failure{"This is a binary file; only its name and size are available"};
     if (base::is_utf8(all)) return bytes;
     return is_western(language) ? net::decode_text(all, "windows-1252") : from_windows_1250(all);
+}
+
+std::string language_of_texts(std::string_view window) {
+    if (window != "en") return std::string{window};
+    for (const char* const name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+        if (const auto locale = platform::environment(name))
+            return locale->substr(0, locale->find_first_of("_.@"));
+    }
+    return {};
 }
 
 }  // namespace attachments

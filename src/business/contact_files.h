@@ -12,7 +12,7 @@ namespace business {
 
 // A table or vCards, whichever the file holds. Older programs write letters as it is usual where the person's
 // language is spoken. Fails with the sentence that says why there is nothing to read.
-std::vector<Contact> read_contact_file(const std::filesystem::path& file, std::string_view language = "en");
+std::vector<Contact> read_contact_file(const std::filesystem::path& file, std::string_view language = {});
 
 // Tables with or without a first row of titles, as Google, Outlook and others name them. Never fails; what
 // has no name, company, address or number is left out.

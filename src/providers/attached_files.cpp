@@ -5,6 +5,7 @@
 
 #include "attachments/prompt_section.h"
 #include "attachments/store.h"
+#include "attachments/text.h"
 
 namespace providers {
 
@@ -70,8 +71,9 @@ std::string describe_attached_files(const AgentRun& agent) {
     const Attached attached = find_attached(agent);
     if (agent.session.resumes() && !attached.is_new) return {};
     const bool has_commands = may_leave_its_folder(agent.rights) && agent.program.method.files;
-    return attachments::prompt_section(attached.folder, attached.files, attached.header, attached.note,
-                                       has_commands, base::text(agent.task(), "language", "en"));
+    return attachments::prompt_section(
+        attached.folder, attached.files, attached.header, attached.note, has_commands,
+        attachments::language_of_texts(base::text(agent.task(), "language", "en")));
 }
 
 fs::path attached_files_folder(const AgentRun& agent) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fmt/format.h>
 
+#include "attachments/text.h"
 #include "base/text.h"
 #include "platform/program_home.h"
 #include "programs/isolation.h"
@@ -143,9 +144,9 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {
     const std::filesystem::path folder = attached_files_folder(agent);
     if (folder.empty()) return std::nullopt;
-    return own_server(
-        "tavrel_files", {"list_attachments", "read_attachment"},
-        {"--files-mcp", folder.string(), std::string{base::text(agent.task(), "language", "en")}});
+    return own_server("tavrel_files", {"list_attachments", "read_attachment"},
+                      {"--files-mcp", folder.string(),
+                       attachments::language_of_texts(base::text(agent.task(), "language", "en"))});
 }
 
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {

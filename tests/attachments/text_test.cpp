@@ -67,6 +67,22 @@ TEST_F(Text, ThatIsOldIsReadByThePersonsLanguage) {
               "čaj");
 }
 
+TEST(LanguageOfTexts, IsTheSystemsWithAnEnglishWindow) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {
+        {"en", "en_GB.UTF-8", "£12"}, {"en", "fr_FR@euro", "£12"},  {"en", "cs_CZ.UTF-8", "Ł12"},
+        {"en", "C.UTF-8", "Ł12"},     {"cs", "en_GB.UTF-8", "Ł12"}, {"de", "cs_CZ.UTF-8", "£12"},
+    };
+    for (const auto& [window, locale, text] : cases) {
+        ::setenv("LC_ALL", locale, 1);
+        EXPECT_EQ(decode_text("\xA3"
+                              "12",
+                              language_of_texts(window)),
+                  text)
+            << window << ' ' << locale;
+    }
+    ::unsetenv("LC_ALL");
+}
+
 TEST_F(Text, OfHtmlAndWord) {
     const std::string none = "The document has no readable text";
     const std::tuple<const char*, std::string, std::string> cases[] = {

@@ -1,6 +1,7 @@
 // The people whom the person knows, in and out of files. All else about them are records that the page saves.
 #include "app/commands/areas.h"
 #include "app/services.h"
+#include "attachments/text.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "business/contact_files.h"
@@ -15,8 +16,9 @@ Json import_contacts(Services& services, const Json&) {
                                                          .filter_name = "Contacts (CSV, vCard)",
                                                          .extensions = {"csv", "vcf", "vcard", "txt"}});
     if (chosen.empty()) return nullptr;
-    const std::string language = store::interface_language(*services.workspace->lock());
-    const std::vector<business::Contact> found = business::read_contact_file(chosen.front(), language);
+    const std::string window = store::interface_language(*services.workspace->lock());
+    const std::vector<business::Contact> found =
+        business::read_contact_file(chosen.front(), attachments::language_of_texts(window));
     const auto db = services.workspace->lock();
     Json contacts = business::load_contact_list(*db);
     const business::Merged merged = business::merge_imported_contacts(contacts, found);
