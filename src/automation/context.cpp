@@ -61,7 +61,8 @@ std::vector<std::string> events_of(const std::vector<store::Record>& calendars, 
     std::vector<std::string> lines;
     for (const store::Record& calendar : calendars) {
         try {
-            for (const Json& event : calendar::fetch_coming_events(base::text(*calendar, "url"), 1, stop))
+            for (const Json& event :
+                 calendar::fetch_ical_calendar_events(base::text(*calendar, "url"), 1, stop))
                 lines.push_back(fmt::format("- {} {}{}",
                                             base::text(event, "ownTime", base::text(event, "start")),
                                             base::collapse(base::text(event, "title"), 100), until(event)));

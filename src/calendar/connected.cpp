@@ -17,7 +17,7 @@ Json overview_of(const Json& calendar, const std::stop_token& stop) {
                {"name", base::member(calendar, "name")},
                {"events", Json::array()}};
     try {
-        entry["events"] = fetch_coming_events(base::text(calendar, "url"), 14, stop);
+        entry["events"] = fetch_ical_calendar_events(base::text(calendar, "url"), 14, stop);
     } catch (const Failure&) {
         entry["error"] = true;
     }
@@ -54,7 +54,7 @@ std::string read_calendar_events_for_agent(const Json& calendars, std::int64_t d
     for (const Json& calendar : calendars) {
         Json entry{{"calendar", base::text(calendar, "name", "Calendar")}};
         try {
-            entry["events"] = fetch_coming_events(base::text(calendar, "url"), days);
+            entry["events"] = fetch_ical_calendar_events(base::text(calendar, "url"), days);
         } catch (const Failure& failure) {
             entry["error"] = failure.what();
         }

@@ -7,7 +7,6 @@
 #include "base/local_time.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "calendar/any_rule.h"
 #include "calendar/duration.h"
 #include "calendar_texts.h"
 
@@ -150,7 +149,6 @@ struct Occurrence {
     Day day;
     string_view time;  // as it follows the day: "T093000Z"
     std::shared_ptr<const Event> event;
-    bool has_end = false;
 
     auto operator<=>(const Occurrence& other) const {
         return std::tie(day, time) <=> std::tie(other.day, other.time);
@@ -249,7 +247,7 @@ Json record_of(const Occurrence& occurrence) {
         zone = *event.zone;
         start.append(" (").append(*event.zone).append(")");
     }
-    const auto end = occurrence.has_end ? end_of(occurrence) : std::nullopt;
+    const auto end = end_of(occurrence);
     return {{"title", unescape_ical_text(event.summary.value_or(""))},
             {"start", std::move(start)},
             {"timeZone", std::move(zone)},
@@ -293,56 +291,19 @@ std::string rule_of(const Event& event) {
     return last ? rule.replace(from, length, write_day(*last)) : rule;
 }
 
-using Repeat = std::vector<Day> (*)(string_view rule, Day start, const Window& window);
-
-std::vector<Day> repeat_simply(string_view text, Day start, const Window& window) {
-    const auto rule = RepeatRule::read(text, start);
-    return rule ? rule->days_in(window) : std::vector<Day>{};
-}
-
-std::vector<Day> repeat_by_any_rule(string_view text, Day start, const Window& window) {
-    constexpr int a_lifetime = 40'000;
-    if (RepeatRule::knows(text)) {
-        const auto rule = RepeatRule::read(text, start, a_lifetime);
-        return rule ? rule->days_in(window) : std::vector<Day>{};
-    }
-    const auto rule = AnyRule::read(text, start);
-    return rule ? rule->days_in(window) : std::vector<Day>{};
-}
-
-std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved, Repeat repeat) {
+std::vector<Day> days_of(const Event& event, const Window& window, const Moved& moved) {
     const Day start = *read_day(*event.start);
     if (!event.takes_place_again())
         return start >= window.first && start <= window.last ? std::vector{start} : std::vector<Day>{};
-    std::vector<Day> days = repeat(rule_of(event), start, window);
+    const auto rule = RepeatRule::read(rule_of(event), start);
+    if (!rule) return {};
+    std::vector<Day> days = rule->days_in(window);
     const std::set<Day> excluded = excluded_days(event, window);
     std::erase_if(days, [&](Day day) {
         return excluded.contains(day) || moved.contains({day, event.uid.value_or("")});
     });
     return days;
 }
-
-// The first ones in their order, those of equal beginning as they came.
-class FirstOccurrences {
-  public:
-    // False when it comes too late.
-    bool add(Occurrence occurrence) {
-        constexpr std::size_t most = 80;
-        if (found_.size() == most && occurrence >= *found_.rbegin()) return false;
-        found_.insert(std::move(occurrence));
-        if (found_.size() > most) found_.erase(std::prev(found_.end()));
-        return true;
-    }
-    Json records(Json (*write)(const Occurrence&)) const {
-        Json records = Json::array();
-        for (const Occurrence& occurrence : found_)
-            records.push_back(write(occurrence));
-        return records;
-    }
-
-  private:
-    std::multiset<Occurrence, std::less<>> found_;
-};
 
 std::string unfold(std::string text) {
     text = base::replace_all(std::move(text), "\r\n", "\n");
@@ -397,6 +358,28 @@ Json record_for_person(const Occurrence& occurrence) {
     return record;
 }
 
+// The first ones in their order, those of equal beginning as they came.
+class FirstOccurrences {
+  public:
+    // False when it comes too late.
+    bool add(Occurrence occurrence) {
+        constexpr std::size_t most = 80;
+        if (found_.size() == most && occurrence >= *found_.rbegin()) return false;
+        found_.insert(std::move(occurrence));
+        if (found_.size() > most) found_.erase(std::prev(found_.end()));
+        return true;
+    }
+    Json records() const {
+        Json records = Json::array();
+        for (const Occurrence& occurrence : found_)
+            records.push_back(record_for_person(occurrence));
+        return records;
+    }
+
+  private:
+    std::multiset<Occurrence, std::less<>> found_;
+};
+
 // Whether a part of it falls on one of these days.
 bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here) {
     using namespace std::chrono;
@@ -409,18 +392,6 @@ bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone&
 }  // namespace
 
 Json parse_icalendar(std::string text, const Window& window) {
-    text = unfold(std::move(text));
-    const Moved moved = find_moved(text, window);
-    FirstOccurrences first;
-    each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
-        for (const Day day : days_of(*event, window, moved, repeat_simply))
-            if (!first.add({day, event->start->substr(8), event, event->end && !event->takes_place_again()}))
-                return;
-    });
-    return first.records(record_of);
-}
-
-Json find_events(std::string text, const Window& window) {
     using std::chrono::days;
     constexpr days longest_repeated{60};
     text = unfold(std::move(text));
@@ -429,17 +400,15 @@ Json find_events(std::string text, const Window& window) {
     FirstOccurrences first;
     each_valid_event(text, [&](const std::shared_ptr<const Event>& event) {
         const string_view time = event->start->substr(8);
-        days before =
-            std::chrono::ceil<days>(length_of({*read_day(*event->start), time, event, true})) + days{1};
+        days before = std::chrono::ceil<days>(length_of({*read_day(*event->start), time, event})) + days{1};
         if (event->takes_place_again()) before = std::min(before, longest_repeated + days{1});
         // In other zones it may be another day.
-        for (const Day day :
-             days_of(*event, {window.first - before, window.last + days{1}}, moved, repeat_by_any_rule)) {
-            const Occurrence occurrence{day, time, event, true};
+        for (const Day day : days_of(*event, {window.first - before, window.last + days{1}}, moved)) {
+            const Occurrence occurrence{day, time, event};
             if (is_in(window, occurrence, here) && !first.add(occurrence)) return;
         }
     });
-    return first.records(record_for_person);
+    return first.records();
 }
 
 }  // namespace calendar

@@ -77,14 +77,8 @@ Day today() {
 }  // namespace
 
 Json fetch_ical_calendar_events(std::string_view address, std::int64_t days, const std::stop_token& stop) {
-    const Day first = std::chrono::floor<std::chrono::days>(
-        std::chrono::sys_seconds{std::chrono::seconds{base::now_seconds()}});
-    return parse_icalendar(download_calendar(address, stop), {first, first + ahead(days)});
-}
-
-Json fetch_coming_events(std::string_view address, std::int64_t days, const std::stop_token& stop) {
     const Day first = today();
-    return find_events(download_calendar(address, stop), {first, first + ahead(days)});
+    return parse_icalendar(download_calendar(address, stop), {first, first + ahead(days)});
 }
 
 std::string last_coming_day(std::int64_t days) {

@@ -1,7 +1,6 @@
 #include "calendar/repeating.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -12,53 +11,45 @@ using namespace std::chrono;
 
 namespace {
 
-constexpr int longest_interval = 7'400;
+// A rule with a count is followed from its first day on: so far.
+constexpr days most_counted{40'000};
+constexpr std::int64_t longest_interval = 7'400;
 
-// What follows "KEY=" in a rule.
-std::optional<std::string_view> find_rule_part(std::string_view rule, std::string_view key) {
-    while (true) {
-        const std::size_t end = rule.find(';');
-        if (rule.starts_with(key)) return rule.substr(0, end).substr(key.size());
-        if (end == std::string_view::npos) return std::nullopt;
-        rule.remove_prefix(end + 1);
-    }
+std::vector<int> numbers_in(std::string_view list) {
+    std::vector<int> numbers;
+    for (const std::string_view item : base::split(list, ','))
+        if (const auto number = base::read_number<int>(item)) numbers.push_back(*number);
+    return numbers;
 }
 
-template <class Use>
-void each_item(std::string_view list, const Use& use) {
-    while (true) {
-        const std::size_t end = list.find(',');
-        use(list.substr(0, end));
-        if (end == std::string_view::npos) return;
-        list.remove_prefix(end + 1);
-    }
+bool has(const std::vector<int>& list, std::int64_t value) {
+    return std::ranges::find(list, value) != list.end();
 }
 
-unsigned weekday_of(Day day) {
-    return weekday{day}.iso_encoding() - 1;
+int weekday_of(Day day) {
+    return static_cast<int>(weekday{day}.iso_encoding()) - 1;
 }
 
-std::optional<unsigned> read_weekday(std::string_view name) {
+std::optional<int> weekday_named(std::string_view name) {
     constexpr std::string_view names[] = {"MO", "TU", "WE", "TH", "FR", "SA", "SU"};
-    const auto found = std::ranges::find(names, name);
+    const auto* const found = std::ranges::find(names, name);
     if (found == std::end(names)) return std::nullopt;
-    return static_cast<unsigned>(found - std::begin(names));
-}
-
-year_month_day date_of(Day day) {
-    return year_month_day{day};
+    return static_cast<int>(found - std::begin(names));
 }
 
 year_month month_of(Day day) {
-    return date_of(day).year() / date_of(day).month();
+    const year_month_day date{day};
+    return date.year() / date.month();
 }
 
-unsigned length_of(year_month month) {
-    return static_cast<unsigned>((month / std::chrono::last).day());
+Window month_around(Day day) {
+    const year_month month = month_of(day);
+    return {month / 1, Day{(month + months{1}) / 1} - days{1}};
 }
 
-constexpr std::uint16_t ordinal_bit(std::int64_t ordinal) {
-    return static_cast<std::uint16_t>(1U << (ordinal + 5));
+Window year_around(Day day) {
+    const year year = year_month_day{day}.year();
+    return {year / 1 / 1, year / 12 / 31};
 }
 
 }  // namespace
@@ -75,154 +66,154 @@ std::optional<Day> read_day(std::string_view text) {
     return date.ok() ? std::optional{Day{date}} : std::nullopt;
 }
 
-std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start, int most_days) {
-    constexpr std::string_view names[] = {"DAILY", "WEEKLY", "MONTHLY", "YEARLY"};
-    const auto frequency = std::ranges::find(names, find_rule_part(text, "FREQ=").value_or(""));
-    if (frequency == std::end(names) || text.find("BYSETPOS") != text.npos ||
-        text.find("BYWEEKNO") != text.npos)
-        return std::nullopt;
+std::optional<RepeatRule> RepeatRule::read(std::string_view text, Day start) {
     RepeatRule rule;
     rule.start_ = start;
-    rule.frequency_ = static_cast<Frequency>(frequency - std::begin(names));
-    // More than the days that count is the same as once.
-    rule.interval_ = std::clamp<std::int64_t>(
-        base::read_number<std::int64_t>(find_rule_part(text, "INTERVAL=").value_or("")).value_or(1), 1,
-        longest_interval);
-    rule.count_ =
-        base::read_number<std::uint64_t>(find_rule_part(text, "COUNT=").value_or("")).value_or(rule.endless);
-    rule.last_ = start + days{most_days - 1};
-    if (const auto until = read_day(find_rule_part(text, "UNTIL=").value_or("")))
-        rule.last_ = std::min(rule.last_, *until);
-    rule.by_weekday_ = rule.read_weekdays(find_rule_part(text, "BYDAY=").value_or(""));
-    if (!rule.by_weekday_) rule.week_ = 1U << weekday_of(start);
-    if (!rule.read_days_of_month(find_rule_part(text, "BYMONTHDAY=").value_or("")))
-        rule.from_first_ = 1U << (static_cast<unsigned>(date_of(start).day()) - 1);
+    for (const std::string_view part : base::split(text, ';')) {
+        const std::size_t equals = std::min(part.find('='), part.size());
+        if (!rule.take(part.substr(0, equals), part.substr(std::min(equals + 1, part.size()))))
+            return std::nullopt;
+    }
+    if (!rule.frequency_) return std::nullopt;
+    rule.complete();
     return rule;
 }
 
-bool RepeatRule::knows(std::string_view text) {
-    const auto has = [&](std::string_view part) { return find_rule_part(text, part).has_value(); };
-    const bool is_every = !has("INTERVAL=") || find_rule_part(text, "INTERVAL=") == "1";
-    const auto frequency = find_rule_part(text, "FREQ=").value_or("");
-    for (const char* const part : {"BYMONTH=", "BYSETPOS=", "BYWEEKNO=", "BYYEARDAY=", "BYHOUR="})
-        if (has(part)) return false;
-    if (frequency == "WEEKLY")
-        return !has("BYMONTHDAY=") && (is_every || find_rule_part(text, "WKST=").value_or("MO") == "MO");
-    if (frequency == "MONTHLY") return !has("BYDAY=") || !has("BYMONTHDAY=");
-    return !has("BYDAY=") && !has("BYMONTHDAY=");
-}
-
-bool RepeatRule::read_weekdays(std::string_view list) {
-    each_item(list, [&](std::string_view item) {
-        if (item.size() < 2) return;
-        const auto weekday = read_weekday(item.substr(item.size() - 2));
-        if (!weekday) return;
-        week_ |= 1U << *weekday;
-        const std::int64_t ordinal =
-            base::read_number<std::int64_t>(item.substr(0, item.size() - 2)).value_or(0);
-        if (ordinal >= -5 && ordinal <= 5) ordinals_[*weekday] |= ordinal_bit(ordinal);
-    });
-    return week_ != 0;
-}
-
-bool RepeatRule::read_days_of_month(std::string_view list) {
-    bool names_any = false;
-    each_item(list, [&](std::string_view item) {
-        const auto day = base::read_number<std::int64_t>(item);
-        if (!day) return;
-        names_any = true;
-        if (*day >= 1 && *day <= 31) from_first_ |= 1U << (*day - 1);
-        if (*day <= -1 && *day >= -31) from_last_ |= 1U << (-*day - 1);
-    });
-    return names_any;
-}
-
-// Whether the event takes place on that day of a month that is as long as that.
-bool RepeatRule::fits(unsigned day, unsigned weekday, unsigned length) const {
-    if (!by_weekday_) return ((from_first_ >> (day - 1) | from_last_ >> (length - day)) & 1) != 0;
-    const int from_first = static_cast<int>((day - 1) / 7 + 1);
-    const int from_last = static_cast<int>((length - day) / 7 + 1);
-    return (ordinals_[weekday] & (ordinal_bit(0) | ordinal_bit(from_first) | ordinal_bit(-from_last))) != 0;
-}
-
-std::uint32_t RepeatRule::days_of_month(year_month month) const {
-    constexpr std::uint32_t known = 1U << 31;
-    const unsigned length = length_of(month);
-    const unsigned first = weekday_of(month / 1);
-    std::uint32_t& found = months_[first * 4 + length - 28];
-    if (found == 0) {
-        found = known;
-        for (unsigned day = 1; day <= length; ++day)
-            if (fits(day, (first + day - 1) % 7, length)) found |= 1U << (day - 1);
-    }
-    return found & ~known;
-}
-
-RepeatRule::Period RepeatRule::period(std::int64_t number) const {
-    const int steps = static_cast<int>(number * interval_);
-    switch (frequency_) {
-        case daily:
-            return {start_ + days{steps}, 1};
-        case weekly:
-            return {start_ - days{weekday_of(start_)} + days{7 * steps}, week_};
-        case monthly: {
-            const year_month month = month_of(start_) + months{steps};
-            return {month / 1, days_of_month(month)};
+bool RepeatRule::take(std::string_view name, std::string_view value) {
+    if (name == "FREQ") {
+        constexpr std::string_view names[] = {"DAILY", "WEEKLY", "MONTHLY", "YEARLY"};
+        const auto* const found = std::ranges::find(names, value);
+        if (found == std::end(names)) return false;
+        frequency_ = static_cast<Frequency>(found - std::begin(names));
+    } else if (name == "INTERVAL") {
+        const auto interval = base::read_number<std::int64_t>(value).value_or(1);
+        interval_ = static_cast<int>(std::clamp<std::int64_t>(interval, 1, longest_interval));
+    } else if (name == "COUNT") {
+        count_ = base::read_number<unsigned>(value);
+    } else if (name == "UNTIL") {
+        until_ = read_day(value).value_or(until_);
+    } else if (name == "WKST") {
+        week_begins_ = weekday_named(value).value_or(0);
+    } else if (name == "BYMONTH") {
+        months_ = numbers_in(value);
+    } else if (name == "BYMONTHDAY") {
+        days_ = numbers_in(value);
+    } else if (name == "BYSETPOS") {
+        places_ = numbers_in(value);
+    } else if (name == "BYDAY") {
+        for (const std::string_view item : base::split(value, ',')) {
+            const std::size_t ordinal = std::max<std::size_t>(item.size(), 2) - 2;
+            if (const auto day = weekday_named(item.substr(ordinal)))
+                weekdays_.push_back({base::read_number<int>(item.substr(0, ordinal)).value_or(0), *day});
         }
+    } else {
+        return !name.starts_with("BY");
+    }
+    return true;
+}
+
+// What the rule leaves open is as on its first day.
+void RepeatRule::complete() {
+    if (frequency_ == weekly)  // some programs number the days of a week, too
+        for (Weekday& one : weekdays_)
+            one.ordinal = 0;
+    if (!weekdays_.empty() || !days_.empty() || frequency_ == daily) return;
+    const year_month_day date{start_};
+    if (frequency_ == weekly) {
+        weekdays_ = {{0, weekday_of(start_)}};
+        return;
+    }
+    days_ = {static_cast<int>(static_cast<unsigned>(date.day()))};
+    if (frequency_ == yearly && months_.empty())
+        months_ = {static_cast<int>(static_cast<unsigned>(date.month()))};
+}
+
+Day RepeatRule::first_of_week(Day day) const {
+    return day - days{(weekday_of(day) - week_begins_ + 7) % 7};
+}
+
+Window RepeatRule::period(int number) const {
+    const int steps = number * interval_;
+    switch (*frequency_) {
+        case daily:
+            return {start_ + days{steps}, start_ + days{steps}};
+        case weekly:
+            return {first_of_week(start_) + days{7 * steps}, first_of_week(start_) + days{7 * steps + 6}};
+        case monthly:
+            return month_around((month_of(start_) + months{steps}) / 1);
         case yearly:
             break;
     }
-    const year_month_day date = date_of(start_) + years{steps};
-    return {date, date.ok() ? 1U : 0U};  // the 29th of February is not in every year
+    return year_around((month_of(start_) + years{steps}) / 1);
 }
 
 // The last one that begins by that day.
-std::int64_t RepeatRule::period_of(Day day) const {
-    switch (frequency_) {
-        case daily:
-            return (day - start_).count() / interval_;
-        case weekly:
-            return ((day - start_).count() + weekday_of(start_)) / 7 / interval_;
-        case monthly:
-            return (month_of(day) - month_of(start_)).count() / interval_;
-        case yearly:
-            break;
-    }
-    return (date_of(day).year() - date_of(start_).year()).count() / interval_;
+int RepeatRule::period_of(Day day) const {
+    const auto steps = [&]() -> std::int64_t {
+        switch (*frequency_) {
+            case daily:
+                return (day - start_).count();
+            case weekly:
+                return (first_of_week(day) - first_of_week(start_)).count() / 7;
+            case monthly:
+                return (month_of(day) - month_of(start_)).count();
+            case yearly:
+                break;
+        }
+        return (month_of(day).year() - month_of(start_).year()).count();
+    }();
+    return static_cast<int>(steps) / interval_;
 }
 
-// How often the event took place in the periods before that one.
-std::uint64_t RepeatRule::count_before(std::int64_t number) const {
-    if (number == 0) return 0;
-    const Period first = period(0);
-    const auto skipped = std::max<std::int64_t>((start_ - first.first).count(), 0);
-    std::uint64_t count = std::popcount(first.days >> skipped);
-    if (frequency_ == daily || frequency_ == weekly)
-        return count + static_cast<std::uint64_t>(number - 1) * std::popcount(first.days);
-    for (std::int64_t earlier = 1; earlier < number; ++earlier)
-        count += std::popcount(period(earlier).days);
-    return count;
+// An ordinal counts within the month, or within the year where the rule names no month.
+bool RepeatRule::has_weekday(Day day) const {
+    const bool counts_in_year = frequency_ == yearly && months_.empty();
+    const Window within = counts_in_year ? year_around(day) : month_around(day);
+    const auto from_first = (day - within.first).count() / 7 + 1;
+    const auto from_last = (within.last - day).count() / 7 + 1;
+    return std::ranges::any_of(weekdays_, [&](const Weekday& one) {
+        return one.day == weekday_of(day) &&
+               (one.ordinal == 0 || one.ordinal == from_first || one.ordinal == -from_last);
+    });
+}
+
+bool RepeatRule::fits(Day day) const {
+    const year_month_day date{day};
+    if (!months_.empty() && !has(months_, static_cast<unsigned>(date.month()))) return false;
+    if (!days_.empty() && !has(days_, static_cast<unsigned>(date.day())) &&
+        !has(days_, (day - month_around(day).last).count() - 1))
+        return false;
+    return weekdays_.empty() || has_weekday(day);
+}
+
+std::vector<Day> RepeatRule::days_of(const Window& period) const {
+    std::vector<Day> fitting;
+    for (Day day = period.first; day <= period.last; day += days{1})
+        if (fits(day)) fitting.push_back(day);
+    if (places_.empty()) return fitting;
+    std::vector<Day> chosen;
+    const auto size = static_cast<int>(fitting.size());
+    for (int place = 0; place < size; ++place)
+        if (has(places_, place + 1) || has(places_, place - size))
+            chosen.push_back(fitting[static_cast<std::size_t>(place)]);
+    return chosen;
 }
 
 std::vector<Day> RepeatRule::days_in(const Window& window) const {
     std::vector<Day> found;
-    const Day last = std::min(window.last, last_);
+    Day last = std::min(window.last, until_);
+    if (count_) last = std::min(last, start_ + most_counted);
     if (last < start_ || last < window.first) return found;
-    std::int64_t number = period_of(std::max(window.first, start_));
-    // It takes place once a day at most, so that a large count is never reached.
-    const bool has_end = count_ <= static_cast<std::uint64_t>((last - start_).count());
-    std::uint64_t count = has_end ? count_before(number) : 0;
-    for (; count < count_; ++number) {
-        const Period now = period(number);
-        if (now.first > last) break;
-        for (std::uint32_t left = now.days; left != 0; left &= left - 1) {
-            const Day day = now.first + days{std::countr_zero(left)};
+    unsigned count = 0;
+    for (int number = count_ ? 0 : period_of(std::max(window.first, start_));; ++number) {
+        const Window now = period(number);
+        if (now.first > last) return found;
+        for (const Day day : days_of(now)) {
             if (day < start_) continue;
-            if (day > last || count++ >= count_) return found;
+            if (day > last || (count_ && count++ >= *count_)) return found;
             if (day >= window.first) found.push_back(day);
         }
     }
-    return found;
 }
 
 }  // namespace calendar

@@ -22,6 +22,12 @@ std::vector<std::string> starts(const Json& events) {
     return list;
 }
 
+struct Here {
+    explicit Here(const char* zone) { ::setenv("TZ", zone, 1); }
+    ~Here() { ::unsetenv("TZ"); }
+    Here(const Here&) = delete;
+};
+
 std::string event(const std::string& lines) {
     return "BEGIN:VEVENT\n" + lines + "\nEND:VEVENT\n";
 }
@@ -57,6 +63,7 @@ constexpr const char* published =
     "END:VCALENDAR\r\n";
 
 TEST(Events, AreReadAsTheyWerePublished) {
+    const Here here{"UTC"};
     const Json events = events_in(published, "20261207", "20261214");
     EXPECT_THAT(starts(events), ElementsAre("2026-12-07 09:00 (Europe/Prague) Stand-up, short",
                                             "2026-12-08 Holiday", "2026-12-08 08:30 UTC Meeting in Prague",
@@ -68,8 +75,9 @@ TEST(Events, AreReadAsTheyWerePublished) {
                                {"timeZone", "UTC"},
                                {"end", "2026-12-08 09:30 UTC"},
                                {"place", "Dlouhá 5, Praha"},
-                               {"repeats", nullptr}}));
-    EXPECT_EQ(events[0]["end"], nullptr);
+                               {"repeats", nullptr},
+                               {"ownTime", "2026-12-08 08:30"}}));
+    EXPECT_EQ(events[0]["end"], "2026-12-07 09:15");
     EXPECT_EQ(events[0]["repeats"], "FREQ=WEEKLY;WKST=MO;BYDAY=FR,MO,TH,TU,WE");
     EXPECT_EQ(events[1]["end"], "2026-12-09");
 }
@@ -106,11 +114,11 @@ TEST(Events, RepeatAsTheirRulesSay) {
         {"20101224", "FREQ=YEARLY;COUNT=17", "24"},
         {"20101224", "FREQ=YEARLY;COUNT=16", ""},
         {"20101224", "FREQ=YEARLY;INTERVAL=9223372036854775807", ""},
-        {"20060901", "FREQ=DAILY", "01 02 03 04"},  // the last of 7,400 days
+        {"20261201", "FREQ=DAILY;COUNT=-3;INTERVAL=9", "01 10 19 28"},
         {"20261201", "FREQ=DAILY;COUNT=0", ""},
         {"20261201", "FREQ=HOURLY", ""},
         {"20261201", "freq=daily", ""},
-        {"20261201", "FREQ=MONTHLY;BYDAY=TU;BYSETPOS=2", ""},
+        {"20261201", "FREQ=MONTHLY;BYDAY=TU;BYSETPOS=2", "08"},
     };
     for (const auto& [start, rule, days] : cases)
         EXPECT_EQ(december(start, rule), days) << start << " " << rule;
@@ -118,15 +126,9 @@ TEST(Events, RepeatAsTheirRulesSay) {
               std::vector<std::string>{"2028-02-29 "});
 }
 
-struct Here {
-    explicit Here(const char* zone) { ::setenv("TZ", zone, 1); }
-    ~Here() { ::unsetenv("TZ"); }
-    Here(const Here&) = delete;
-};
-
 // What a day or some days hold for the person.
 std::vector<std::string> held(const std::string& text, const char* first, const char* last) {
-    return starts(find_events(text, {*read_day(first), *read_day(last)}));
+    return starts(parse_icalendar(text, {*read_day(first), *read_day(last)}));
 }
 
 TEST(Days, HoldWhatRepeatsByAnyRule) {
@@ -200,7 +202,7 @@ TEST(Days, AreThePersonsOwn) {
     const Here here{"Europe/Prague"};  // where it is Tuesday by then
     EXPECT_THAT(monday(),
                 ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday"));
-    EXPECT_EQ(find_events(text, {*read_day("20261207"), *read_day("20261207")})[0]["end"],
+    EXPECT_EQ(parse_icalendar(text, {*read_day("20261207"), *read_day("20261207")})[0]["end"],
               "2026-12-07 12:00");
 }
 
@@ -276,11 +278,11 @@ TEST(Days, HoldEventsThatSayHowLongTheyTake) {
     };
     for (const auto& [lines, last, end] : cases) {
         const Day day = *read_day(last);
-        const Json events = find_events(event(lines), {day, day});
+        const Json events = parse_icalendar(event(lines), {day, day});
         ASSERT_EQ(events.size(), 1u) << lines;
         EXPECT_EQ(events[0]["end"], end ? Json(end) : Json()) << lines;
         const Day next = day + std::chrono::days{1};
-        EXPECT_EQ(find_events(event(lines), {next, next}).size(), 0u) << lines;
+        EXPECT_EQ(parse_icalendar(event(lines), {next, next}).size(), 0u) << lines;
     }
     const std::string shifts =
         event("UID:s\nDTSTART:20261002T220000\nDURATION:P1DT14H\nRRULE:FREQ=WEEKLY\nSUMMARY:Shift") +

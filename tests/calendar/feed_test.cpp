@@ -42,8 +42,7 @@ TEST_F(Feeds, OfTheEveningAreThereWestOfGreenwich) {
          "VCALENDAR\n");
     ::setenv("TZ", "America/Los_Angeles", 1);
     clock.advance(25 * 3600 + 1800);  // 17:30 on the 6th
-    EXPECT_EQ(fetch_coming_events("https://calendar.example/work", 1).size(), 1u);
-    EXPECT_EQ(fetch_ical_calendar_events("https://calendar.example/work", 1).size(), 0u);
+    EXPECT_EQ(fetch_ical_calendar_events("https://calendar.example/work", 1).size(), 1u);
     ::unsetenv("TZ");
 }
 
