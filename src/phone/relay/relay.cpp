@@ -48,9 +48,12 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
 // may not read on. What only asks is answered anew when its turn comes, and waits without its answer.
 HANDS_LOCKS_ON void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering,
                            const Letter& letter, const std::stop_token& stop) {
-    std::string text = answer_relayed_request(answering, letter.request, stop);
     std::unique_lock alone{large, std::defer_lock};
-    if (text.size() > is_large && !alone.try_lock()) {
+    // To make one takes many times the memory of what is sent.
+    if (base::text(letter.request, "p").starts_with("/api/image?")) alone.lock();
+    std::string text = answer_relayed_request(answering, letter.request, stop);
+    if (alone && text.size() <= is_large) alone.unlock();
+    if (text.size() > is_large && !alone && !alone.try_lock()) {
         const bool only_asks = !base::is_text(letter.request, "m", "POST");
         if (only_asks) text = {};
         alone.lock();
