@@ -278,7 +278,7 @@ Json Access::pair_by_tailscale(int port, const std::string& code, const std::str
             {"expiresIn", Pairing::lifetime},
             {"link", link},
             {"qr", render_pairing_qr(link)},
-            {"certificates", encrypted || TailscaleWay::has_certificates()},
+            {"certificates", tailscale_.has_certificates()},
             {"secure", encrypted.has_value()}};
 }
 

@@ -47,6 +47,7 @@ std::optional<std::string> TailscaleWay::publish_tailscale_https(int port, const
     const std::lock_guard held{mutex_};
     close();
     const auto name = name_with_certificate(stop);
+    has_certificates_ = name.has_value();
     if (!name) return std::nullopt;
     // Opens the way, and closes it when its input ends: also when the app was killed in the middle of this.
     constexpr const char* keep_open = R"(trap '' PIPE
@@ -80,7 +81,8 @@ bool TailscaleWay::close() {
 }
 
 bool TailscaleWay::has_certificates() {
-    return name_with_certificate({}).has_value();
+    const std::lock_guard held{mutex_};
+    return has_certificates_;
 }
 
 void TailscaleWay::end_left_one() {

@@ -23,14 +23,16 @@ class TailscaleWay {
     // What a computer that lost its power has left behind.
     static void end_left_one();
 
-    // Whether the person's network has certificates; they are switched on at Tailscale's own page.
-    static bool has_certificates();
+    // Whether the person's network had certificates when the way was last asked for; they are switched on at
+    // Tailscale's own page.
+    bool has_certificates();
 
   private:
     bool close() NEEDS_LOCK(mutex_);
 
     std::mutex mutex_;
     std::optional<platform::Child> way_ GUARDED_BY(mutex_);
+    bool has_certificates_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace phone

@@ -47,6 +47,7 @@ class TailscaleWay : public testing::Test {
 TEST_F(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
     phone::TailscaleWay way;
     EXPECT_EQ(way.publish_tailscale_https(7731), "https://box.tail.example:8443");
+    EXPECT_TRUE(way.has_certificates());  // without asking again: a Tailscale that is stuck takes long
     EXPECT_EQ(tailscale.told(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
     EXPECT_TRUE(way.end());
     EXPECT_THAT(tailscale.told(), testing::EndsWith("\nserve --https=8443 off\n"));
