@@ -19,6 +19,31 @@ Json message_of(const char* method, Json params, const std::string& session) {
     return message;
 }
 
+// With the question whether a page may send something comes all that it sends, in two ways of writing.
+constexpr std::string_view question = R"({"method":"Fetch.requestPaused")";
+constexpr std::size_t most_of_question = 1 << 20;
+
+// The last text may still go on, and its last sign may belong to the next one.
+std::string empty_long_texts(std::string_view json) {
+    constexpr std::size_t is_long = 100'000;
+    std::string kept;
+    for (std::size_t from = 0; from < json.size();) {
+        const std::size_t begin = std::min(json.find('"', from), json.size() - 1) + 1;
+        kept += json.substr(from, begin - from);
+        std::size_t end = begin;
+        while (end < json.size() && json[end] != '"')
+            end += json[end] == '\\' ? 2 : 1;
+        if (end - begin <= is_long) {
+            kept += json.substr(begin, end - begin);
+        } else if (end > json.size()) {
+            kept += '\\';
+        }
+        if (end < json.size()) kept += '"';
+        from = end + 1;
+    }
+    return kept;
+}
+
 }  // namespace
 
 DevTools::DevTools(base::Descriptor to_browser, base::Descriptor from_browser, Hear hear)
@@ -119,6 +144,7 @@ void DevTools::read() {
             if (message && message->is_object()) take(*message);
         }
         bytes.erase(0, begin);
+        if (bytes.size() > most_of_question && bytes.starts_with(question)) bytes = empty_long_texts(bytes);
         searched = bytes.size();
     }
     end();

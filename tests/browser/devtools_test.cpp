@@ -1,0 +1,38 @@
+#include "browser/devtools.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace {
+
+// Of hundreds of megabytes that a page sends, each would take several in the app.
+TEST(DevTools, HearThatAPageSendsSomethingWithoutAllOfIt) {
+    int from_browser[2];
+    int to_browser[2];
+    ASSERT_EQ(::pipe(from_browser) + ::pipe(to_browser), 0);
+    std::vector<Json> heard;
+    {
+        browser::DevTools devtools{base::Descriptor{to_browser[1]}, base::Descriptor{from_browser[0]},
+                                   [&](const Json& message) { heard.push_back(message); }};
+        const base::Descriptor browser{from_browser[1]};
+        std::string sent;
+        while (sent.size() < 5 << 20)
+            sent += R"(\"\\\u0000})";
+        for (const char* const method : {"Fetch.requestPaused", "Page.screencastFrame"})
+            base::write_all(browser.get(), std::string{R"({"method":")"} + method +
+                                               R"(","params":{"requestId":"7","request":{"postData":")" +
+                                               sent + R"(","method":"POST"}},"sessionId":"page"})" + '\0');
+    }
+    ASSERT_EQ(heard.size(), 3u);  // the last one says that the browser has ended
+    EXPECT_EQ(heard[0]["sessionId"], "page");
+    EXPECT_EQ(heard[0]["params"]["requestId"], "7");
+    EXPECT_EQ(heard[0]["params"]["request"]["method"], "POST");
+    const auto text_of = [](const Json& message) {
+        return message["params"]["request"]["postData"].get<std::string>().size();
+    };
+    EXPECT_LT(text_of(heard[0]), 1u << 20);
+    EXPECT_GT(text_of(heard[1]), 1u << 20);
+    ::close(to_browser[0]);
+}
+
+}  // namespace
