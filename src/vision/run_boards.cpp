@@ -68,6 +68,17 @@ std::string describe(const Json& board) {
     return line;
 }
 
+// One of a letter or two is part of many words: it counts in quotation marks, as the page writes it.
+bool is_named(const std::string& name, const std::string& words) {
+    constexpr std::size_t shortest = 3;
+    constexpr std::pair<const char*, const char*> marks[] = {
+        {"“", "”"}, {"„", "“"}, {"„", "”"}, {"«", "»"}, {"« ", " »"}, {"‘", "’"}, {"\"", "\""}};
+    if (base::count_characters(name) >= shortest) return words.find(name) != std::string::npos;
+    return !name.empty() && std::ranges::any_of(marks, [&](const auto& mark) {
+        return words.find(mark.first + name + mark.second) != std::string::npos;
+    });
+}
+
 std::string_view without_beginning(std::string_view id) {
     while (id.starts_with(board_ids))
         id.remove_prefix(board_ids.size());
@@ -77,17 +88,15 @@ std::string_view without_beginning(std::string_view id) {
 }  // namespace
 
 std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) {
-    constexpr std::size_t shortest_name = 3;
     const std::string words = words_of_person(task);
     const std::vector<std::string> already_named = base::texts(task, named_boards);
-    const auto is_named = [&](const Json& board) {
-        if (std::ranges::count(already_named, base::text(board, "id")) > 0) return true;
-        const std::string name = base::lower(base::collapse(base::text(board, "name")));
-        return base::count_characters(name) >= shortest_name && words.find(name) != std::string::npos;
+    const auto is_meant = [&](const Json& board) {
+        return std::ranges::count(already_named, base::text(board, "id")) > 0 ||
+               is_named(base::lower(base::collapse(base::text(board, "name"))), words);
     };
     std::vector<Record> boards = read_board_rows(db);
     std::erase_if(boards,
-                  [&](const Record& board) { return !belongs_to(*board, task) && !is_named(*board); });
+                  [&](const Record& board) { return !belongs_to(*board, task) && !is_meant(*board); });
     return boards;
 }
 

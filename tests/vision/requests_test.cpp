@@ -96,6 +96,10 @@ TEST_F(AgentOfBoards, UsesItsOwnOnesAndThoseThatAreNamed) {
     for (const store::Record& board : list_usable_boards(*test.lock(), task))
         usable.push_back((*board)["id"]);
     EXPECT_THAT(usable, ElementsAre(trip, garden));
+
+    for (const char* const name : {"“Go”", "„Go“", "„Go”", "«Go»", "« Go »", "‘Go’"})
+        EXPECT_EQ(list_usable_boards(*test.lock(), {{"prompt", std::string{"Add to "} + name}}).size(), 1)
+            << name;
 }
 
 TEST_F(AgentOfBoards, IsToldWhatItCannotDo) {
