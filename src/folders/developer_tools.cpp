@@ -108,7 +108,7 @@ Json use_developer_tool(const store::Profile& profile, std::string_view action, 
     if (action == "vscode") {
         open_editor(folder);
     } else if (action == "terminal") {
-        base::or_say(not_started, [&] { open_terminal(folder); });
+        open_terminal(folder);
     } else if (action == "explorer") {
         if (!profile.desktop.open(folder)) throw Failure{not_started};
     } else {

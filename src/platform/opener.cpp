@@ -99,7 +99,7 @@ bool show_in_file_manager(const std::filesystem::path& item) {
     return open_with_desktop(path.parent_path().string());
 }
 
-std::future<int> open_in_terminal(const Program& program, const std::stop_token& stop) {
+std::future<int> open_in_terminal(const Program& program, const char* refusal, const std::stop_token& stop) {
     if (!environment("DISPLAY") && !environment("WAYLAND_DISPLAY")) throw Failure{"There is no display"};
     const Terminal* const terminal = find_terminal();
     if (!terminal) throw Failure{"No terminal program is installed"};
@@ -107,7 +107,7 @@ std::future<int> open_in_terminal(const Program& program, const std::stop_token&
     window.arguments = {terminal->name};
     window.arguments.insert(window.arguments.end(), terminal->arguments.begin(), terminal->arguments.end());
     window.arguments.insert(window.arguments.end(), program.arguments.begin(), program.arguments.end());
-    return start_detached(window, stop);
+    return base::or_say(refusal, [&] { return start_detached(window, stop); });
 }
 
 }  // namespace platform

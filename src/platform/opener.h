@@ -18,7 +18,10 @@ bool open_with_desktop(const std::string& target, const std::string& token = {},
 bool show_in_file_manager(const std::filesystem::path& item);
 
 // Runs the program in a terminal window of its own; ready when that window has closed. Fails with the reason
-// when there is no terminal or no display. A stop closes the window.
-std::future<int> open_in_terminal(const Program& program, const std::stop_token& stop = {});
+// when there is no terminal or no display, and with `refusal` when it can't be started. A stop closes the
+// window.
+std::future<int> open_in_terminal(const Program& program,
+                                  const char* refusal = "The program could not be started",
+                                  const std::stop_token& stop = {});
 
 }  // namespace platform

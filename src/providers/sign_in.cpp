@@ -377,9 +377,8 @@ void SignIns::open_terminal(const std::string& id) {
     const char* const refusal = accounts::is_antigravity_account(account)
                                     ? "Cannot open Antigravity CLI sign-in"
                                     : "Cannot open official CLI sign-in";
-    const auto closed = base::or_say(refusal, [&] {
-        return std::make_shared<std::future<int>>(platform::open_in_terminal(program, permit->stop()));
-    });
+    const auto closed =
+        std::make_shared<std::future<int>>(platform::open_in_terminal(program, refusal, permit->stop()));
     go_on([this, permit, closed] {
         const auto held = std::move(*permit);
         while (!ending_.stop_requested() && closed->wait_for(quiet) != std::future_status::ready)

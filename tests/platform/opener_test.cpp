@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "../store/failure_of.h"
 #include "../wait_until.h"
 #include "base/failure.h"
 #include "base/files.h"
@@ -71,7 +72,8 @@ TEST_F(OpenerTest, ShowsItemsWithoutOpeningThem) {
 
 TEST_F(OpenerTest, OpensTheChosenTerminal) {
     const Program program{.arguments = {"sh", "-c", "echo 'a b'"}};
-    EXPECT_THROW(open_in_terminal(program), Failure);
+    EXPECT_EQ(failure_of([&] { open_in_terminal(program, "Cannot sign in"); }),
+              "No terminal program is installed");
     install("xdg-terminal-exec");
     open_in_terminal(program).get();
     EXPECT_EQ(calls(), "xdg-terminal-exec|sh|-c|echo 'a b'|");

@@ -59,8 +59,7 @@ Json open(Services& services, const Json& payload) {
 Json terminal(Services& services, const Json& payload) {
     const std::string folder = folder_of(services, payload);
     const std::string shell = platform::environment("SHELL").value_or("/bin/sh");
-    base::or_say("Cannot open the folder",
-                 [&] { platform::open_in_terminal({.arguments = {shell}, .folder = folder}); });
+    platform::open_in_terminal({.arguments = {shell}, .folder = folder}, "Cannot open the folder");
     return {{"path", folder}};
 }
 
