@@ -165,25 +165,27 @@ int RepeatRule::period_of(Day day) const {
     return static_cast<int>(steps) / interval_;
 }
 
-// An ordinal counts within the month, or within the year where the rule names no month.
-bool RepeatRule::has_weekday(Day day) const {
+// Counted within the month, or within the year where the rule names no month.
+bool RepeatRule::has_ordinal(Day day, int ordinal) const {
     const bool counts_in_year = frequency_ == yearly && months_.empty();
     const Window within = counts_in_year ? year_around(day) : month_around(day);
-    const auto from_first = (day - within.first).count() / 7 + 1;
-    const auto from_last = (within.last - day).count() / 7 + 1;
+    return ordinal == (day - within.first).count() / 7 + 1 || -ordinal == (within.last - day).count() / 7 + 1;
+}
+
+bool RepeatRule::has_weekday(Day day) const {
+    const int weekday = weekday_of(day);
     return std::ranges::any_of(weekdays_, [&](const Weekday& one) {
-        return one.day == weekday_of(day) &&
-               (one.ordinal == 0 || one.ordinal == from_first || one.ordinal == -from_last);
+        return one.day == weekday && (one.ordinal == 0 || has_ordinal(day, one.ordinal));
     });
 }
 
 bool RepeatRule::fits(Day day) const {
+    if (!weekdays_.empty() && !has_weekday(day)) return false;
+    if (months_.empty() && days_.empty()) return true;
     const year_month_day date{day};
     if (!months_.empty() && !has(months_, static_cast<unsigned>(date.month()))) return false;
-    if (!days_.empty() && !has(days_, static_cast<unsigned>(date.day())) &&
-        !has(days_, (day - month_around(day).last).count() - 1))
-        return false;
-    return weekdays_.empty() || has_weekday(day);
+    return days_.empty() || has(days_, static_cast<unsigned>(date.day())) ||
+           has(days_, (day - month_around(day).last).count() - 1);
 }
 
 std::vector<Day> RepeatRule::days_of(const Window& period) const {
@@ -202,15 +204,17 @@ std::vector<Day> RepeatRule::days_of(const Window& period) const {
 std::vector<Day> RepeatRule::days_in(const Window& window) const {
     std::vector<Day> found;
     Day last = std::min(window.last, until_);
-    if (count_) last = std::min(last, start_ + most_counted);
+    // It takes place once a day at most, so that a large count is never reached.
+    const bool is_counted = count_ && *count_ <= (last - start_).count();
+    if (is_counted) last = std::min(last, start_ + most_counted);
     if (last < start_ || last < window.first) return found;
     unsigned count = 0;
-    for (int number = count_ ? 0 : period_of(std::max(window.first, start_));; ++number) {
+    for (int number = is_counted ? 0 : period_of(std::max(window.first, start_));; ++number) {
         const Window now = period(number);
         if (now.first > last) return found;
         for (const Day day : days_of(now)) {
             if (day < start_) continue;
-            if (day > last || (count_ && count++ >= *count_)) return found;
+            if (day > last || (is_counted && count++ >= *count_)) return found;
             if (day >= window.first) found.push_back(day);
         }
     }

@@ -38,6 +38,7 @@ class RepeatRule {
     Day first_of_week(Day day) const;
     Window period(int number) const;
     int period_of(Day day) const;
+    bool has_ordinal(Day day, int ordinal) const;
     bool has_weekday(Day day) const;
     bool fits(Day day) const;
     std::vector<Day> days_of(const Window& period) const;
