@@ -76,7 +76,11 @@ void SearchIndexer::begin(const std::stop_token& stop, Connection& reader) {
     const fs::path saved = saved_words(workspace_.file());
     try {
         if (are_words_sound(saved, stop) && take_up(saved, stop, reader)) return;
-        if (!stop.stop_requested() && save(stop)) take_up(saved, stop, reader);
+        // Once more where a chat was deleted meanwhile: short steps take four times as long.
+        bool is_saved = false;
+        for (int tries = 0; tries < 2 && !is_saved && !stop.stop_requested(); ++tries)
+            is_saved = save(stop);
+        if (is_saved) take_up(saved, stop, reader);
     } catch (const Failure&) {
         // What is not in the file is in the tables.
         const auto db = workspace_.lock();
