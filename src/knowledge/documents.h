@@ -14,7 +14,7 @@ namespace knowledge {
 Json make_document(std::string id, std::string_view title, std::string_view text);
 
 // The same from a file, under a new id. Large ones take seconds to read: never while the workspace is locked.
-Json read_document(const std::filesystem::path& file, std::string_view language = "en");
+Json read_document(const std::filesystem::path& file, std::string_view language = {});
 
 // For that project, for all when it is empty. Takes the place of one with the same id. Gives its summary: the
 // record with the number of its `passages`.

@@ -76,7 +76,7 @@ TEST(Events, AreReadAsTheyWerePublished) {
                                {"end", "2026-12-08 09:30 UTC"},
                                {"place", "Dlouhá 5, Praha"},
                                {"repeats", nullptr},
-                               {"ownTime", "2026-12-08 08:30"}}));
+                               {"ownTime", "2026-12-08 08:30 – 09:30"}}));
     EXPECT_EQ(events[0]["end"], "2026-12-07 09:15");
     EXPECT_EQ(events[0]["repeats"], "FREQ=WEEKLY;WKST=MO;BYDAY=FR,MO,TH,TU,WE");
     EXPECT_EQ(events[1]["end"], "2026-12-09");
@@ -217,7 +217,7 @@ TEST(Days, AreToldByThePersonsClock) {
         {"DTSTART;VALUE=DATE:20261208", "lastDay", nullptr},
     };
     for (const auto& [lines, member, told] : cases) {
-        const Json events = find_events(event(lines), {*read_day("20261208"), *read_day("20261208")});
+        const Json events = parse_icalendar(event(lines), {*read_day("20261208"), *read_day("20261208")});
         ASSERT_EQ(events.size(), 1u) << lines;
         EXPECT_EQ(base::member(events[0], member), told) << lines;
     }

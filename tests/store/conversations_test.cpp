@@ -445,13 +445,15 @@ TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
 }
 
 // The search of a large workspace doesn't read it again, and a copy may still have it whole.
-TEST_F(Conversations, TellOfADamagedMessageOnceSomebodyOpensThem) {
-    const std::string id = chat();
-    const std::string lost = append_message(db, id, "user", "first", nullptr);
-    db.run("UPDATE messages SET payload='x' WHERE id=?1", lost);
-    EXPECT_THAT(list_unreadable(db), IsEmpty());
+TEST(DamagedMessages, AreToldOnceSomebodyOpensTheirChat) {
+    TestWorkspace test;
+    save_record(*test.lock(), Table::accounts, {{"id", "account"}});
+    const std::string id = create_conversation(*test.lock(), "account", "", "");
+    append_message(*test.lock(), id, "user", "first", nullptr);
+    test.lock()->run("UPDATE messages SET payload='x'");
+    EXPECT_THAT(list_unreadable(*test.lock()), IsEmpty());
     load_messages(*Reader{*test.workspace}, id, true);
-    EXPECT_THAT(list_unreadable(db), ElementsAre("messages 1"));
+    EXPECT_THAT(list_unreadable(*test.lock()), ElementsAre("messages 1"));
 }
 
 TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {

@@ -1,6 +1,7 @@
 #include "app/commands/documents.h"
 
 #include "app/services.h"
+#include "attachments/text.h"
 #include "base/failure.h"
 #include "knowledge/documents.h"
 #include "memory/memory_entries.h"
@@ -15,8 +16,8 @@ Json list_documents(store::Connection& db, const Json&) {
 Json add_document(Services& services, const Json& payload) {
     const std::optional<std::string> path = base::optional_text(payload, "path");
     if (!path) throw Failure{"Choose a document"};
-    const std::string language = store::interface_language(*services.workspace->lock());
-    Json document = knowledge::read_document(*path, language);
+    const std::string window = store::interface_language(*services.workspace->lock());
+    Json document = knowledge::read_document(*path, attachments::language_of_texts(window));
     return knowledge::save_document(*services.workspace->lock(), std::move(document),
                                     base::text(payload, "projectId"));
 }
