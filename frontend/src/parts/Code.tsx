@@ -26,7 +26,8 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
     () => (stands ? highlight?.(text, language) : undefined),
     [highlight, text, language, stands],
   );
-  const [wrapped, setWrapped] = useState(whole);
+  const [chosen, setWrapped] = useState<boolean>();
+  const wrapped = chosen ?? (whole || !language); // without a language it mostly is a letter or a post
   const block = useRef<HTMLElement>(null);
   useEffect(() => {
     if (highlight || !stands) return;
