@@ -63,15 +63,11 @@ declare module "../../bridge/commands" {
   }
 }
 
-export async function readFigures(days: number): Promise<{ work: Statistics; usage: Usage }> {
+export function readUsage(days: number): Promise<Usage> {
   const since = new Date();
   since.setHours(0, 0, 0, 0);
   since.setDate(since.getDate() - days + 1);
-  const [work, usage] = await Promise.all([
-    call("stats_action", { days }),
-    call("usage_report", { since: Math.floor(since.getTime() / 1000) }),
-  ]);
-  return { work, usage };
+  return call("usage_report", { since: Math.floor(since.getTime() / 1000) });
 }
 
 /** "1.2M": long numbers say no more than their size. */

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { call } from "../../bridge/call";
 import { useAnswer } from "../../bridge/useAnswer";
 import { useWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
@@ -11,7 +12,7 @@ import { Working } from "../../parts/Progress";
 import { formatDuration, formatNumber, t } from "../../texts";
 import { UsageTable } from "./UsageTable";
 import { formatHour, formatWeekday } from "./dates";
-import { type Count, type Statistics, columnsOf, formatTokens, readFigures, runsInWords } from "./figures";
+import { type Count, type Statistics, columnsOf, formatTokens, readUsage, runsInWords } from "./figures";
 import css from "./statistics.module.css";
 
 const spans = {
@@ -203,8 +204,10 @@ function Savings({ savings: { models, uncounted } }: { savings: Statistics["savi
 export default function StatisticsPage() {
   const [span, setSpan] = useState<Span>("30");
   const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
-  const { value, problem, reload } = useAnswer(() => readFigures(Number(span)), [span, over]);
-  const isEmpty = value && value.work.totals.runs === 0;
+  const { value: work, problem, reload } = useAnswer(() => call("stats_action", { days: Number(span) }), [span, over]);
+  // It counts all or nothing, so that one run that can't be read leaves it out.
+  const usage = useAnswer(() => readUsage(Number(span)), [span, over]);
+  const isEmpty = work?.totals.runs === 0;
   return (
     <Page
       wide
@@ -220,7 +223,7 @@ export default function StatisticsPage() {
       }
     >
       {problem !== undefined && <Problem problem={problem} onRetry={reload} />}
-      {!value && problem === undefined && <Working label={t("Counting…", "Počítá se…")} />}
+      {!work && problem === undefined && <Working label={t("Counting…", "Počítá se…")} />}
       {isEmpty && (
         <Empty
           title={t("Nothing finished in this period", "V tomto období nic nedokončeno")}
@@ -236,21 +239,27 @@ export default function StatisticsPage() {
           )}
         </Empty>
       )}
-      {value && !isEmpty && (
+      {work && !isEmpty && (
         <div className={css.parts}>
-          <KeyFigures work={value.work} />
-          <OverTime work={value.work} />
+          <KeyFigures work={work} />
+          <OverTime work={work} />
           <div className={css.pair}>
-            <Most title={t("Agents", "Agenti")} counts={value.work.agents} />
-            <Most title={t("Projects", "Projekty")} counts={value.work.projects} />
-            <Most title={t("Models", "Modely")} counts={value.work.actualModels} />
-            <Most title={t("Accounts", "Účty")} counts={value.work.accounts} />
+            <Most title={t("Agents", "Agenti")} counts={work.agents} />
+            <Most title={t("Projects", "Projekty")} counts={work.projects} />
+            <Most title={t("Models", "Modely")} counts={work.actualModels} />
+            <Most title={t("Accounts", "Účty")} counts={work.accounts} />
           </div>
-          <When work={value.work} />
-          <UsageTable usage={value.usage} />
+          <When work={work} />
+          {usage.problem !== undefined ? (
+            <Panel title={t("Usage", "Spotřeba")}>
+              <Problem problem={usage.problem} onRetry={usage.reload} />
+            </Panel>
+          ) : (
+            usage.value && <UsageTable usage={usage.value} />
+          )}
           <div className={css.pair}>
-            <Longest runs={value.work.longest} />
-            <Savings savings={value.work.savings} />
+            <Longest runs={work.longest} />
+            <Savings savings={work.savings} />
           </div>
         </div>
       )}

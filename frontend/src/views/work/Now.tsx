@@ -161,8 +161,8 @@ function Silence({ anything }: { anything: boolean }) {
       }
     >
       {t(
-        "Nobody is working right now and nothing is waiting for you. You'll see everything your agents do here.",
-        "Nikdo právě nepracuje a nic na vás nečeká. Tady uvidíte vše, co vaši agenti dělají.",
+        "No agent is working or waiting for your answer right now. You'll see everything your agents do here.",
+        "Žádný agent právě nepracuje ani nečeká na vaši odpověď. Tady uvidíte vše, co vaši agenti dělají.",
       )}
     </Empty>
   );
