@@ -23,6 +23,7 @@ export const readyMade = (): ReadyMade[] => [
     name: "Clara",
     avatar: "v3-18-mira",
     permission: "work",
+    allowedCommands: ["python3"],
     tavrelSkills: ["spend-audit"],
     role: t("Finds ways to save money", "Najde, kde se dá ušetřit"),
     personality: t(
@@ -34,6 +35,7 @@ export const readyMade = (): ReadyMade[] => [
     name: "Ivan",
     avatar: "v3-69-amos",
     permission: "work",
+    allowedCommands: ["python3"],
     tavrelSkills: ["invoice-check"],
     role: t("Checks invoices before payment", "Kontroluje faktury před platbou"),
     personality: t(
@@ -135,6 +137,7 @@ export const readyMade = (): ReadyMade[] => [
     name: "Max",
     avatar: "agent-avatar-04",
     permission: "work",
+    allowedCommands: ["mkdir", "mv"],
     tavrelSkills: [],
     role: t("Keeps files and folders in order", "Udržuje soubory a složky v pořádku"),
     personality: t(
