@@ -9,6 +9,7 @@ import { Empty, Strands } from "../../parts/Empty";
 import { Select } from "../../parts/Menu";
 import { projectOption } from "../../parts/options";
 import { inShort, t } from "../../texts";
+import { onlyReads } from "../skills/setup";
 import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
@@ -168,6 +169,15 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
             "Bez agenta dostanete jen odpověď: soubory projektu se nedají číst ani měnit.",
           )}{" "}
           {agents.length === 0 && <a href={address("agents", "new", project)}>{t("New agent", "Nový agent")}</a>}
+        </p>
+      )}
+      {project && agent && onlyReads(agent) && (
+        <p className={css.hint}>
+          {t(
+            "{0} only answers and can't see the project's files. Attach the ones that are needed.",
+            "{0} jen odpovídá a soubory projektu nevidí. Přiložte ty, které jsou potřeba.",
+            inShort(agent.name),
+          )}
         </p>
       )}
     </section>
