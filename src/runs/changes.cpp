@@ -1,12 +1,14 @@
 #include "runs/changes.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/failure.h"
 #include "base/redact.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "programs/isolation.h"
+#include "providers/activity.h"
 #include "providers/check_command.h"
 #include "restore_points/work_copies.h"
 #include "runs/queue.h"
@@ -27,6 +29,7 @@ constexpr std::size_t most_listed = 4 << 20;
 constexpr std::size_t size_beside_path = 30;
 constexpr std::size_t most_lost = 50;
 
+constexpr const char* changed_outside = "changedOutside";
 constexpr const char* are_unknown = "changesUnknown";
 constexpr const char* copy_is_doubtful = "copyIsDoubtful";
 
@@ -49,6 +52,26 @@ Json list_lost(const std::vector<restore_points::Change>& lost) {
         listed.push_back({{"status", change.status}, {"path", base::valid_utf8(change.path)}});
     }
     return listed;
+}
+
+// Beside the folder nothing is compared, so its steps alone tell what the agent changed there.
+Json list_outside(const Json& task) {
+    const fs::path folder =
+        base::text(task, store::task::work_copy, base::text(task, store::task::work_folder));
+    std::set<std::string> files;
+    if (folder.empty()) return files;
+    for (const Json& step : providers::known_steps(task)) {
+        const std::string_view text = base::text(step, "text");
+        const std::size_t start = text.find(" /");
+        if (!base::is_text(step, "kind", "file") || base::flag(step, "failed") || start == text.npos)
+            continue;
+        const fs::path file = text.substr(start + 1);
+        const fs::path place = file.parent_path();  // the file itself may be gone, and a long name is cut
+        std::error_code error;
+        const bool is_kept = fs::exists(place, error) && !base::is_inside(place, fs::temp_directory_path());
+        if (is_kept && !base::is_inside(place, folder) && files.size() < most_lost) files.insert(file);
+    }
+    return files;
 }
 
 // What the task's record says of them.
@@ -154,6 +177,8 @@ void note_changes(providers::Run& run, bool has_answer, const std::stop_token& a
     const bool has_begun = base::flag(task, are_unknown);
     task.erase(are_unknown);
     task.erase("beyondUndo");
+    task.erase(changed_outside);
+    if (Json outside = list_outside(task); !outside.empty()) task[changed_outside] = std::move(outside);
     if (!has_restore_point(task) || (!has_begun && lacks_its_copy(task))) return;
     const fs::path& profile = run.profile().folder;
     // Whoever has stopped the agent still wants to see what it changed.

@@ -87,6 +87,30 @@ TEST_F(WorkingAgent, WorksInACopyUntilThePersonAppliesIt) {
     EXPECT_EQ(content_of(garden), before);
 }
 
+TEST_F(WorkingAgent, TellsWhatItChangedBesideItsFolder) {
+    const std::filesystem::path notes = home.path / "notes";
+    const std::filesystem::path scratch = home.path / "scratch";
+    std::filesystem::create_directories(notes);
+    std::filesystem::create_directories(scratch);
+    open_tavrel({{"TMPDIR", scratch.string()}});
+    std::string steps;
+    const auto write_file = [&](const std::filesystem::path& file, bool is_refused) {
+        const Json use{
+            {"type", "tool_use"}, {"id", file}, {"name", "Write"}, {"input", {{"file_path", file}}}};
+        const Json result{
+            {"type", "tool_result"}, {"tool_use_id", file}, {"content", "-"}, {"is_error", is_refused}};
+        for (const auto& [type, part] : {std::pair{"assistant", use}, std::pair{"user", result}})
+            steps += "print " + base::write_json({{"type", type}, {"message", {{"content", {part}}}}}) + "\n";
+    };
+    write_file(garden / "plan.txt", false);
+    write_file(scratch / "sums.py", false);
+    write_file(notes / "secret.txt", true);
+    write_file(notes / "seeds.txt", false);
+    claude_does(steps + says("Planted"));
+    const Json task = end_of(write(chat_about_garden("full"), "ada", "Plant tulips"));
+    EXPECT_EQ(task["changedOutside"], Json::array({notes / "seeds.txt"}));
+}
+
 TEST_F(WorkingAgent, FindsEarlierChatsAndCopiesWhatWasOpenedToIt) {
     claude_does(says("The red one is called Ophelia"));
     end_of(write(chat_about_garden("work"), "ada", "Name the roses"));

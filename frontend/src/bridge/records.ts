@@ -299,6 +299,8 @@ export interface Task {
   revertedNames?: string[];
   /** What was deleted or changed while no restore point held it. */
   beyondUndo?: { status: string; path: string }[];
+  /** Files beside its folder that its agent changed, as far as its steps tell. */
+  changedOutside?: string[];
   /** Its place among all runs. */
   row?: number;
   /** More than its lists show is left out here: the rest of long texts, `activity`, of many `changes` the last ones. */

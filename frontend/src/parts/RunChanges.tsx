@@ -16,11 +16,11 @@ import css from "./RunChanges.module.css";
 import { madeFiles, openFile, showFile } from "./madeFiles";
 
 /** The text of the changes is heavy, so it is fetched when somebody looks at it. */
-function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown?: () => void }) {
+function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown: () => void }) {
   const whole = useAnswer(() => workspaceCall("task", { id }), [id, reverted]);
   const isThere = whole.value !== undefined;
   useEffect(() => {
-    if (isThere) onShown?.();
+    if (isThere) onShown();
   }, [isThere]);
   if (whole.problem !== undefined) return <Problem problem={whole.problem} onRetry={whole.reload} />;
   if (!whole.value) return <Working small label={t("Reading the changes…", "Načítají se změny…")} />;
@@ -63,12 +63,12 @@ function PutBack({ task: { reverted, revertedNames = [], revertedFiles = 0 } }: 
   );
 }
 
+const firstOf = (paths: readonly string[]) =>
+  paths.length > 5 ? `${paths.slice(0, 5).join(", ")} … +${paths.length - 5}` : paths.join(", ");
+
 /** Databases, keys and the like are in no restore point, so the person reads what became of them. */
 function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
-  const named = (wanted: string) => {
-    const paths = files.filter(({ status }) => status === wanted).map(({ path }) => path);
-    return paths.length > 5 ? `${paths.slice(0, 5).join(", ")} … +${paths.length - 5}` : paths.join(", ");
-  };
+  const named = (wanted: string) => firstOf(files.filter(({ status }) => status === wanted).map(({ path }) => path));
   const [deleted, changed] = [named("D"), named("M")];
   if (!deleted && !changed) return null;
   return (
@@ -82,12 +82,19 @@ function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
   );
 }
 
+/** No list of changes has them, and no way back. */
+const Outside = ({ files = [] }: { files: Task["changedOutside"] }) =>
+  files.length > 0 && (
+    <p className={css.notCovered}>
+      {t("Also changed outside this folder: {0}", "Změněno i mimo tuto složku: {0}", firstOf(files))}
+    </p>
+  );
+
 const inView = 6;
 
 /** The files that a run changed: what is different, and whether it stays. */
 export function RunChanges({ task: known }: { task: Task }) {
-  const [chosen, setOpen] = useState<boolean>();
-  const open = chosen ?? known.pendingMerge === true; // whoever is asked for a yes sees what it is about
+  const [open, setOpen] = useState(false);
   const section = useRef<HTMLElement>(null);
   // The latest answer ends where the page does, so what opens below it would not be seen.
   const show = () => section.current?.scrollIntoView({ block: "nearest" });
@@ -106,9 +113,10 @@ export function RunChanges({ task: known }: { task: Task }) {
       </section>
     );
   if (count === 0)
-    return task.checks || task.beyondUndo ? (
+    return task.checks || task.beyondUndo || task.changedOutside ? (
       <section className={css.changes}>
         <BeyondUndo files={task.beyondUndo} />
+        <Outside files={task.changedOutside} />
         <Checked task={known} />
       </section>
     ) : null;
@@ -157,8 +165,9 @@ export function RunChanges({ task: known }: { task: Task }) {
         </div>
       )}
       <BeyondUndo files={task.beyondUndo} />
+      <Outside files={task.changedOutside} />
       <Checked task={known} />
-      {open && <Differences task={task} onShown={chosen ? show : undefined} />}
+      {open && <Differences task={task} onShown={show} />}
     </section>
   );
 }
