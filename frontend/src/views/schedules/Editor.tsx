@@ -23,7 +23,7 @@ import { Days } from "./Days";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
 import css from "./schedules.module.css";
-import { type Schedule, readyMade, saveSchedule, startNow, startsAtOnce, withAccount } from "./schedules";
+import { type Schedule, atOnceInWords, readyMade, saveSchedule, startNow, withAccount } from "./schedules";
 
 const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
 const hours = [6, 12, 24, 48, 72];
@@ -228,15 +228,10 @@ function End({ schedule, change }: PieceProps) {
   );
 }
 
-export const AtOnce = ({ plan }: { plan: Parameters<typeof startsAtOnce>[0] }) =>
-  startsAtOnce(plan) && (
-    <li>
-      {t(
-        "Today's time has already passed, so it starts as soon as you save it.",
-        "Dnešní čas už uplynul, takže se spustí hned po uložení.",
-      )}
-    </li>
-  );
+export const AtOnce = ({ plan }: { plan: Parameters<typeof atOnceInWords>[0] }) => {
+  const words = atOnceInWords(plan);
+  return words && <li>{words}</li>;
+};
 
 const linesOf = (text: string) => text.split("\n");
 const nameAfter = (prompt: string) => inShort(linesOf(prompt.trim())[0]!);

@@ -155,7 +155,14 @@ export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
   return undefined;
 }
 
-export const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
+const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infinity) - Date.now() < 60_000;
+
+export const atOnceInWords = (schedule: Plan) =>
+  startsAtOnce(schedule) &&
+  t(
+    "Today's time has already passed, so it starts as soon as you save it.",
+    "Dnešní čas už uplynul, takže se spustí hned po uložení.",
+  );
 
 const openStates = ["queued", "running", "waiting-approval"];
 export const isOpen = (task: Task | undefined) => task !== undefined && openStates.includes(task.status);

@@ -7,9 +7,9 @@ import { Asking } from "../../parts/Asking";
 import { Toggle } from "../../parts/Choice";
 import { Problem } from "../../parts/Page";
 import { PlainText } from "../../parts/PlainText";
-import { formatMoment, t } from "../../texts";
+import { formatMoment, t, useMinute } from "../../texts";
 import { Rights } from "../schedules/Rights";
-import { type Schedule, editProposed, whenInWords } from "../schedules/schedules";
+import { type Schedule, atOnceInWords, editProposed, whenInWords } from "../schedules/schedules";
 
 export interface ScheduleProposal extends Setting, Omit<Schedule, "id"> {
   status: "pending" | "edited" | "confirmed" | "cancelled";
@@ -20,6 +20,7 @@ export interface ScheduleProposal extends Setting, Omit<Schedule, "id"> {
 function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
   const [alone, setAlone] = useState(true);
   const [problem, setProblem] = useState<unknown>();
+  useMinute(); // the question may wait all day
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === proposal.agentId));
   const when = [
     whenInWords(proposal as unknown as Schedule),
@@ -27,6 +28,7 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
   ]
     .filter(Boolean)
     .join(" · ");
+  const atOnce = atOnceInWords({ ...proposal, enabled: true });
   const answer = async (action: "confirm" | "edit" | "dismiss") => {
     try {
       const payload = { id: proposal.id, ...(action === "confirm" && { confirmed: true, autoApprove: alone }) };
@@ -53,6 +55,7 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
       ]}
     >
       <p>{when}</p>
+      {atOnce && <p>{atOnce}</p>}
       <PlainText text={proposal.prompt} />
       {(proposal.watchUrls ?? []).length > 0 && <PlainText text={proposal.watchUrls!.join("\n")} />}
       <Toggle label={t("Starts without asking", "Spouští se bez ptaní")} checked={alone} onChange={setAlone} />
