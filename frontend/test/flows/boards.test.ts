@@ -203,7 +203,6 @@ test("a picture that an agent has named is fetched when the person says so, with
   await show("/vision-board:garden");
   await card("A bench in the sun").waitFor();
   await page.getByText(url, { exact: true }).waitFor();
-  if (process.env.LOOK) await page.screenshot({ path: process.env.LOOK });
   await page.getByRole("button", { name: "Load the picture" }).press("Enter");
   await page.getByText(url, { exact: true }).waitFor({ state: "detached" });
   await card(/Picture/)

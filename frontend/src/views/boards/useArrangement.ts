@@ -66,17 +66,23 @@ export function useArrangement(
       element.style.width = `${widthOf(free ? placeOf(id) : undefined, width)}px`;
       element.style.rotate = tilt ? `${tilt}deg` : "";
     }
-    const heightsAt = (smaller: number) => {
-      list.current!.style.setProperty("--smaller", String(smaller));
+    const heightsOn = (boardWidthOf: (id: string) => number) => {
+      for (const element of elements()) {
+        const board = boardWidthOf(element.dataset.id!);
+        element.style.setProperty("--smaller", String((sizeOn(board) * width) / board));
+      }
       return new Map(elements().map((element) => [element.dataset.id!, element.offsetHeight]));
     };
-    const places = free ? ids.map(placeOf).filter((place) => place !== undefined) : [];
-    const wider = [...new Set(places.map(boardOf))].filter((board) => board > width);
-    const heightsOn = new Map(wider.map((board) => [board, heightsAt((sizeOn(board) * width) / board)]));
-    const heights = heightsAt(sizeOn(width));
+    // Each as it was where the person put it: a layout for every width of a board would take seconds.
+    const ownBoard = (id: string) => {
+      const place = free ? placeOf(id) : undefined;
+      return place ? Math.max(boardOf(place), width) : width;
+    };
+    const own = ids.some((id) => ownBoard(id) > width) ? heightsOn(ownBoard) : undefined;
+    const heights = heightsOn(() => width);
     show(ids, (id) => {
       const height = heights.get(id)!;
-      return { height, heightOn: (board) => heightsOn.get(board)?.get(id) ?? height };
+      return { height, heightOn: (board) => (board > width ? own?.get(id) : undefined) ?? height };
     });
   };
   useLayoutEffect(settle, [width, isFree, ...on]);
