@@ -19,6 +19,7 @@ constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
 constexpr guint longest_farewell_ms = 2000;
+constexpr guint notice_seconds = 10;
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{
@@ -207,8 +208,19 @@ void WebKitShell::create_view(const Settings& settings) {
 // What changes on the page by itself. Screen readers get nothing of that from WebKit, so the window says it.
 void WebKitShell::speak(const std::string& text) {
     AtkObject* const accessible = gtk_widget_get_accessible(GTK_WIDGET(window_));
-    if (!text.empty() && g_signal_lookup("announcement", G_OBJECT_TYPE(accessible)))
-        g_signal_emit_by_name(accessible, "announcement", text.c_str());
+    if (text.empty()) return;
+    // Of the same age as this signal are the first screen readers that hear announcements.
+    if (g_signal_lookup("notification", G_OBJECT_TYPE(accessible)))
+        return g_signal_emit_by_name(accessible, "announcement", text.c_str());
+    // Those before read out a notice that comes into view, and have to find it while they ask what it says.
+    gpointer const label = g_object_ref_sink(gtk_label_new(nullptr));
+    const auto is_over = [](gpointer) -> gboolean { return G_SOURCE_REMOVE; };
+    g_timeout_add_seconds_full(G_PRIORITY_DEFAULT, notice_seconds, is_over, label, g_object_unref);
+    AtkObject* const notice = gtk_widget_get_accessible(GTK_WIDGET(label));
+    atk_object_set_role(notice, ATK_ROLE_NOTIFICATION);
+    atk_object_set_name(notice, text.c_str());
+    atk_object_set_parent(notice, accessible);
+    atk_object_notify_state_change(notice, ATK_STATE_SHOWING, TRUE);
 }
 
 void WebKitShell::create_window(const Settings& settings) {
