@@ -3,6 +3,7 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "../bridge/store";
 import { showModal } from "../parts/Dialog";
 import { Keys } from "../parts/Keys";
+import { tell } from "../parts/Told";
 import { t } from "../texts";
 import { plain } from "../texts/plain";
 import css from "./Palette.module.css";
@@ -25,10 +26,15 @@ export function find(actions: Action[], search: string): Action[] {
     .map(({ action }) => action);
 }
 
+/** So long a hand rests once it has written its word. */
+const pause = 700;
+
 function Open() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [search, setSearch] = useState("");
   const [at, setAt] = useState(0);
+  // A screen reader that is led to a line takes the next letters for its own commands.
+  const [steers, setSteers] = useState(false);
   const id = useId();
   const actions = allActions().filter((action) => action.id !== "palette");
   const named = useNamed();
@@ -53,6 +59,13 @@ function Open() {
     choose(found[0]);
   });
 
+  const first = search.trim() && found[0]?.label();
+  useEffect(() => {
+    if (!first || steers) return;
+    const timer = setTimeout(tell, pause, first);
+    return () => clearTimeout(timer);
+  }, [search, first, steers]);
+
   // Before the next key arrives, so that a quick hand writes into the search.
   useLayoutEffect(() => showModal(dialog.current!), []);
   useEffect(() => {
@@ -68,8 +81,10 @@ function Open() {
       onClick={(event) => event.target === dialog.current && close()}
       onKeyDown={(event) => {
         const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-        if (step && found.length > 0) setAt((at + step + found.length) % found.length);
-        else if (event.key === "Enter" && at === 0 && !firstIsThere) setChosenAhead(true);
+        if (step && found.length > 0) {
+          setAt((at + step + found.length) % found.length);
+          setSteers(true);
+        } else if (event.key === "Enter" && at === 0 && !firstIsThere) setChosenAhead(true);
         else if (event.key === "Enter") choose(found[at]);
         else return;
         event.preventDefault();
@@ -82,13 +97,14 @@ function Open() {
           aria-expanded="true"
           aria-controls={id}
           spellCheck={false}
-          aria-activedescendant={found[at] && `${id}-${at}`}
+          aria-activedescendant={steers && found[at] ? `${id}-${at}` : undefined}
           aria-label={t("Search or do something", "Hledat nebo něco udělat")}
           placeholder={t("Search or do something", "Hledat nebo něco udělat")}
           value={search}
           onChange={(event) => {
             setSearch(event.target.value);
             setAt(0);
+            setSteers(false);
             setChosenAhead(false);
           }}
         />
@@ -99,7 +115,8 @@ function Open() {
             key={action.id}
             role="option"
             id={`${id}-${index}`}
-            aria-selected={index === at}
+            aria-selected={steers && index === at}
+            data-chosen={index === at || undefined}
             onPointerMove={() => setAt(index)}
             onClick={() => choose(action)}
           >
