@@ -1,4 +1,4 @@
-import { type ReactNode, memo, useEffect, useMemo, useState } from "react";
+import { type ClipboardEvent, type ReactNode, memo, useEffect, useMemo, useState } from "react";
 import type { Task } from "../bridge/records";
 import { t } from "../texts";
 import { Badge } from "./Badge";
@@ -83,7 +83,7 @@ const FileChanges = memo(function FileChanges({ file, open, whole, folder }: Fil
           <Badge tone="warn">{t("not shown in full", "není celý")}</Badge>
         ) : (
           <span className={css.sums}>
-            <ins>+{file.added}</ins> <del>−{file.removed}</del>
+            <span data-kind="added">+{file.added}</span> <span data-kind="removed">−{file.removed}</span>
           </span>
         )}
       </summary>
@@ -118,11 +118,20 @@ const FileChanges = memo(function FileChanges({ file, open, whole, folder }: Fil
   );
 });
 
+/** The lines alone: numbers, signs and spoken words stay behind. */
+function copyLines(event: ClipboardEvent<HTMLElement>) {
+  const marked = getSelection()!.getRangeAt(0).cloneContents();
+  for (const aside of marked.querySelectorAll("td:not(:last-child), .only-spoken")) aside.remove();
+  const lines = [...marked.querySelectorAll("tr")].map(({ textContent }) => textContent);
+  event.clipboardData.setData("text/plain", lines.length > 0 ? lines.join("\n") : marked.textContent);
+  event.preventDefault();
+}
+
 function Files({ files, pieces = false, folder }: { files: FileDiff[]; pieces?: boolean; folder?: string }) {
   const [all, setAll] = useState(pieces);
   const shown = all ? files : files.slice(0, firstFiles);
   return (
-    <div className={css.diff} data-pieces={pieces || undefined}>
+    <div className={css.diff} data-pieces={pieces || undefined} onCopy={copyLines}>
       {shown.map((file, index) => (
         <FileChanges
           key={`${file.path}-${index}`}
