@@ -13,9 +13,10 @@ vi.mock("../bridge/call", async (original) => ({ ...(await original<object>()), 
 afterEach(cleanup);
 
 test("of what a run asks at once, each question is told when it is shown", async () => {
-  const ask = (id: string, file_path: string) => ({ id, tool: "Read", input: JSON.stringify({ file_path }), at: 1 });
+  const ask = (id: string, tool: string, input: object) => ({ id, tool, input: JSON.stringify(input), at: 1 });
+  const change = { file_path: "coffee.txt", old_string: "black", new_string: "white" };
   call.mockImplementation(async (command: string) =>
-    command === "tool_requests" ? [ask("one", "tea.txt"), ask("two", "coffee.txt")] : null,
+    command === "tool_requests" ? [ask("one", "Read", { file_path: "tea.txt" }), ask("two", "Edit", change)] : null,
   );
   render(<Announcements />);
   const task = { id: "run", status: "running", createdAt: 1 } as Task;

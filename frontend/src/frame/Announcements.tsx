@@ -8,7 +8,7 @@ import { loadWholeRun } from "../bridge/wholeRuns";
 import { Told, readAloud, shortly, tell } from "../parts/Told";
 import { readJson } from "../parts/answerData";
 import { endings } from "../parts/endings";
-import { readToolWish } from "../parts/toolInput";
+import { readToolWish, subjectOf } from "../parts/toolInput";
 import { t } from "../texts";
 import { openAt } from "./finding";
 import { currentPlace } from "./place";
@@ -29,8 +29,8 @@ function questionOf(run: string): string {
   const [request] = toolRequestsOf(run);
   const name = nameOf(run);
   if (request) {
-    const { wish, target = "" } = readToolWish(request.tool, request.input, request.before);
-    return [`${name} ${wish}`, shortly(target)].filter(Boolean).join(": ");
+    const wish = readToolWish(request.tool, request.input, request.before);
+    return [`${name} ${wish.wish}`, shortly(subjectOf(wish))].filter(Boolean).join(": ");
   }
   const task = workspace.get().tasks[run]!;
   return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(requestOf(task)));

@@ -14,7 +14,7 @@ import { Code } from "./Code";
 import { Pieces } from "./Diff";
 import { Problem } from "./Page";
 import { LowText, PlainInput, PlainText } from "./PlainText";
-import { canStay, coverOf, readToolWish } from "./toolInput";
+import { canStay, coverOf, readToolWish, subjectOf } from "./toolInput";
 import { permissionOf } from "./permission";
 import { showInLine } from "./unseen";
 
@@ -100,16 +100,16 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
 const longestSpoken = 300;
 
 function ToolQuestion({ run, request, name: whole }: { run: string; request: ToolRequest; name: string }) {
-  const { wish, target, said, code, changes, input, lasts } = readToolWish(request.tool, request.input, request.before);
+  const read = readToolWish(request.tool, request.input, request.before);
+  const { wish, target, said, code, changes, input, lasts } = read;
   const id = useId();
   const name = inShort(whole);
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
   const stays = canStay(request.tool);
-  const about = target || changes?.map(({ path }) => path).join(", ") || code?.text;
   return (
     <Asking
       title={`${name} ${wish}`}
-      about={about?.slice(0, longestSpoken)}
+      about={subjectOf(read).slice(0, longestSpoken)}
       answers={[
         {
           label: lasts ? t("Allow", "Povolit") : t("Allow once", "Povolit jednou"),

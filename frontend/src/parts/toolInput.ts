@@ -16,6 +16,10 @@ interface ToolWish {
   input?: Record<string, unknown>;
 }
 
+/** On what, for who hears of the wish and doesn't see it. */
+export const subjectOf = ({ target, changes, code }: ToolWish) =>
+  target || changes?.map(({ path }) => path).join(", ") || code?.text || "";
+
 type Input = Record<string, unknown>;
 
 function parse(input: string): Input | undefined {
