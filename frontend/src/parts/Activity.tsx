@@ -1,4 +1,4 @@
-import { type ReactNode, memo, useState } from "react";
+import { type ReactNode, memo, useEffect, useState } from "react";
 import type { ActivityEntry } from "../bridge/records";
 import { Symbol } from "../design/Symbol";
 import { counted, t } from "../texts";
@@ -6,6 +6,7 @@ import css from "./Activity.module.css";
 import { Badge } from "./Badge";
 import { Button } from "./Button";
 import { Markdown } from "./Markdown";
+import { tell } from "./Told";
 import { ofThisTry, readStep } from "./steps";
 
 const shownAtOnce = 60;
@@ -107,6 +108,11 @@ export function DoingNow({ entries, name, writing }: Doing) {
     : done.findLast(
         ({ kind }, at) => kind !== "say" && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
       );
+  // The first new try mostly helps, and to hear of each further one would drown everything else.
+  const struggles = latest?.kind === "retry" && (latest.number ?? 1) > 1;
+  useEffect(() => {
+    if (struggles) tell(readStep(latest).subject);
+  }, [struggles]);
   const thought = () => (name ? t("{0} is thinking…", "{0} přemýšlí…", name) : t("Thinking…", "Přemýšlí…"));
   return (
     <div className={css.now} role="status">
