@@ -1,3 +1,5 @@
+import { speak } from "../bridge/call";
+
 /** Whether the keyboard is still there, or where something has gone. */
 export function hasFocus(place: Element | null) {
   const at = document.activeElement;
@@ -48,19 +50,32 @@ const whole = "main, [role=main], dialog";
 /** A page that has the focus because its heading was not there yet. */
 let opening: Element | undefined;
 
-function toHeading(place: Element) {
+function toHeading(place: Element): HTMLElement | undefined {
   const heading = [...place.querySelectorAll<HTMLElement>("h1, dialog h2")].find(isSeen);
   const next = heading ?? (place as HTMLElement);
   opening = heading ? undefined : place;
   next.tabIndex = -1;
   next.focus({ preventScroll: true });
+  return heading;
 }
+
+/** The window's title when a heading got the focus last. */
+let title = "";
+
+/** A new title is read out by itself. Where it stays, not every screen reader says what has the focus. */
+const sayWhere = (heading: HTMLElement) =>
+  setTimeout(() => {
+    if (document.title === title) speak(heading.textContent);
+    title = document.title;
+  });
 
 /** Whoever goes by keyboard or by ear goes on at the heading, unless the view has a better place for them. */
 export function begin() {
   const main = document.querySelector("main, [role=main]");
   const at = document.activeElement;
-  if (main && (at === main || !main.contains(at) || !isSeen(at!))) toHeading(main);
+  if (!main || (at !== main && main.contains(at) && isSeen(at!))) return;
+  const heading = toHeading(main);
+  if (heading) sayWhere(heading);
 }
 
 /** Where something stood that is gone: in what, and behind what. */

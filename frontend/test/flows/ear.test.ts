@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { boards } from "../../dev/boards";
 import { sample } from "../../dev/sample";
 import { faults, open, page, patience, visit } from "./pages";
 
@@ -115,4 +116,63 @@ test("the focus takes nobody back who scrolls on or marks words", async () => {
   });
   expect(await page.evaluate(() => document.activeElement!.tagName)).toBe("MAIN");
   expect(faults).toEqual([]);
+});
+
+test("the palette leaves every letter to the search, and says its first line once the hand rests", async () => {
+  await open(sample(5));
+  const hear = await listen();
+  await page.waitForFunction(() => document.activeElement?.matches("main *"));
+  await page.keyboard.press("Control+k");
+  const search = page.getByRole("combobox", { name: "Search or do something" });
+  await search.pressSequentially("settings");
+  await hear("Go to Settings");
+  const named = () => search.getAttribute("aria-activedescendant");
+  expect(await named()).toBeNull();
+  expect(await page.getByRole("option", { selected: true }).count()).toBe(0);
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(named, { timeout: patience }).toBeTruthy();
+  await search.press("s");
+  await expect.poll(named, { timeout: patience }).toBeNull();
+  expect(faults).toEqual([]);
+});
+
+test("who opens a board hears which one, and its cards have names, also where a picture has no title", async () => {
+  const [garden] = boards();
+  garden.cards = [{ id: "lake", kind: "image", image: "gone.jpg" }];
+  await open({ ...sample(5), boards: [garden] });
+  const hear = await listen();
+  await visit("projects/boards");
+  await page.getByRole("link", { name: /^Garden/ }).press("Enter");
+  await hear("Garden behind the shop");
+  await page.getByRole("list", { name: "Cards" }).getByRole("button", { name: "Picture" }).press("Enter");
+  await page.getByRole("dialog").getByRole("region", { name: "Picture" }).waitFor();
+});
+
+test("an overloaded service is told of once, and marked differences are copied as the lines that they are", async () => {
+  const records = sample(5);
+  const run = records.tasks!.find(({ pendingMerge }) => pendingMerge);
+  const retry = (number: number) => ({ kind: "retry", text: "", at: number, number, most: 10 });
+  records.tasks = [run, { ...run, id: "busy", status: "running", pendingMerge: false, output: "", activity: [] }];
+  await open(records);
+  const hear = await listen();
+  await visit("work/busy");
+  await page.getByText("is thinking…").waitFor();
+  for (const number of [1, 2, 3]) {
+    const detail = { event: "quarn:task-progress", payload: { id: "busy", activity: [retry(number)] } };
+    await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
+    await page.getByRole("status").getByText(`Attempt ${number} of 10`).first().waitFor();
+  }
+  await hear("Attempt 2 of 10");
+  const said = await page.evaluate(() => (window as unknown as { said: string[] }).said.join());
+  expect(said.match(/Attempt \d/g)).toEqual(["Attempt 2"]);
+
+  await visit(`work/${run.id}`);
+  await page.getByRole("button", { name: "Review", exact: true }).press("Enter");
+  const copied = await page.getByRole("table").evaluate((table) => {
+    getSelection()!.selectAllChildren(table);
+    const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });
+    table.dispatchEvent(copy);
+    return copy.clipboardData!.getData("text/plain");
+  });
+  expect(copied).toContain("const tax = 0.2;\nconst tax = 0.21;");
 });

@@ -19,11 +19,12 @@ const sentence = (text: string) => (/[.!?…]$/.test(text) ? text : `${text}.`);
 function Picture({ card }: { card: Card }) {
   const [isSeen, setSeen] = useState(true);
   const { image, width = 4, height = 3, title, note } = card;
-  if (!image || !isSeen) return null;
+  const name = title || note ? "" : t("Picture", "Obrázek");
+  if (!image || !isSeen) return name && <span className="only-spoken">{name}</span>;
   return (
     <img
       src={smallPicture(image)}
-      alt={title || note ? "" : t("Picture", "Obrázek")}
+      alt={name}
       style={{ aspectRatio: `${width} / ${height}` }}
       loading="lazy"
       decoding="async"

@@ -7,7 +7,7 @@ import { Dialog } from "../../parts/Dialog";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
 import { useAttempt } from "../../parts/useAttempt";
-import { t } from "../../texts";
+import { inShort, t } from "../../texts";
 import { newest } from "./adding";
 import { Unloaded } from "./Card";
 import { Fields } from "./Fields";
@@ -116,7 +116,10 @@ export function CardDialog({ board, cards, id }: Props) {
         }
       >
         <div
+          key={id}
           ref={content}
+          role="region"
+          aria-label={inShort(card.title || card.note || "") || kindNames[card.kind]()}
           className={css.opened}
           data-picture={Boolean(card.image) || undefined}
           tabIndex={-1}

@@ -26,6 +26,8 @@ import { FileChip } from "../../parts/FileChip";
 import { Menu } from "../../parts/Menu";
 import { Working } from "../../parts/Progress";
 import { notify, report } from "../../parts/Toast";
+import { tell } from "../../parts/Told";
+import { begin } from "../../parts/focus";
 import { openFile, showFile } from "../../parts/madeFiles";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
@@ -220,8 +222,13 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
     return keys in shortcuts;
   };
 
+  const name = t("Browser of {0}", "Prohlížeč: {0}", agent.name);
+  useEffect(() => {
+    if (onChat) begin(); // the chat with the button is gone
+    tell(name);
+  }, []);
   return (
-    <section className={css.browser} aria-label={t("Browser of {0}", "Prohlížeč: {0}", agent.name)}>
+    <section className={css.browser} aria-label={name}>
       <header className={css.head}>
         {onChat && <IconButton icon={MessageCircle} label={t("Back to the chat", "Zpět do chatu")} onPress={onChat} />}
         {stands ? (
