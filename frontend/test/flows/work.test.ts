@@ -52,6 +52,16 @@ test("statistics can be read without seeing them, and a year is shown in weeks",
   expect(faults).toEqual([]);
 });
 
+test("statistics stay readable when what was used can't be counted", async () => {
+  const usage_report = () => {
+    throw new Error("Windows data protection failed; local data was not reset");
+  };
+  await open(sample(100), { usage_report });
+  await visit("work/statistics");
+  await page.getByRole("list", { name: "Agents" }).getByText("Cleo").waitFor();
+  await page.getByRole("alert").getByText("The encrypted data could not be opened").waitFor();
+});
+
 test("an account shows its limits, and one that is nearly used up is told where the person writes", async () => {
   await open(sample(10));
   await visit("connections");
