@@ -120,7 +120,9 @@ const FileChanges = memo(function FileChanges({ file, open, whole, folder }: Fil
 
 /** The lines alone: numbers, signs and spoken words stay behind. */
 function copyLines(event: ClipboardEvent<HTMLElement>) {
-  const marked = getSelection()!.getRangeAt(0).cloneContents();
+  const selection = getSelection()!;
+  if (selection.isCollapsed) return;
+  const marked = selection.getRangeAt(0).cloneContents();
   for (const aside of marked.querySelectorAll("td:not(:last-child), .only-spoken")) aside.remove();
   const lines = [...marked.querySelectorAll("tr")].map(({ textContent }) => textContent);
   event.clipboardData.setData("text/plain", lines.length > 0 ? lines.join("\n") : marked.textContent);
