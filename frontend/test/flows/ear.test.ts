@@ -168,11 +168,14 @@ test("an overloaded service is told of once, and marked differences are copied a
 
   await visit(`work/${run.id}`);
   await page.getByRole("button", { name: "Review", exact: true }).press("Enter");
-  const copied = await page.getByRole("table").evaluate((table) => {
-    getSelection()!.selectAllChildren(table);
-    const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });
-    table.dispatchEvent(copy);
-    return copy.clipboardData!.getData("text/plain");
-  });
+  const copied = await page
+    .getByRole("table")
+    .filter({ hasText: "removed" })
+    .evaluate((table) => {
+      getSelection()!.selectAllChildren(table);
+      const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });
+      table.dispatchEvent(copy);
+      return copy.clipboardData!.getData("text/plain");
+    });
   expect(copied).toContain("const tax = 0.2;\nconst tax = 0.21;");
 });
