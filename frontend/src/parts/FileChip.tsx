@@ -12,6 +12,7 @@ import {
   type LucideIcon,
   X,
 } from "lucide-react";
+import { useState } from "react";
 import { formatBytes, t } from "../texts";
 import css from "./FileChip.module.css";
 
@@ -58,9 +59,14 @@ interface Props {
 
 export function FileChip({ path, picture, size, folder, gone, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
+  const [unseen, setUnseen] = useState<string>(); // few browsers show the photos of an iPhone
   const words = (
     <>
-      {picture ? <img src={picture} alt="" /> : <FileIcon name={name} folder={folder} />}
+      {picture && picture !== unseen ? (
+        <img src={picture} alt="" onError={() => setUnseen(picture)} />
+      ) : (
+        <FileIcon name={name} folder={folder} />
+      )}
       <span>{name}</span>
       {size !== undefined && <small>{formatBytes(size)}</small>}
       {gone && <small>{wasDeleted()}</small>}

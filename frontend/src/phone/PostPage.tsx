@@ -139,7 +139,7 @@ export function PostPage({ id }: { id: string }) {
         key={shown}
         post={post}
         channel={channel}
-        asked={similar ? askForBoth(similar, timeOf(home, { ...similar, channelId })) : undefined}
+        asked={channel && similar ? askForBoth(similar, timeOf(home, { ...similar, channelId })) : undefined}
       />
     </>
   );

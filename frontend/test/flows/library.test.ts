@@ -45,6 +45,21 @@ test("two clips and a photo become one video, which is still there after a look 
   expect(faults).toEqual([]);
 });
 
+test("whoever removes the video that was made keeps the clip that it was made of", async () => {
+  await open(sample(10));
+  await library();
+  await page.getByRole("button", { name: /^Video, baking.mp4/ }).press("Enter");
+  await page.getByRole("button", { name: "Make the video" }).press("Enter");
+  await page.getByRole("button", { name: "Save a copy" }).waitFor();
+  await page.getByRole("main").getByRole("button", { name: "More", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "Remove" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).press("Enter");
+  await page.getByRole("button", { name: "Make the video" }).waitFor();
+  await page.getByRole("button", { name: "All photos and videos" }).press("Enter");
+  await page.getByRole("button", { name: /^Video, baking.mp4/ }).waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("files go on coming in while the person looks at another page", async () => {
   let arrive = () => {};
   const arrival = new Promise<void>((done) => (arrive = done));

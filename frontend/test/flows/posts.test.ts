@@ -144,6 +144,22 @@ test("a post that is too long says so, also beside a note on its time", async ()
   expect(faults).toEqual([]);
 });
 
+test("a post that was refused because the sign-in has ended leads to signing in again", async () => {
+  const records = sample(5);
+  records.settings!.find(({ id }) => id === "publish-channel:facebook")!.signedOut = true;
+  const refused = { status: "failed", error: "Facebook post failed (HTTP 400)" };
+  Object.assign(
+    records.posts!.find(({ id }) => id === "post-window")!,
+    refused,
+  );
+  await open(records);
+  await go("posts");
+  const card = page.getByRole("article").filter({ hasText: "The network refused this" });
+  await card.getByRole("link", { name: "It has to wait until you sign in again." }).press("Enter");
+  await page.getByText("Signed out").waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("a post whose channel is gone or that may be out asks again, and a stranger's account posts nothing", async () => {
   const records = sample(5);
   const own = { kind: "publish-channel", mode: "approve", enabled: true, dailyLimit: 3, projectId: "shop" };

@@ -188,6 +188,7 @@ interface Props {
 export function Editor({ kind, pieces: given, library }: Props) {
   const editing = useEditing(kind, given, library);
   const { draft, pieces, piece, lengths, order, job, works, result, setCurrent } = editing;
+  const seen = result ?? given[0]!;
   const [playing, setPlaying] = useState(false);
   const { busy, problem, attempt } = useAttempt();
   const change = (more: Partial<Draft>) => {
@@ -224,7 +225,7 @@ export function Editor({ kind, pieces: given, library }: Props) {
             {makeLabel(resultsOf(order))}
           </Button>
         )}
-        {given.length === 1 && <More copy={given[0]!} library={library} />}
+        {given.length === 1 && <More key={seen.id} copy={seen} library={library} />}
       </PaneHead>
       <div className={css.body}>
         <section className={css.stage}>

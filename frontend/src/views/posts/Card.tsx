@@ -146,12 +146,12 @@ export function toCard(id: string): boolean {
 }
 
 /** If only one of two posts is to go out, the person takes the other one back where it stands. */
-function Resembling({ similar, channel, onChange }: Pick<Props, "channel" | "onChange"> & { similar: Similar }) {
+function Resembling({ similar, channel, onChange }: Pick<Props, "onChange"> & { similar: Similar; channel: Channel }) {
   const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
   return (
     <p className={css.trouble}>
       {askForBoth(similar, timeOf(similar, channel))}{" "}
-      {other && channel && !["sending", "sent"].includes(other.status) && (
+      {other && !["sending", "sent"].includes(other.status) && (
         <a
           href={address("promotion", "posts")}
           onClick={(event) => (event.preventDefault(), toCard(other.id) || onChange(other.id))}
@@ -181,6 +181,7 @@ export function Card({ post, channel, refused, onChange }: Props) {
   const obstacle = obstacleOf(channel, useAccounts());
   const fault = channel && faultOf(post, channel);
   const doubt = channel && doubtOf(post, channel);
+  const similar = channel && post.similar;
   const platform = channel?.platform ?? "";
   const home = rulesOf(platform).home;
   const what = useId();
@@ -196,15 +197,15 @@ export function Card({ post, channel, refused, onChange }: Props) {
     goOnAt(next?.querySelector<HTMLElement>(":scope > footer button"), card.current);
   };
   const refusal = problem ?? refused ?? post.error;
-  // A note on its time says nothing of why it can't be approved.
-  const troubles = refusal ? [explain(refusal), fault ?? doubt] : [fault ?? doubt ?? obstacle];
+  // A note on its time says nothing of why it can't be approved, nor a refusal that the sign-in has ended.
+  const troubles = [refusal && explain(refusal), fault ?? doubt ?? obstacle];
   return (
     <article
       ref={card}
       id={post.id}
       tabIndex={-1}
       className={css.post}
-      data-wrong={Boolean(refusal || fault || doubt || post.similar) || undefined}
+      data-wrong={Boolean(refusal || fault || doubt || similar) || undefined}
       data-pictures={post.media.length > 0 || undefined}
       aria-label={[networkNames[platform], formatMoment(post.at)].filter(Boolean).join(", ")}
     >
@@ -234,7 +235,7 @@ export function Card({ post, channel, refused, onChange }: Props) {
             </p>
           ),
       )}
-      {post.similar && <Resembling similar={post.similar} channel={channel} onChange={onChange} />}
+      {similar && <Resembling similar={similar} channel={channel} onChange={onChange} />}
       <span id={what} hidden>
         {[networkNames[platform], channel?.name, formatComing(timeOf(post, channel)), shortly(post.title || post.text)]
           .filter(Boolean)
