@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import { createStore, useStore } from "../bridge/store";
 import { dropFile, keepFile, keptFiles } from "./keptFiles";
 import { upload } from "./talk/computer";
@@ -67,13 +68,20 @@ function begin(place: string, files: { id: number; file: File }[], onRefusal?: (
 }
 
 let latest = Date.now();
-const forgotten = new Set<number>();
-void keptFiles().then((all) => {
-  for (const { place, ...kept } of all) if (!forgotten.has(kept.id)) begin(place, [kept]);
-});
+const kept = keptFiles();
+/** Those that stand in their place again, or were sent or taken back before. */
+const settled = new Set<number>();
+
+/** Only where somebody looks: it would cost their connection a video with each visit. */
+async function bringBack(place: string) {
+  const back = (await kept).filter((one) => one.place === place && !settled.has(one.id));
+  for (const { id } of back) settled.add(id);
+  begin(place, back);
+}
 
 export function useFiles(place: string, onRefusal: (problem: unknown) => void) {
   const files = useStore(chosen, (all) => all[place] ?? none);
+  useEffect(() => void bringBack(place), [place]);
   return {
     files,
     add: (more: File[]) => {
@@ -83,7 +91,7 @@ export function useFiles(place: string, onRefusal: (problem: unknown) => void) {
     },
     forget: (gone: number[]) => {
       for (const id of gone) {
-        forgotten.add(id);
+        settled.add(id);
         files.find((one) => one.id === id)?.stop.abort();
         void dropFile(id);
       }
