@@ -58,3 +58,26 @@ test.each([
   expect(new Set(send.mock.calls.map(([, , request]) => request)).size).toBe(1);
   expect(field().value).toBe(text);
 });
+
+test.each([
+  ["looks at another chat with the same agent", true],
+  ["does something else", false],
+])("it goes where it was meant to while the person %s", async (_, isThere) => {
+  localStorage.clear();
+  const [send, elsewhere] = [vi.fn(async () => undefined), vi.fn(async () => undefined)];
+  await open(send);
+  const { Away } = await import("./talk/road");
+  send.mockRejectedValueOnce(new Away());
+  const { Writing } = await import("./Writing");
+  const { away } = await import("./talk/computer");
+  away.set({ why: "asleep", since: 0 });
+  fireEvent.change(field(), { target: { value: "Buy tea" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  await screen.findByText("The computer doesn't answer. Your message stays in the field.");
+  cleanup();
+  if (isThere) render(<Writing place="chat" to="Ann" label="Write" onSend={elsewhere} />);
+  await act(async () => away.set(undefined));
+  await waitFor(() => expect(send).toHaveBeenCalledTimes(2));
+  expect(elsewhere).not.toHaveBeenCalled();
+  await waitFor(() => expect(localStorage.getItem("tavrel-drafts")).toBe("{}"));
+});

@@ -56,8 +56,15 @@ const underway = new Map<string, Message>(
 );
 
 /** By its place: what got no answer, and until when it goes once more by itself. Later the person decides anew. */
-const unanswered = new Map<string, { failure: Away; field: string; until: number }>();
+const unanswered = new Map<string, { failure: Away; field: string; until: number; again: () => unknown }>();
 const longestGap = 5 * 60_000;
+
+/** The places where somebody may be changing what stands there. */
+const shown = new Set<string>();
+away.subscribe(() => {
+  if (away.get()) return;
+  for (const [place, { until, again }] of [...unanswered]) if (!shown.has(place) && Date.now() < until) again();
+});
 
 /** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before, hasCome }: Props) {
@@ -110,7 +117,8 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       if (underway.get(place) === message) finish(message);
     } catch (failure) {
       if (failure instanceof Away) {
-        unanswered.set(place, { failure, field, until: byItself ? 0 : Date.now() + longestGap });
+        const until = byItself ? 0 : Date.now() + longestGap;
+        unanswered.set(place, { failure, field, until, again: () => send(true) });
       } else {
         underway.delete(place);
         noteSent(place, to);
@@ -125,7 +133,12 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     if (message?.isNew && hasCome?.(message.words)) finish(message);
   });
   useEffect(() => {
-    if (goesOn) void send(true);
+    shown.add(place);
+    return () => void shown.delete(place);
+  }, [place]);
+  // It goes into the chat for which it was written; this may be another one with the same agent.
+  useEffect(() => {
+    if (goesOn) gap.again();
   }, [goesOn]);
 
   if (isSpeaking)
