@@ -1,6 +1,6 @@
 import { Check } from "lucide-react";
 import { useRef, useState } from "react";
-import { isChannel, keepsDrafts, setWriter, usePromoter } from "../../bridge/channels";
+import { isChannel, keepsDrafts, setWriter, useChannels, usePromoter } from "../../bridge/channels";
 import { networkNames } from "../../bridge/networkNames";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
@@ -35,6 +35,8 @@ interface Props {
 export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const usual = usePromoter();
+  // One that is made anew stays as free as it was.
+  const mayGoUnasked = useChannels().some(({ mode }) => mode === "auto") && isAgain;
   const [left, setLeft] = useState<Found[]>([]);
   const [writer, setWriterId] = useState(usual?.id ?? "");
   const hired = useRef<Promise<string | undefined>>(undefined);
@@ -110,14 +112,16 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
             onHiring={(id) => (hired.current = id.catch(() => undefined))}
           />
         ))}
-      <p className={css.promise}>
-        {found.some(keepsDrafts)
-          ? t(
-              "E-mails wait for your approval and are then saved as drafts. You send them yourself.",
-              "E-maily čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
-            )
-          : t("Each post waits for your approval.", "Každý příspěvek čeká na váš souhlas.")}
-      </p>
+      {!mayGoUnasked && (
+        <p className={css.promise}>
+          {found.some(keepsDrafts)
+            ? t(
+                "E-mails wait for your approval and are then saved as drafts. You send them yourself.",
+                "E-maily čekají na váš souhlas a pak leží připravené jako koncepty. Odesíláte je sami.",
+              )
+            : t("Each post waits for your approval.", "Každý příspěvek čeká na váš souhlas.")}
+        </p>
+      )}
       {problem !== undefined && <Problem problem={problem} />}
       <div className={css.buttons}>
         <Button tone="main" icon={Check} busy={busy} disabled={taken.length === 0} onPress={accept}>
