@@ -21,6 +21,7 @@ const home = {
       { id: "shop", enabled: true, dailyLimit: 10, sendTime: "18:30" },
       { id: "resting", enabled: false, dailyLimit: 10 },
       { id: "forum", enabled: true, dailyLimit: 10, byHand: true },
+      { id: "page", enabled: true, dailyLimit: 10, signedOut: true },
     ],
     scheduled: [
       { id: "roses", text: "Roses", channel: "Shop", channelId: "shop", at: at(12), exact: true },
@@ -29,7 +30,8 @@ const home = {
       { id: "trees", text: "Trees", channel: "Forum", channelId: "forum", at: at(12) },
     ],
     done: [
-      { id: "a", status: "failed", text: "Tulips", channel: "Shop", at: at(9), error: "Sold out" },
+      { id: "a", status: "failed", text: "Tulips", channel: "Shop", channelId: "shop", at: at(9), error: "Sold out" },
+      { id: "d", status: "failed", text: "Ferns", channel: "Page", channelId: "page", at: at(9), error: "HTTP 400" },
       { id: "b", status: "failed", text: "Old", channel: "Shop", at: at(9, 7), error: null },
       { id: "c", status: "sent", text: "Sent", channel: "Shop", at: at(9), error: null },
     ],
@@ -45,5 +47,8 @@ test("the phone tells what starts today, what looks again and again, and which p
     [15, "News", "Ann"],
     [18, "Seeds", "Shop"],
   ]);
-  expect(failedToday(home).map(({ title, detail }) => [title, detail])).toEqual([["Tulips", "Shop · Sold out"]]);
+  expect(failedToday(home).map(({ title, detail }) => [title, detail])).toEqual([
+    ["Tulips", "Shop · Sold out"],
+    ["Ferns", "Page · HTTP 400 · It has to wait until you sign in again."],
+  ]);
 });

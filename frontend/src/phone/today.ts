@@ -62,9 +62,9 @@ export function comingToday(home: Home): Happening[] {
 export const failedToday = (home: Home): Happening[] =>
   home.promotion.done
     .filter(({ status, sentAt, at }) => status === "failed" && isToday(new Date((sentAt ?? at) * 1000)))
-    .map(({ id, at, text, channel, error }) => ({
-      id,
-      at: new Date(at * 1000),
-      title: text,
-      detail: [channel, error && explain(error)].filter(Boolean).join(" · "),
+    .map((post) => ({
+      id: post.id,
+      at: new Date(post.at * 1000),
+      title: post.text,
+      detail: [post.channel, post.error && explain(post.error), obstacleOf(home, post)].filter(Boolean).join(" · "),
     }));
