@@ -253,6 +253,13 @@ TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
     save(Table::attachments, lunch);
     answer("3", "Lunch today: soup and schnitzel for 160 crowns");
     EXPECT_EQ(posts()[2]["status"], "draft");
+
+    // Whoever approves one days after its time corrects it while it is on its way.
+    lunch.erase("sentAt");
+    lunch.update({{"status", "sending"}, {"at", 1}});
+    save(Table::attachments, lunch);
+    answer("4", "Lunch today: soup and schnitzel for 170 crowns");
+    EXPECT_THAT(told().back(), testing::HasSubstr("draft, like"));
 }
 
 TEST_F(AnswerPosts, OfAStoryNeedNoWords) {

@@ -71,7 +71,7 @@ bool is_for_same_time(const Json& known, const Json& post) {
 // went out is known only from its plan.
 bool is_long_out(const Json& known) {
     constexpr std::int64_t half_a_day = 12 * 3600;
-    return is_out(known) &&
+    return is_out(known) && !base::is_text(known, "status", "sending") &&
            base::integer(known, "sentAt", base::integer(known, "at")) < base::now_seconds() - half_a_day;
 }
 
