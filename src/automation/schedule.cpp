@@ -10,8 +10,10 @@
 #include "base/time.h"
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/watched_pages.h"
+#include "runs/routing.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
+#include "store/rights.h"
 
 namespace automation {
 
@@ -115,8 +117,15 @@ void check_account(store::Connection& db, const std::string& account) {
 bool needs_internet(store::Connection& db, const Json& work) {
     const Record agent = store::load_record(db, Table::agents, base::text(work, "agentId"));
     if (!agent) return false;
-    const Record account = store::load_record(db, Table::accounts, account_of(work, *agent));
-    return !account || !accounts::answers_offline(*account);
+    const std::string account = account_of(work, *agent);
+    try {
+        const runs::Route route =
+            runs::route_account(db, "planning", account.empty() ? "auto" : account,
+                                base::text(*agent, "model"), {store::rights_of_agent(*agent)});
+        return !accounts::answers_offline(*route.account);
+    } catch (const Failure&) {
+        return true;  // none that could start, of which the person is told then
+    }
 }
 
 void check_schedule(store::Connection& db, const Json& schedule) {

@@ -242,6 +242,26 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
     EXPECT_EQ(run_of(workflow)["status"], "cancelled");
 }
 
+// As of agents that are left any account, on a computer that never sees the internet.
+TEST_F(Workflows, StartOfflineWhereTheirAgentsFindAnAccountOnThisComputer) {
+    change_agent({{"accountId", "auto"}});
+    save({{"steps", {agent_step("ada", "Write")}},
+          {"schedule", {{"enabled", true}, {"time", "08:00"}, {"days", {1}}}}},
+         true);
+    const auto count_due = [&] {
+        const Moment moment{.now = 1, .date = "2026-03-09", .minute = 490, .weekday = 1};
+        return find_due_workflows(*test.lock(), moment, false).size();
+    };
+    save_record(Table::accounts, {{"id", "here"},
+                                  {"method", "ollama"},
+                                  {"status", "connected"},
+                                  {"capabilities", {"chat"}},
+                                  {"models", {"llama"}}});
+    EXPECT_EQ(count_due(), 0);
+    remove(Table::accounts, "claude");
+    EXPECT_EQ(count_due(), 1);
+}
+
 TEST_F(Workflows, StartByThemselvesWithTheRightsThatWereAccepted) {
     const Json daily{{"enabled", true}, {"time", "08:00"}, {"days", {1}}};
     const Json workflow = save({{"schedule", daily}}, true);
