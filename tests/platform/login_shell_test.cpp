@@ -57,7 +57,7 @@ TEST(LoginShell, CountsLateWhenItIsSlow) {
     for (const int standard : {0, 1, 2})
         if (::isatty(standard)) GTEST_SKIP() << "this terminal has told it already";
     const auto shell = std::filesystem::path{testing::TempDir()} / "slow-shell";
-    const auto start = [&](const char* start_up) {
+    const auto start = [&](const std::string& start_up) {
         base::write_file(
             shell,
             std::string{"#!/bin/sh\n"} + start_up + "\nwhile [ \"$1\" != -c ]; do shift; done; eval \"$2\"\n",
@@ -65,9 +65,11 @@ TEST(LoginShell, CountsLateWhenItIsSlow) {
         ::setenv("SHELL", shell.c_str(), 1);
         platform::ask_login_shell(10ms);
     };
-    start("sleep 0.3; export LATE=yes");
+    const std::string awaited = testing::TempDir() + base::new_uuid();
+    start("while [ ! -e " + awaited + " ]; do sleep 0.01; done; export LATE=yes");
     EXPECT_FALSE(platform::persons_environment().contains("LATE"));
     EXPECT_FALSE(platform::silent_shell()) << "it may still tell";
+    base::write_file(awaited, "");
     while (!platform::persons_variable("LATE"))
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(platform::persons_environment().contains("LATE"));
@@ -77,6 +79,7 @@ TEST(LoginShell, CountsLateWhenItIsSlow) {
         std::this_thread::sleep_for(10ms);
     EXPECT_EQ(platform::silent_shell(), "slow-shell");
     std::filesystem::remove(shell);
+    std::filesystem::remove(awaited);
 }
 
 TEST(LoginShell, IsNotWaitedForWhenItAsksOrFails) {
