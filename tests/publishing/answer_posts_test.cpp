@@ -245,14 +245,19 @@ TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
     };
     answer("1", "Lunch today: soup and schnitzel for 150 crowns");
     Json lunch = posts()[0];
-    lunch.update({{"status", "sent"}, {"sentAt", base::now_seconds() - 24 * 3600}});
-    save(Table::attachments, lunch);
-    answer("2", "Lunch today: soup and dumplings for 150 crowns");
-    EXPECT_EQ(posts()[1]["status"], "approved");
+    lunch["status"] = "sent";
+    for (const int days : {-1, 40}) {  // or while the computer's clock was ahead
+        lunch["sentAt"] = base::now_seconds() + days * 24 * 3600;
+        save(Table::attachments, lunch);
+        answer(days < 0 ? "2" : "ahead", "Lunch today: soup and dumplings for 150 crowns");
+        EXPECT_EQ(posts()[1]["status"], "approved") << days;
+        const std::string made = posts()[1]["id"];
+        store::delete_record(*test.lock(), Table::attachments, made);
+    }
     lunch["sentAt"] = base::now_seconds() - 60;  // it is corrected
     save(Table::attachments, lunch);
     answer("3", "Lunch today: soup and schnitzel for 160 crowns");
-    EXPECT_EQ(posts()[2]["status"], "draft");
+    EXPECT_EQ(posts()[1]["status"], "draft");
 
     // Whoever approves one days after its time corrects it while it is on its way.
     lunch.erase("sentAt");

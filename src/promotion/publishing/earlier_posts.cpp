@@ -1,6 +1,7 @@
 #include "promotion/publishing/earlier_posts.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
 #include <set>
 
@@ -68,11 +69,12 @@ bool is_for_same_time(const Json& known, const Json& post) {
 }
 
 // Of what is posted every day, today's is no other version of yesterday's. When one whose answer was lost
-// went out is known only from its plan.
+// went out is known only from its plan. One from the future went out while the computer's clock was ahead.
 bool is_long_out(const Json& known) {
     constexpr std::int64_t half_a_day = 12 * 3600;
+    const std::int64_t at = base::integer(known, "sentAt", base::integer(known, "at"));
     return is_out(known) && !base::is_text(known, "status", "sending") &&
-           base::integer(known, "sentAt", base::integer(known, "at")) < base::now_seconds() - half_a_day;
+           std::abs(base::now_seconds() - at) > half_a_day;
 }
 
 bool is_for_same_place(const Json& one, const Json& other) {
