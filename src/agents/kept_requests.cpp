@@ -260,8 +260,12 @@ void save_plans(EndedRun& run, const std::vector<Json>& requests) {
     for (const Json* const request : last_of_each_plan(requests)) {
         const std::string title{base::text(*request, "title")};
         try {
-            const Json plan =
+            Json plan =
                 planning::save_plan(run.db, run.agent(), title, base::text(*request, "text"), "agent");
+            if (base::flag(run.task, store::task::is_private)) {
+                store::keep_private(plan, run.task);
+                store::save_record(run.db, Table::settings, plan);
+            }
             titles.push_back(plan["title"]);
             if (replaces_unseen_change(run, plan)) run.tell("plan-changed-by-both", {plan["title"]});
         } catch (const Failure& failure) {

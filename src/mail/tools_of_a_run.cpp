@@ -4,7 +4,6 @@
 #include "base/files.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
-#include "store/task_members.h"
 #include "tools/agents/request_folder.h"
 
 namespace mail {
@@ -22,40 +21,19 @@ std::optional<std::string> mailbox_of(store::Connection& db, std::string_view ag
     return std::nullopt;
 }
 
-// Its answer is for this agent alone once it has read mail (store/private_answers.h).
-class Reading {
-  public:
-    explicit Reading(providers::Run& run)
-        : run_(run), folder_(agent_tools::request_folder(run.profile().folder, run.id())) {
-        base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder_); });
-    }
-    ~Reading() { mark_run(); }
-    Reading(const Reading&) = delete;
-    void mark_run() const {
-        std::error_code error;
-        if (std::filesystem::exists(note(), error) || error) run_.task()[store::task::is_private] = true;
-    }
-    std::filesystem::path note() const { return folder_ / agent_tools::private_mark; }
-
-  private:
-    providers::Run& run_;
-    std::filesystem::path folder_;
-};
-
 }  // namespace
 
 std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& agent) {
     store::Workspace& workspace = agent.run.profile().workspace;
     const auto mailbox = mailbox_of(*workspace.lock(), base::text(agent.task(), "agentId"));
     if (!mailbox) return std::nullopt;
-    const auto reading = std::make_shared<const Reading>(agent.run);
-    agent.run.before_each_save([known = std::weak_ptr{reading}] {
-        if (const auto still = known.lock()) still->mark_run();
-    });
+    const std::filesystem::path folder = agent_tools::request_folder(agent.profile_folder(), agent.run.id());
+    base::or_say("Cannot create task workspace", [&] { base::make_private_folder(folder); });
+    const std::filesystem::path mark = folder / agent_tools::private_mark;
     providers::ToolServer server =
         providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
-                              {"--mail-mcp", workspace.file().string(), *mailbox, reading->note().string()});
-    server.held = reading;
+                              {"--mail-mcp", workspace.file().string(), *mailbox, mark.string()});
+    server.held = providers::heed_private_mark(agent.run, mark);
     return server;
 }
 

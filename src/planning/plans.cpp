@@ -10,6 +10,7 @@
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace planning {
@@ -176,6 +177,7 @@ Json save_plan(Connection& db, std::string_view agent, std::string_view given_ti
         throw Failure{fmt::format("An agent keeps at most {} plans; delete one first", most_plans)};
     Json plan = known ? *known : new_plan(agent, title, text, by);
     if (known) replace_text(plan, text, by);
+    if (by == "user") plan.erase(store::only_for);
     store::save_record(db, Table::settings, plan);
     return plan;
 }

@@ -23,6 +23,7 @@ using store::Table;
 
 constexpr const char* row_id = "todos";
 constexpr const char* for_others = "forOthers";  // a task's title and note before one agent's private ones
+constexpr std::string_view told_by_tool = "(private; read_todos tells it)";
 constexpr std::size_t most_todos = 500;
 constexpr std::size_t most_shown = 40;
 
@@ -248,7 +249,7 @@ bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std
            (project.empty() || std::ranges::count(projects, project) > 0);
 }
 
-Json open_todos_for(Connection& db, std::string_view agent, std::string_view own) {
+Json open_todos_for(Connection& db, std::string_view agent, std::string_view own, std::string_view reader) {
     const std::vector<std::string> projects = projects_of(db, agent, own);
     const Record row = store::load_record(db, Table::settings, row_id);
     std::vector<const Json*> open;
@@ -273,9 +274,10 @@ Json open_todos_for(Connection& db, std::string_view agent, std::string_view own
                    {"project", project == names.end() ? "" : project->second}};
         for (const char* const member : {"id", "title", "note", "due", "status"})
             entry[member] = base::member(*todo, member);
-        if (!may_read_all(*todo, agent))
+        const std::string_view hidden = may_read_all(*todo, agent) ? told_by_tool : store::private_answer;
+        if (!may_read_all(*todo, reader))
             for (const char* const member : {"title", "note"})
-                entry[member] = base::text(base::member(*todo, for_others), member, store::private_answer);
+                entry[member] = base::text(base::member(*todo, for_others), member, hidden);
         shown.push_back(std::move(entry));
     }
     return shown;

@@ -33,8 +33,10 @@ bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std
 bool may_read_all(const Json& todo, std::string_view agent);
 std::vector<std::string> projects_of(store::Connection& db, std::string_view agent, std::string_view own);
 
-// What an agent is shown of the list: open tasks, what is due first, at most 40.
-Json open_todos_for(store::Connection& db, std::string_view agent, std::string_view own = "");
+// What an agent is shown of the list: open tasks, what is due first, at most 40. Words that are for `reader`
+// alone are among them; whoever has read those answers for themselves, too.
+Json open_todos_for(store::Connection& db, std::string_view agent, std::string_view own = "",
+                    std::string_view reader = "");
 
 // The same as a paragraph of its instructions, with the first ten.
 std::string describe_todos(const Json& open);

@@ -5,8 +5,8 @@
 #include "base/json.h"
 
 // What an agent has made of the person's mail, or of GitHub data that they approved for it, stays in its
-// chat: the person has chosen who reads it. Only tasks and the cards of boards are read by that agent
-// elsewhere, too.
+// chat: the person has chosen who reads it. Only tasks, plans and the cards of boards are read by that agent
+// elsewhere, too, and what it answers then is as private.
 namespace store {
 
 inline constexpr std::string_view private_answer = "(private; it stands in its chat)";

@@ -139,7 +139,10 @@ std::optional<providers::ToolServer> offer_boards(const providers::AgentRun& age
         agent_tools::note_new_attempt(folder);
         base::write_file(folder / boards_file, base::write_json(shown));
     });
-    return providers::own_server(server_name, tool_names(), {"--vision-mcp", folder.string()});
+    providers::ToolServer server =
+        providers::own_server(server_name, tool_names(), {"--vision-mcp", folder.string()});
+    server.held = providers::heed_private_mark(agent.run, folder / agent_tools::private_mark);
+    return server;
 }
 
 std::string tell_boards(store::Connection& db, const Json& task) {

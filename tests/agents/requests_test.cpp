@@ -128,8 +128,9 @@ TEST_F(Requests, RememberWhatAPrivateRunNotesForThePersonAlone) {
 
     carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}}}, "completed", true);
     const auto db = test.lock();
-    EXPECT_EQ(planning::open_todos_for(*db, "ada")[0]["title"], "Answer Petr");
-    EXPECT_EQ(planning::open_todos_for(*db, "bob")[0]["title"], "(private; it stands in its chat)");
+    EXPECT_EQ(planning::open_todos_for(*db, "ada", "", "ada")[0]["title"], "Answer Petr");
+    EXPECT_EQ(planning::open_todos_for(*db, "bob", "", "bob")[0]["title"],
+              "(private; it stands in its chat)");
 }
 
 // The app may be killed before the run's record says that letters were read.

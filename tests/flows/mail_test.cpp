@@ -62,6 +62,22 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
                     HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
     }
 
+    // What came of letters is known to their agent in other chats, and goes no further from there.
+    claude_does(
+        "use tavrel_mail list_mail {}\nuse tavrel_agents update_todo {\"title\":\"Plant tulips\"}\n"
+        "use tavrel_agents save_plan {\"title\":\"Garden\",\"text\":\"Tulips\"}\n" +
+        says("Written down"));
+    end_of(write(chat, "ada", "Write it down"));
+    for (const char* const tool : {"read_todos", "read_plans"}) {
+        claude_does("use tavrel_agents " + std::string{tool} + " {}\n" + says("Tulips"));
+        end_of(write(chat_with("ada"), "ada", tool));
+        EXPECT_THAT(noted("answer").back().get<std::string>(), HasSubstr("ulips"));
+        claude_does(says("Hello"));
+        end_of(write(chat_with("bob"), "bob", "Say hello"));
+        EXPECT_THAT(last_request(), HasSubstr("asked: " + std::string{tool} +
+                                              " | answered: (private; it stands in its chat)"));
+    }
+
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would go there
     EXPECT_EQ(tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
