@@ -18,6 +18,7 @@
 #include "runs/notification.h"
 #include "runs/preparation.h"
 #include "runs/request_text.h"
+#include "runs/why_failed.h"
 #include "store/private_answers.h"
 #include "store/purposes.h"
 #include "store/records.h"
@@ -244,6 +245,14 @@ void carry_out(Asking& asking) {
         store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
 }
 
+// Inside a message no page puts the sentence of a failure into the person's language.
+std::string why_failed(const Asking& asking) {
+    const auto failure = base::optional_text(asking.task, "error");
+    if (!failure) return asking.say("run-failed");
+    return runs::why_failed(*failure).kind == "other" ? *failure
+                                                      : runs::told_outside(asking.language, *failure);
+}
+
 std::string answer_text(const Asking& asking) {
     if (base::is_text(asking.task, "status", "completed")) {
         std::string heading = asking.say("agent-answered", {asking.name}) + "\n\n";
@@ -253,8 +262,7 @@ std::string answer_text(const Asking& asking) {
         const bool fits = heading.size() + answer.size() <= longest_text;
         return heading.append(fits ? answer : runs::shown_answer(asking.task));
     }
-    const std::string why{base::text(asking.task, "error", asking.say("run-failed"))};
-    return asking.say("agent-no-answer", {asking.name, why});
+    return asking.say("agent-no-answer", {asking.name, why_failed(asking)});
 }
 
 // The agent that had asked gets the answer as a message; where it can't, the person finds it in that chat.

@@ -99,6 +99,11 @@ TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
     runs::Finished run{test.profile, queue, failed};
     agents::answer_asking_agent(run);
     EXPECT_THAT(messages_in(chat).back(), HasSubstr("needs to be signed in again"));
+
+    save(Table::settings, {{"id", "ui-language"}, {"language", "cs"}});
+    agents::answer_asking_agent(run);
+    EXPECT_THAT(messages_in(chat).back(),
+                StartsWith("Agent Bob neodpověděl: Účet je potřeba znovu přihlásit"));
 }
 
 TEST_F(Colleagues, TellWhyNoAnswerComes) {
