@@ -209,6 +209,23 @@ test("a chat shows whom its agent asked, whose words an answer is, and what wait
   expect(faults).toEqual([]);
 });
 
+test("what agents follow in chats without a project can be read and taken back", async () => {
+  let card = { now: "Paying the invoice" };
+  await open(sample(10), {
+    project_card_action: ({ action, payload }) => {
+      if (action === "save") card = { ...card, ...payload.sections };
+      return { card, proposals: [] };
+    },
+  });
+  await visit("projects/all");
+  const now = page.getByRole("textbox", { name: "What is going on now" });
+  await expect.poll(() => now.inputValue()).toBe("Paying the invoice");
+  await now.fill("");
+  await page.getByRole("button", { name: "Save", exact: true }).press("Enter");
+  await now.waitFor({ state: "detached" });
+  expect(faults).toEqual([]);
+});
+
 test("a calendar is connected once its events were seen, and its days stand in the plan", async () => {
   await open({ ...sample(10), settings: [] });
   await visit("plan/calendar");

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useUnsaved } from "../../bridge/drafts";
+import { hasUnsaved, useUnsaved } from "../../bridge/drafts";
 import type { Setting } from "../../bridge/records";
 import { useAnswer } from "../../bridge/useAnswer";
 import { refreshWorkspace, useWorkspace } from "../../bridge/workspace";
@@ -8,7 +8,7 @@ import { TextArea } from "../../parts/Field";
 import { Card as Surface, Problem, Section } from "../../parts/Page";
 import { showUnseen } from "../../parts/unseen";
 import { t } from "../../texts";
-import { type Part, type Texts, accept, act, placeOf } from "./card";
+import { type Part, type Texts, accept, act, placeOf, writtenOnCard } from "./card";
 import css from "./projects.module.css";
 
 interface Proposal extends Setting {
@@ -68,7 +68,10 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
   );
 }
 
-/** Four short texts that every agent reads before it works in the project; or only what agents propose for them. */
+/**
+ * Four short texts that every agent reads before it works in the project; or only what agents propose for them. What the
+ * person has accepted in chats without a project stands in no other form, so it is changed and saved here.
+ */
 export function ProjectCard({ project, whole }: { project: string; whole?: boolean }) {
   const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);
   const { value, problem, reload } = useAnswer(
@@ -76,15 +79,33 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
     [project, known],
   );
   const { draft, change } = useUnsaved<Texts>(placeOf(project), value?.card ?? {}, true);
+  const isAlone = !project && parts().some(({ part }) => value?.card[part]);
   const refresh = async () => {
     await Promise.all([reload(), refreshWorkspace()]);
   };
   if (problem && !value) return <Problem problem={problem} onRetry={reload} />;
-  if (!value || (!whole && value.proposals.length === 0)) return null;
+  const save = async () => {
+    const written = writtenOnCard(project);
+    await written.save();
+    written.forget();
+    await refresh();
+  };
+  if (!value || (!whole && !isAlone && value.proposals.length === 0)) return null;
   return (
     <Section
       title={t("Project card", "Karta projektu")}
-      lead={t("Every agent reads it before it works here.", "Každý agent si ji přečte, než tu začne pracovat.")}
+      lead={
+        project
+          ? t("Every agent reads it before it works here.", "Každý agent si ji přečte, než tu začne pracovat.")
+          : t("Agents read it in chats without a project.", "Agenti ji čtou v chatech bez projektu.")
+      }
+      actions={
+        isAlone && (
+          <Button size="small" disabled={!hasUnsaved(placeOf(project))} onPress={save}>
+            {t("Save", "Uložit")}
+          </Button>
+        )
+      }
     >
       {value.proposals.length > 0 && (
         <Surface>
@@ -93,7 +114,7 @@ export function ProjectCard({ project, whole }: { project: string; whole?: boole
           ))}
         </Surface>
       )}
-      {whole && (
+      {(whole || isAlone) && (
         <div className={css.card}>
           {parts().map(({ part, label, hint }) => (
             <TextArea

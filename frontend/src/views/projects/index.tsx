@@ -17,6 +17,7 @@ import { finder } from "../../texts/plain";
 import { AllFiles } from "./AllFiles";
 import { Belongings } from "./Belongings";
 import { Editor } from "./Editor";
+import { ProjectCard } from "./ProjectCard";
 import { ProjectPage } from "./ProjectPage";
 import { RemoveProject } from "./RemoveProject";
 import { everybody } from "./documents";
@@ -169,6 +170,7 @@ const aboutAll = () =>
 function ForAll() {
   return (
     <Page title={forAll()} lead={aboutAll()}>
+      <ProjectCard project="" />
       <Belongings project="" />
     </Page>
   );
