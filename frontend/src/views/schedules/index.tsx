@@ -17,6 +17,7 @@ import { notify } from "../../parts/Toast";
 import { Remove } from "../../parts/Remove";
 import { formatAgo, formatComing, t, useLanguage, useMinute } from "../../texts";
 import { explain } from "../../texts/problems";
+import { waitsForNetwork } from "../posts/obstacle";
 import { Editor } from "./Editor";
 import { Rights, changedInWords } from "./Rights";
 import css from "./schedules.module.css";
@@ -110,7 +111,10 @@ function nextInWords(schedule: Schedule, task: Task | undefined): string {
   const next = nextStart(schedule);
   if (!next) return t("No longer runs", "Už se nespustí");
   if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatComing(next));
-  return isOpen(task) ? "" : t("Starting shortly", "Za okamžik se spustí"); // the last one comes to its end first
+  if (isOpen(task)) return ""; // the last one comes to its end first
+  return waitsForNetwork(next)
+    ? t("Waits for the network", "Čeká na síť")
+    : t("Starting shortly", "Za okamžik se spustí");
 }
 
 interface LineProps {
