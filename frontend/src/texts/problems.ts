@@ -47,7 +47,8 @@ export function explain(problem: unknown): string {
     );
   // A fault of the pages themselves can sound like one of the back end's.
   const words = problem instanceof TypeError ? undefined : inWords(message);
-  if (words !== undefined) return words;
-  if (problem instanceof Refusal || typeof problem === "string") return message;
-  return t("Something went wrong: {0}", "Něco se pokazilo: {0}", message);
+  const isForPerson = problem instanceof Refusal || typeof problem === "string";
+  const told = words ?? (isForPerson ? message : t("Something went wrong: {0}", "Něco se pokazilo: {0}", message));
+  // The back end calls what it hides in the words of other programs so, whatever the language.
+  return told.replaceAll("[skryto]", t("[hidden]", "[skryto]"));
 }

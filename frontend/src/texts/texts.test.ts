@@ -90,3 +90,8 @@ test.each([
   await setLanguage("cs");
   expect(explain(new Refusal(sentence))).toBe(words);
 });
+
+test("what is hidden in the words of other programs is called so in every language", async () => {
+  await setLanguage("pl");
+  expect(explain(new Refusal("File [skryto] is missing"))).toBe("File [ukryto] is missing");
+});
