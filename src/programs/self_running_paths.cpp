@@ -1,8 +1,12 @@
 #include "programs/self_running_paths.h"
 
 #include <algorithm>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/files.h"
+#include "base/open_files.h"
 #include "base/resolve.h"
 #include "base/text.h"
 #include "folders/command_files.h"
@@ -143,6 +147,22 @@ bool runs_by_itself(const fs::path& project, const fs::path& path) {
         }
     }
     return false;
+}
+
+void remove_left_covers(const fs::path& project) {
+    const base::Descriptor top{::open(project.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (!top) return;
+    std::vector<fs::path> paths = further_self_running(project);
+    paths.insert(paths.end(), std::begin(self_running_names), std::end(self_running_names));
+    for (const fs::path& path : paths) {
+        const base::Descriptor folder = base::open_folder(top.get(), path.parent_path());
+        const std::string name = path.filename();
+        struct stat status {};
+        if (!folder || ::fstatat(folder.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
+        // Of the person's own files none is empty and closed to whoever would fill it.
+        if (status.st_mode == (S_IFREG | 0444) && status.st_size == 0)
+            ::unlinkat(folder.get(), name.c_str(), 0);
+    }
 }
 
 }  // namespace programs

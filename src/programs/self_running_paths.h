@@ -21,4 +21,8 @@ std::vector<std::filesystem::path> further_self_running(const std::filesystem::p
 // Whether what is written there may run by itself. The path is below the project, or relative to it.
 bool runs_by_itself(const std::filesystem::path& project, const std::filesystem::path& path);
 
+// Removes the empty files that the sandbox of an agent program puts where one of these is missing, so that
+// nobody makes it. The program does so itself, unless it is ended while it changes a file.
+void remove_left_covers(const std::filesystem::path& project);
+
 }  // namespace programs

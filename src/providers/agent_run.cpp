@@ -5,6 +5,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
+#include "programs/self_running_paths.h"
 #include "providers/agent_process.h"
 #include "providers/agent_stream.h"
 #include "providers/folder_question.h"
@@ -122,14 +123,18 @@ class RunFolder {
     const fs::path path_;
 };
 
-// Removes the folders that the program makes only to keep its commands out of them, also those that a run
-// left which was cut off.
+// Removes what the program makes only to keep its commands out of it, also what a run left which was cut off.
 class Leftovers {
   public:
     explicit Leftovers(const AgentRun& agent) : agent_(agent) {}
     ~Leftovers() {
         for (const char* const name : agent_.program.left_folders)
             ::rmdir((agent_.folder / name).c_str());  // does nothing when something is in it
+        try {
+            programs::remove_left_covers(agent_.folder);
+        } catch (const std::exception&) {
+            // The next run in this folder tries again.
+        }
     }
     Leftovers(const Leftovers&) = delete;
 

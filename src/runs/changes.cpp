@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/time.h"
 #include "programs/isolation.h"
+#include "programs/self_running_paths.h"
 #include "providers/activity.h"
 #include "providers/check_command.h"
 #include "restore_points/work_copies.h"
@@ -54,10 +55,13 @@ Json list_lost(const std::vector<restore_points::Change>& lost) {
     return listed;
 }
 
+std::string_view place_of_work(const Json& task) {
+    return base::text(task, store::task::work_copy, base::text(task, store::task::work_folder));
+}
+
 // Beside the folder nothing is compared, so its steps alone tell what the agent changed there.
 Json list_outside(const Json& task) {
-    const fs::path folder =
-        base::text(task, store::task::work_copy, base::text(task, store::task::work_folder));
+    const fs::path folder = place_of_work(task);
     std::set<std::string> files;
     if (folder.empty()) return files;
     for (const Json& step : providers::known_steps(task)) {
@@ -104,7 +108,7 @@ Json check(const providers::Run& run, const std::string& command) {
     const Json& task = run.task();
     providers::Check check{
         .command = command,
-        .folder = base::text(task, store::task::work_copy, base::text(task, store::task::work_folder)),
+        .folder = place_of_work(task),
         .stop = run.stop(),
     };
     if (store::rights_of_run(task) != store::Rights::everything) {
@@ -126,6 +130,7 @@ Changes list_left_changes(const fs::path& profile, const Json& task, const std::
     const bool is_doubtful = base::flag(task, copy_is_doubtful);
     std::error_code error;
     if (is_doubtful && !fs::exists(base::text(task, store::task::work_copy), error)) return {};
+    programs::remove_left_covers(place_of_work(task));  // the app may have been killed with the agent
     Changes changes = list_changes(profile, task, stop);
     const auto is_missing = [](const restore_points::Change& change) { return change.status == "D"; };
     if (is_doubtful && std::ranges::all_of(changes.files, is_missing)) return {};

@@ -178,13 +178,24 @@ TEST_F(CodexRuns, WaitForThePersonsToolServersAndGoOnWithoutOneThatCannotStart) 
                                            "mcp_servers.user_gone.required=false"}));
 }
 
-TEST_F(CodexRuns, LeaveNoEmptyFoldersOfTheirSandbox) {
-    std::filesystem::create_directories(folder.path / ".codex");
-    std::filesystem::create_directories(folder.path / ".git" / "objects");
+TEST_F(CodexRuns, LeaveNothingOfTheirSandbox) {
+    namespace fs = std::filesystem;
+    constexpr fs::perms closed{0444};
+    fs::create_directories(folder.path / ".codex");
+    fs::create_directories(folder.path / ".git" / "objects");
+    base::write_file(folder.path / ".git" / "config", "[core]\nhooksPath = checks/own\n");
+    fs::create_directories(folder.path / "checks");
+    for (const char* const cover : {".claude", "opencode.json", "checks/own", "notes.txt"}) {
+        base::write_file(folder.path / cover, "");
+        fs::permissions(folder.path / cover, closed);
+    }
+    base::write_file(folder.path / ".mcp.json", "");  // the person has only begun it
     codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
     take_turn(work("ask"));
-    EXPECT_FALSE(std::filesystem::exists(folder.path / ".codex"));
-    EXPECT_TRUE(std::filesystem::exists(folder.path / ".git"));
+    for (const char* const cover : {".codex", ".claude", "opencode.json", "checks/own"})
+        EXPECT_FALSE(fs::exists(folder.path / cover)) << cover;
+    for (const char* const own : {".git", "notes.txt", ".mcp.json"})
+        EXPECT_TRUE(fs::exists(folder.path / own)) << own;
 }
 
 TEST_F(CodexRuns, SayWhyTheyFailed) {

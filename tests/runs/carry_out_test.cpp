@@ -544,6 +544,8 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     killed.update({{"status", "interrupted"}, {"changesUnknown", true}});
     store::save_record(*test.lock(), Table::tasks, killed);
     base::write_file(folder / "b.txt", "half\n");
+    base::write_file(folder / ".claude", "");  // of the sandbox that was killed with it
+    std::filesystem::permissions(folder / ".claude", std::filesystem::perms{0444});
     note_left_changes(test.profile);
     task = load(Table::tasks, "w");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"b.txt","status":"A"}])"));
