@@ -160,6 +160,10 @@ test("a message that is being written anew stays as it is while the person reads
   expect(await anew.evaluate(hasFocus)).toBe(false);
   await page.getByRole("button", { name: "Cancel" }).press("Enter");
   await last.waitFor();
+  await page.getByRole("button", { name: "Edit" }).last().press("Enter");
+  await anew.press("Enter");
+  await anew.waitFor({ state: "detached" });
+  expect(await field.evaluate(hasFocus)).toBe(true);
   expect(faults).toEqual([]);
 });
 

@@ -1,11 +1,13 @@
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, useRef, useState } from "react";
 import { Button } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
+import { hasFocus } from "../../parts/focus";
 import { Problem } from "../../parts/Page";
 import { t } from "../../texts";
 import type { Node } from "./branches";
 import css from "./chat.module.css";
 import type { Asked } from "./timeline";
+import { writeOn } from "./writeOn";
 
 /** A message that takes the place of an earlier one. */
 export interface Rewritten {
@@ -27,6 +29,7 @@ interface Props extends Pick<ComponentProps<typeof Composer>, "text" | "onChange
 export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
   const [sending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
+  const place = useRef<HTMLDivElement>(null);
   const send = async () => {
     setSending(true);
     setProblem(undefined);
@@ -34,6 +37,7 @@ export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
       const after = (entry.message as Node | undefined)?.parentId ?? "";
       const again = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
       await onSend({ text: field.text, files: entry.files.map(({ path }) => path), after, again });
+      if (hasFocus(place.current)) writeOn(); // what one types next is for the agent, too
       onClose();
     } catch (failure) {
       setProblem(failure);
@@ -41,7 +45,7 @@ export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
     }
   };
   return (
-    <div className={css.rewrite} onKeyDown={(event) => event.key === "Escape" && onClose()}>
+    <div ref={place} className={css.rewrite} onKeyDown={(event) => event.key === "Escape" && onClose()}>
       {problem !== undefined && <Problem problem={problem} />}
       <Composer label={t("Your message", "Vaše zpráva")} {...field} onSend={send} sending={sending}>
         <Button size="small" tone="quiet" onPress={onClose}>
