@@ -1,6 +1,7 @@
 #include "runs/new_run.h"
 
 #include <algorithm>
+#include <set>
 
 #include "accounts/methods.h"
 #include "base/failure.h"
@@ -28,12 +29,23 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
+// What has changed in the folder since the earlier run ended is the work of the person and of others.
+std::vector<restore_points::Change> own_changes(store::Profile& profile, const Json& task) {
+    std::vector<restore_points::Change> changed = changed_files(profile.folder, task);
+    if (base::flag(task, "changesUnknown") || task.contains("changesError")) return changed;
+    std::set<std::string, std::less<>> own;
+    for (const Json& change : base::array(task, "changes"))
+        own.emplace(base::text(change, "path"));
+    std::erase_if(changed, [&](const auto& one) { return !own.contains(base::valid_utf8(one.path)); });
+    return changed;
+}
+
 // Reads the files that the earlier run changed, so before the workspace is locked for the new one.
 std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& id) {
     if (id.empty()) return std::nullopt;
     const Record task = store::load_needed(*profile.workspace.lock(), Table::tasks, id);
     if (!task || !base::trim(base::text(*task, "handoff")).empty()) return Earlier{task, {}};
-    return Earlier{task, progress_text(*task, changed_files(profile.folder, *task))};
+    return Earlier{task, progress_text(*task, own_changes(profile, *task))};
 }
 
 void remember_language(Connection& db, const std::string& language) {

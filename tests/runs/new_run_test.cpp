@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "platform/folders.h"
 #include "providers/steering.h"
+#include "restore_points/restore_points.h"
 #include "runs/attachments.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
@@ -439,6 +440,27 @@ TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
     EXPECT_EQ(rewritten(step, "Make it French"), "Make it French" + result);
     EXPECT_EQ(rewritten(part, "Make it French"), "Make it French" + result);
     EXPECT_EQ(rewritten(next, "Stop. What does it mean?"), "Stop. What does it mean?" + result);
+}
+
+TEST_F(NewRuns, KnowWhichChangesAreOfTheRunThatTheyGoOnWith) {
+    const std::filesystem::path folder = test.folder.path / "work";
+    std::filesystem::create_directories(folder);
+    const std::string before = restore_points::create_restore_point(test.profile.folder, folder, "Before");
+    for (const char* const file : {"of-the-run.txt", "of-the-person.txt"})
+        base::write_file(folder / file, "new\n");
+    save(Table::tasks,
+         {{"id", "stopped"},
+          {"conversationId", chat},
+          {"prompt", "Write it"},
+          {"status", "cancelled"},
+          {"checkpoint", before},
+          {"workingFolderCanonical", folder.string()},
+          {"changes",
+           {{{"status", "A"}, {"path", "of-the-run.txt"}}, {{"status", "A"}, {"path", "taken-back.txt"}}}}});
+    NewRun goes_on = message("Go on");
+    goes_on.continue_from = "stopped";
+    EXPECT_THAT(create(goes_on)["prompt"].get<std::string>(),
+                testing::EndsWith("Files it already changed:\n- A of-the-run.txt"));
 }
 
 TEST_F(NewRuns, GoOnWithNothingWhenTheWordsAreOthers) {
