@@ -51,6 +51,8 @@ function changedBy(path: string, task: Task): string | undefined {
   const other = Object.values(tasks).find(
     (one) =>
       one.id !== task.id &&
+      !one.pendingMerge && // that is still in its copy
+      !one.discarded &&
       one.projectId === task.projectId &&
       (one.finishedAt ?? 0) >= (task.finishedAt ?? 0) &&
       one.changes?.some((change) => change.path === path),

@@ -5,7 +5,10 @@ import { connected, faults, open, page, visit } from "./pages";
 const lastAnswer = () => page.getByRole("article", { name: /^Answer/ }).last();
 
 test("an agent asks before it starts and before it acts, and its changes can be taken back, by keyboard alone", async () => {
-  await open(sample(3));
+  const records = sample(3);
+  const inCopy = records.tasks!.find(({ pendingMerge }) => pendingMerge);
+  Object.assign(inCopy!, { agentId: "cleo", projectId: undefined, finishedAt: Date.now() });
+  await open(records);
   await visit("chat/new/ben");
   await page.getByRole("textbox", { name: "Write to Ben" }).waitFor();
   await page.keyboard.type("Change the tax to 21 %");
@@ -17,6 +20,7 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await page.getByText("const tax = 0.21;").waitFor();
   expect(await lastAnswer().getByRole("table").first().innerText()).toContain("January");
   await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByRole("dialog").getByText("src/prices.ts · Eva").waitFor(); // Cleo's change never reached the folder
   await page.getByRole("dialog").getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByRole("main").getByText("3 files are back to how they were before.").waitFor();
   expect(await page.getByRole("list", { name: "Chats" }).innerText()).toContain("Change the tax to 21 %");
