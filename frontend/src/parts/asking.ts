@@ -4,6 +4,14 @@ import { inShort, t } from "../texts";
 /** An account with which an agent may come to work; `decides` as its kind has it in methods.json. */
 export type Possible = Pick<Account, "alias"> & { decides?: string };
 
+/** With which accounts an agent that is to ask doesn't. */
+export const neverAsksWith = (accounts: readonly Pick<Account, "alias">[]) =>
+  t(
+    "You approve changes and commands, but not with {0}: there it changes files in its folder without asking.",
+    "Změny a příkazy povolujete vy. Neplatí to pro {0}: tam mění soubory ve své složce bez ptaní.",
+    accounts.map(({ alias }) => inShort(alias)).join(", "),
+  );
+
 /** What an agent does that is to ask before it acts: not every account lets it. */
 export function asksFirst(possible: readonly Possible[]): { label: string; hint: string } {
   const others = possible.filter(({ decides }) => decides !== "person");
@@ -18,11 +26,7 @@ export function asksFirst(possible: readonly Possible[]): { label: string; hint:
   const asked =
     others.length === 0
       ? t("You approve every change and every command.", "Každou změnu a každý příkaz povolujete vy.")
-      : t(
-          "You approve changes and commands, but not with {0}: there it changes files in its folder without asking.",
-          "Změny a příkazy povolujete vy. Neplatí to pro {0}: tam mění soubory ve své složce bez ptaní.",
-          others.map(({ alias }) => inShort(alias)).join(", "),
-        );
+      : neverAsksWith(others);
   return {
     label: t("Asks before acting", "Ptá se, než něco udělá"),
     hint: `${asked} ${t("It looks around in its folder and opens pages without asking.", "Ve své složce se rozhlíží a stránky otevírá bez ptaní.")}`,

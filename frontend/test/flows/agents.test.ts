@@ -11,6 +11,17 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   await open(records);
   await visit("chat/new/ben");
   await page.getByRole("textbox", { name: "Write to Ben" }).waitFor();
+  const model = page.getByRole("button", { name: /^Model/ });
+  const choose = async (name: RegExp) => {
+    await model.press("Enter");
+    await page.getByRole("option", { name }).press("Enter");
+  };
+  await choose(/gpt-5.2/);
+  const unasked = page.getByText("but not with ChatGPT: there it changes files", { exact: false });
+  await unasked.waitFor();
+  await choose(/^Default for Ben|^Automatic/);
+  await unasked.waitFor({ state: "detached" });
+  await page.getByRole("textbox", { name: "Write to Ben" }).focus();
   await page.keyboard.type("Change the tax to 21 %");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Let it start" }).press("Enter");

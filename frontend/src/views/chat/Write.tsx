@@ -15,6 +15,7 @@ import { Members, TeamButton } from "../team/Members";
 import { Preview } from "../team/Preview";
 import { type Place as TeamPlace, useTeam } from "../team/useTeam";
 import { After, useWorkElsewhere } from "./After";
+import { AskingHint } from "./AskingHint";
 import { Attach, Attached } from "./Attached";
 import { Choice } from "./Choice";
 import { LimitHint } from "./LimitHint";
@@ -115,6 +116,7 @@ export function Write({
         team.on && <Members team={team} lead={teamPlace!.lead} />
       )}
       <LimitHint chosen={choice.accountId || agent?.accountId || account} />
+      {agent && <AskingHint agent={agent} chosen={choice.accountId} />}
       {agent && elsewhere && !team.on && (
         <After
           task={elsewhere}
