@@ -34,3 +34,13 @@ test.each([
   }
   expect([draftAt("new"), filesIn(draftAt("new/files"))]).toEqual([text, files]);
 });
+
+test.each(["", "Change it: "])("a text that waited there already is left as it was: “%s”", (beginning) => {
+  write("Count the cups");
+  writeFiles("new", () => []);
+  beginMessage(beginning, "", "shop", ["/contract.pdf"]);
+  const chat = renderHook(useBeginning);
+  go("boards");
+  chat.unmount();
+  expect([draftAt("new"), filesIn(draftAt("new/files"))]).toEqual(["Count the cups", []]);
+});

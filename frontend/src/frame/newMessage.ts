@@ -5,16 +5,17 @@ import { go } from "./place";
 const write = writeDraft("new");
 const filesBeside = () => draftAt("new/files");
 
-const nothing = { text: "", files: "", before: [] as string[] };
+const nothing = { text: "", files: "", before: { text: "", files: [] as string[] } };
 
-/** The beginning that was written last, the files that stood beside it then, and which of them were there before. */
+/** The message as it was begun last, and what stood there before. */
 let begun = nothing;
 
 /** What nobody has gone on with goes, its files included. Whoever has written or attached something keeps it all. */
 function dropBeginning() {
-  if (draftAt("new") === begun.text && filesBeside() === begun.files) {
-    write("");
-    writeFiles("new", () => begun.before);
+  const { text, files, before } = begun;
+  if (draftAt("new") === text && filesBeside() === files) {
+    write(before.text);
+    writeFiles("new", () => before.files);
   }
   begun = nothing;
 }
@@ -25,11 +26,11 @@ function dropBeginning() {
  */
 export function beginMessage(beginning: string, agentId = "", projectId = "", files: readonly string[] = []) {
   dropBeginning();
-  write((draft) =>
-    draft && beginning && draft !== beginning ? `${draft.trimEnd()}\n\n${beginning}` : draft || beginning,
-  );
-  const before = attachTo("new", files);
-  begun = { text: beginning, files: filesBeside(), before };
+  const draft = draftAt("new");
+  const text = draft === beginning ? "" : draft;
+  write(text && beginning ? `${text.trimEnd()}\n\n${beginning}` : text || beginning);
+  const before = { text, files: attachTo("new", files) };
+  begun = { text: draftAt("new"), files: filesBeside(), before };
   go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
 }
 
