@@ -1,15 +1,14 @@
 import { type Conversation, type Task, nameOf } from "../../bridge/records";
-import { askedOf } from "../../bridge/runs";
 import type { Workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 import { sourceName } from "../import/words";
 import { isSchedule } from "../schedules/schedules";
+import { aboutOf } from "../work/runs";
 
 /** The reports of a schedule stand under its name. A chat without a name goes by what was asked first. */
 export function titleOf(chat: Pick<Conversation, "title" | "organization">, first?: Task, schedule?: string): string {
   if (schedule && !chat.organization.title) return schedule;
-  const asked = first && askedOf(first)?.trim().split("\n")[0];
-  return nameOf(chat) || asked || t("New chat", "Nový chat");
+  return nameOf(chat) || (first ? aboutOf(first, undefined) : t("New chat", "Nový chat"));
 }
 
 /** The name of the schedule that reports in a chat. */
