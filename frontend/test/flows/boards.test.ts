@@ -118,6 +118,18 @@ test("what is written on a card is saved on the way to another, and when it is c
   await page.keyboard.press("Escape");
   await card("Slowly").waitFor();
   await card("Flowers all the way").waitFor();
+
+  // A new one that was given up stands in no other.
+  for (const text of ["Ask Eva", "Buy seeds"]) {
+    await page.getByRole("button", { name: "Add", exact: true }).press("Enter");
+    await page.getByRole("menuitem", { name: "Note" }).press("Enter");
+    expect(await title.inputValue()).toBe("");
+    await title.fill(text);
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  }
+  await page.getByRole("button", { name: "Undo" }).last().press("Enter");
+  expect(await title.inputValue()).toBe("Buy seeds");
   expect(faults).toEqual([]);
 });
 

@@ -50,7 +50,9 @@ export function Add({ board }: { board: Board }) {
       </Menu>
       {dialog === "photos" && <PhotosDialog board={board.id} onClose={close} />}
       {dialog === "address" && <AddressDialog board={board.id} onClose={close} />}
-      {dialog && dialog in written && <NewCard board={board} kind={dialog as Kind} onClose={close} />}
+      {dialog && dialog in written && (
+        <NewCard board={board} kind={dialog as Kind} onOpen={() => setDialog(dialog)} onClose={close} />
+      )}
     </>
   );
 }

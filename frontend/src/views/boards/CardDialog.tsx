@@ -6,6 +6,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
 import { Menu } from "../../parts/Menu";
 import { Problem } from "../../parts/Page";
+import { giveUp } from "../../parts/giveUp";
 import { useAttempt } from "../../parts/useAttempt";
 import { inShort, t } from "../../texts";
 import { newest } from "./adding";
@@ -146,10 +147,18 @@ export function CardDialog({ board, cards, id }: Props) {
   );
 }
 
+interface NewProps {
+  board: Board;
+  kind: Kind;
+  onOpen: () => void;
+  onClose: () => void;
+}
+
 /** Something that the person writes: it stands on the board once it is saved. */
-export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; onClose: () => void }) {
+export function NewCard({ board, kind, onOpen, onClose }: NewProps) {
+  const place = `boards/${board.id}/new/${kind}`;
   const first: Card = { id: "", kind, ...(kind === "colors" && { colors: board.palette }) };
-  const { draft, change, forget } = useUnsaved(`boards/${board.id}/new/${kind}`, first);
+  const { draft, change, forget } = useUnsaved(place, first);
   const { busy, problem, attempt } = useAttempt();
   const add = () =>
     attempt(async () => {
@@ -160,7 +169,7 @@ export function NewCard({ board, kind, onClose }: { board: Board; kind: Kind; on
   return (
     <Dialog
       title={kindNames[kind]()}
-      onClose={onClose}
+      onClose={() => (giveUp(place, onOpen), onClose())}
       onSubmit={add}
       footer={
         <Button tone="main" type="submit" busy={busy}>
