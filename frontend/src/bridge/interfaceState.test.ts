@@ -52,6 +52,16 @@ test("the last word is saved even when it comes while an earlier one is being sa
   await vi.waitFor(() => expect(saved("theme")).toEqual(["mint", "ocean"]), 30_000);
 });
 
+test("what stays as it is isn't saved anew", async () => {
+  const stored = JSON.stringify({ version: 1, value: { old: "kept" } });
+  const { saved } = open(({ command }) => (command === "load_state" ? { chatDrafts: stored } : null));
+  const state = await import("./interfaceState");
+  await state.loadInterfaceState();
+  state.changeKept("chatDrafts", (drafts) => ({ ...drafts }));
+  await state.flushInterfaceState();
+  expect(saved("chatDrafts")).toEqual([]);
+});
+
 test("a page that ends saves everything before it is gone, whatever is still under way", async () => {
   const { saved } = open(({ command }) => (command === "load_state" ? {} : new Promise(() => {})));
   const state = await import("./interfaceState");

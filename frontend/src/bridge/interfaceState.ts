@@ -143,7 +143,10 @@ function schedule() {
 }
 
 function apply(key: StateKey, change: Change) {
-  interfaceState.set((entries) => ({ ...entries, [key]: change(entries[key]) }));
+  const before = interfaceState.get()[key];
+  const value = change(before);
+  if (loaded && value === before) return; // whoever leaves an empty field writes nothing
+  interfaceState.set((entries) => ({ ...entries, [key]: value }));
   if (loaded) unsaved.add(key);
   else early.push({ key, change });
   if (inWindow() && mirrored.includes(key)) mirror(key, interfaceState.get()[key] ?? "");
