@@ -89,3 +89,28 @@ walk(
   },
   300_000,
 );
+
+walk(
+  "whoever has forgotten what was kept of a chat sees what is kept of it later",
+  async () => {
+    const [{ id: projectId }] = (await workspace("bootstrap", {})).projects;
+    const keep = async (text: string) => {
+      const value = { id: "summary-cups", text, generated: true, sources: ["cups"], scope: "project", projectId };
+      await workspace("save", { kind: "memory", value });
+      await open("plan");
+      await page.getByRole("heading", { name: "Tasks" }).waitFor();
+      await open(`projects/${projectId}`);
+      await page.getByRole("tab", { name: /^Earlier work/ }).click();
+      await page.getByText(text).waitFor();
+    };
+    await keep("Twelve cups");
+    await page.getByRole("button", { name: "More for Twelve cups" }).press("Enter");
+    await page.getByRole("menuitem", { name: "Forget it" }).press("Enter");
+    await page.getByText("Twelve cups").waitFor({ state: "detached" });
+    await page.getByRole("status").getByRole("button", { name: "Close" }).press("Enter");
+    const ids = async () => (await workspace("remembered", { projectId })).map(({ id }: { id: string }) => id);
+    await expect.poll(ids, { timeout: patience }).not.toContain("summary-cups");
+    await keep("Thirteen cups");
+  },
+  300_000,
+);

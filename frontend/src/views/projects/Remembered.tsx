@@ -156,16 +156,19 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
   );
 }
 
-/** What isn't shown any more. It goes for good only when the way back has closed: written anew, it would be another. */
-const forgotten = createStore<readonly string[]>([]);
+/**
+ * What isn't shown any more. It goes for good only when the way back has closed: written anew, it would be another. The
+ * next summary of the same chat has its id and is shown.
+ */
+const forgotten = createStore<readonly Note[]>([]);
 
-function forget(id: string) {
-  const comeBack = () => forgotten.set((all) => all.filter((one) => one !== id));
-  forgotten.set((all) => [...all, id]);
+function forget(note: Note) {
+  const comeBack = () => forgotten.set((all) => all.filter((one) => one !== note));
+  forgotten.set((all) => [...all, note]);
   notify(t("Forgotten", "Zapomenuto"), {
     label: t("Undo", "Vrátit zpět"),
     run: comeBack,
-    otherwise: () => workspaceCall("deleteMemory", { id }).catch((problem) => (comeBack(), report(problem))),
+    otherwise: () => workspaceCall("deleteMemory", { id: note.id }).catch((problem) => (comeBack(), report(problem))),
   });
 }
 
@@ -175,7 +178,7 @@ export function Remembered({ project }: { project: string }) {
   const remembered = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project, known]);
   const { problem, reload } = remembered;
   const gone = useStore(forgotten);
-  const value = remembered.value?.filter(({ id }) => !gone.includes(id));
+  const value = remembered.value?.filter(({ id, text }) => !gone.some((one) => one.id === id && one.text === text));
   const [chosen, setTab] = useState<"notes" | "runs">();
   const [writing, setWriting] = useState<Note>();
   const [confirming, setConfirming] = useState<Note>();
@@ -201,7 +204,7 @@ export function Remembered({ project }: { project: string }) {
         icon: Check,
         onChoose: () => setConfirming(note),
       },
-      { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => forget(note.id) },
+      { label: t("Forget it", "Zapomenout"), icon: Trash2, danger: true, onChoose: () => forget(note) },
     ];
     return (
       <Menu placement="bottom-end" items={items.filter((item) => item !== false)}>
