@@ -21,6 +21,12 @@ test.each([
     "Change it: ",
     ["/lease.pdf", "/rye.jpg", "/like this.jpg"],
   ],
+  [
+    "stays whole while it is being sent",
+    () => renderHook(useBeginning).result.current(),
+    "Change it: ",
+    ["/lease.pdf", "/rye.jpg"],
+  ],
 ])("what was begun for the person %s, however often they look elsewhere", (_, goOn, text, files) => {
   write("");
   writeFiles("new", () => ["/lease.pdf"]);

@@ -34,7 +34,10 @@ export function beginMessage(beginning: string, agentId = "", projectId = "", fi
   go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
 }
 
-/** A beginning that nobody went on with is gone with the page: the next chat may be with somebody else. */
+/**
+ * A beginning that nobody went on with is gone with the page: the next chat may be with somebody else. Gives what says
+ * that it is being sent; then it stays until it has arrived.
+ */
 export function useBeginning() {
   useEffect(() => {
     const [own, at] = [begun, location.hash];
@@ -42,4 +45,5 @@ export function useBeginning() {
       if (begun === own && location.hash !== at) dropBeginning();
     };
   }, []);
+  return () => void (begun = nothing);
 }

@@ -74,7 +74,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const sendFirst = useFirstMessage();
-  useBeginning();
+  const keepBeginning = useBeginning();
   const agent = agents.find(({ id }) => id === agentOf);
   // By where the chat begins: whoever chooses another project keeps the agents where they are.
   const knows = (agent: Agent) => agent.projects?.includes(projectId);
@@ -104,6 +104,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     );
 
   const open = async () => {
+    keepBeginning();
     const known = opened.current;
     const fits = known?.agentId === agentOf && known.project === project;
     const chat = fits ? known.chat : await openChat(agentOf, project, choice);
