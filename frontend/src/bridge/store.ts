@@ -39,7 +39,7 @@ export function loaderOf<State extends { problem?: unknown }>(store: Store<State
 }
 
 /** Whether both are the same, or lists or objects of the same members. */
-export function sameMembers(left: unknown, right: unknown): boolean {
+function sameMembers(left: unknown, right: unknown): boolean {
   if (Object.is(left, right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;
   if (Array.isArray(left) !== Array.isArray(right)) return false;

@@ -1,7 +1,7 @@
 import { ownName } from "./talk/device";
 
 /** A file that was chosen and not sent. A phone throws out a page that it doesn't show, and all that stood in it. */
-export interface KeptFile {
+interface KeptFile {
   id: number;
   place: string;
   file: File;
