@@ -54,6 +54,14 @@ export function moveDraft(from: string, to: string) {
   writeFiles(from, () => []);
 }
 
+/** Nothing that was written in them stays when chats are deleted, nor the pictures beside it. */
+export const dropDrafts = (chats: readonly string[]) =>
+  changeKept("chatDrafts", (drafts) =>
+    Object.fromEntries(
+      Object.entries({ ...drafts }).filter(([place]) => !chats.some((id) => `${place}/`.startsWith(`${id}/`))),
+    ),
+  );
+
 const unsaved = new Map<string, object>();
 /** The addresses of the forms to which the window leads back before it closes. */
 const changedAt = new Map<string, string>();

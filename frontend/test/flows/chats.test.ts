@@ -304,11 +304,16 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
   await field.fill("One more question");
   await field.press("Enter");
   await page.getByRole("list", { name: "Chats" }).getByText("Why is the build slow").waitFor();
+  await visit("chat/chat-1");
+  await field.fill("Half a question");
+  const drafts = () => page.evaluate(() => localStorage.getItem("quarn:chatDrafts"));
+  await expect.poll(drafts, { timeout: patience }).toContain("Half a question");
   await remove("chat-1");
   const chats = () => records.conversations!.map(({ id }) => id);
   expect(chats()).toContain("chat-1");
   await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
   await expect.poll(chats, { timeout: patience }).not.toContain("chat-1");
+  await expect.poll(drafts, { timeout: patience }).not.toContain("Half a question");
   expect(chats()).toContain("chat-2");
 });
 

@@ -1,4 +1,5 @@
 import { Refusal } from "../../bridge/call";
+import { dropDrafts } from "../../bridge/drafts";
 import type { Conversation, Organization, Task } from "../../bridge/records";
 import { isAskedByPerson, isOver, isShown } from "../../bridge/runs";
 import { createStore } from "../../bridge/store";
@@ -80,6 +81,7 @@ async function carryOut(ids: readonly string[]) {
   if (ids.length === 0) return;
   try {
     await workspaceCall("deleteConversations", { ids });
+    dropDrafts(ids);
   } catch (problem) {
     report(problem);
   }
