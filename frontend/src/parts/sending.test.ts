@@ -23,7 +23,19 @@ test("a post goes out at its time, when its channel begins to send, and when tha
     timeAmong([sent(at(1, 7)), sent(at(1, 8)), post(at(1, 11)), post(at(1, 13))], post(at(1, 12)), channel, friday),
     timeAmong([post(at(3, 9)), post(at(3, 10))], post(at(3, 12), { exact: true }), late, friday),
     timeAmong([sent(at(1, 8)), sent(at(40, 9))], post(new Date(0)), channel, friday), // by a clock that was ahead
+    timeAmong([post(at(1, 8), { at: undefined })], post(at(3, 9)), channel, friday), // a damaged one
   ];
   const evening = new Date(2027, 0, 3, 18, 30);
-  expect(times).toEqual([at(3, 9), evening, at(3, 9), at(3, 21), friday, at(2, 7), at(2, 8), at(3, 12), friday]);
+  expect(times).toEqual([
+    at(3, 9),
+    evening,
+    at(3, 9),
+    at(3, 21),
+    friday,
+    at(2, 7),
+    at(2, 8),
+    at(3, 12),
+    friday,
+    at(3, 9),
+  ]);
 });

@@ -32,7 +32,7 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
   for (;;) {
     const room = (out.at(-channel.dailyLimit) ?? -Infinity) + day;
     const times = waiting.map(({ at, exact }) => openingTime(Math.max(at * 1000, now.getTime(), room), exact, channel));
-    const first = times.indexOf(Math.min(...times));
+    const first = Math.max(times.indexOf(Math.min(...times)), 0); // a damaged post has no time
     if (waiting[first] === post) return new Date(times[first]!);
     out.push(times[first]!);
     waiting.splice(first, 1);
