@@ -1,10 +1,12 @@
 import { ownName } from "./talk/device";
 
 /** A file that was chosen and not sent. A phone throws out a page that it doesn't show, and all that stood in it. */
-interface KeptFile {
+export interface KeptFile {
   id: number;
   place: string;
   file: File;
+  /** Where it is on the computer, once it has come there. */
+  path?: string;
 }
 
 const name = "files";

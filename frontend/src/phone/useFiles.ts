@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { createStore, useStore } from "../bridge/store";
-import { dropFile, keepFile, keptFiles } from "./keptFiles";
+import { type KeptFile, dropFile, keepFile, keptFiles } from "./keptFiles";
 import { upload } from "./talk/computer";
 import { Away } from "./talk/road";
 
@@ -27,14 +27,15 @@ const brought = new WeakMap<File, Promise<string | undefined>>();
 const change = (place: string, next: (files: Sent[]) => Sent[]) =>
   chosen.set((all) => ({ ...all, [place]: next(all[place] ?? none) }));
 
-function bring(place: string, { file, stop: { signal } }: Sent): Promise<string | undefined> {
+function bring(place: string, { id, file, stop: { signal } }: Sent): Promise<string | undefined> {
   const note = (news: Partial<Sent>) =>
     change(place, (files) => files.map((one) => (one.file === file ? { ...one, ...news } : one)));
   const path = last.then(async () => {
     try {
       if (signal.aborted) return undefined;
       const path = await upload(file, signal, (part) => note({ part }));
-      note({ isThere: true });
+      if (signal.aborted) return undefined;
+      void keepFile({ id, place, file, path }).then(() => note({ isThere: true }));
       return path;
     } catch (problem) {
       if (signal.aborted) return undefined;
@@ -54,14 +55,18 @@ function pathOf(place: string, sent: Sent) {
 }
 
 /** Files go to the computer at once, while the person still writes. */
-function begin(place: string, files: { id: number; file: File }[], onRefusal?: (problem: unknown) => void) {
-  const fresh = files.map(({ id, file }) => ({
-    id,
-    file,
-    stop: new AbortController(),
-    part: 0,
-    picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
-  }));
+function begin(place: string, files: Omit<KeptFile, "place">[], onRefusal?: (problem: unknown) => void) {
+  const fresh = files.map(({ id, file, path }) => {
+    if (path) brought.set(file, Promise.resolve(path));
+    return {
+      id,
+      file,
+      stop: new AbortController(),
+      part: 0,
+      isThere: path !== undefined,
+      picture: file.type.startsWith("image/") ? URL.createObjectURL(file) : undefined,
+    };
+  });
   change(place, (files) => [...files, ...fresh]);
   // Without a connection it is tried again with the message.
   for (const sent of fresh) pathOf(place, sent).catch((problem) => problem instanceof Away || onRefusal?.(problem));

@@ -57,6 +57,7 @@ walk("a person answers an agent from a phone on another network, and its work go
     .setInputFiles({ name: "shelf.txt", mimeType: "text/plain", buffer: Buffer.from("Tea and cups") });
   // Taking a photo is enough for a phone to throw the page out.
   await phone.getByText("shelf.txt").waitFor();
+  await phone.getByRole("progressbar").waitFor({ state: "detached" });
   await phone.reload();
   await phone.getByText("shelf.txt").waitFor();
   play("read", "write offer.txt Two teas for one", answers);
@@ -64,6 +65,8 @@ walk("a person answers an agent from a phone on another network, and its work go
   const said = phone.getByRole("article").getByText(answer);
   await said.waitFor();
   await phone.getByText("shelf.txt").waitFor();
+  const left = execFileSync("find", [home, "-path", "*/attachments/mobile/*", "-type", "f"], { encoding: "utf8" });
+  expect(left).toBe(""); // it came once
 
   const [ben] = (await workspace("bootstrap", {})).agents;
   await workspace("save", { kind: "agents", value: { ...ben, autoApprove: false } });
