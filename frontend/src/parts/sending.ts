@@ -29,13 +29,19 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
     .filter((time) => time < now.getTime() + day) // else the clock was ahead
     .sort((left, right) => left - right);
   const waiting = [post, ...others.filter(({ status }) => status === "approved")].sort(inOrder);
+  // Among those that keep to their minute, as among the others, who is planned first goes first.
+  const queues = [true, false].map((exact) => waiting.filter((one) => Boolean(one.exact) === exact));
   for (;;) {
     const room = (out.at(-channel.dailyLimit) ?? -Infinity) + day;
-    const times = waiting.map(({ at, exact }) => openingTime(Math.max(at * 1000, now.getTime(), room), exact, channel));
-    const first = Math.max(times.indexOf(Math.min(...times)), 0); // a damaged post has no time
-    if (waiting[first] === post) return new Date(times[first]!);
-    out.push(times[first]!);
-    waiting.splice(first, 1);
+    const [next] = queues
+      .filter(({ length }) => length > 0)
+      .map((queue) => {
+        const { at, exact } = queue[0]!;
+        return { queue, time: openingTime(Math.max((at || 0) * 1000, now.getTime(), room), exact, channel) };
+      })
+      .sort((left, right) => left.time - right.time || inOrder(left.queue[0]!, right.queue[0]!));
+    if (next!.queue.shift() === post) return new Date(next!.time);
+    out.push(next!.time);
   }
 }
 
