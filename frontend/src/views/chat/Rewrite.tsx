@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef, useState } from "react";
+import { type ComponentProps, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "../../parts/Button";
 import { Composer } from "../../parts/Composer";
 import { hasFocus } from "../../parts/focus";
@@ -30,16 +30,20 @@ export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
   const [sending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const place = useRef<HTMLDivElement>(null);
+  const isOnItsWay = useRef(false);
+  // What one types next is for the agent, too. The chat may show the new message before its sending has ended here.
+  useLayoutEffect(() => () => void (isOnItsWay.current && hasFocus(place.current) && writeOn()), []);
   const send = async () => {
+    isOnItsWay.current = true;
     setSending(true);
     setProblem(undefined);
     try {
       const after = (entry.message as Node | undefined)?.parentId ?? "";
       const again = (entry.message?.metadata as { taskId?: string } | null)?.taskId;
       await onSend({ text: field.text, files: entry.files.map(({ path }) => path), after, again });
-      if (hasFocus(place.current)) writeOn(); // what one types next is for the agent, too
       onClose();
     } catch (failure) {
+      isOnItsWay.current = false;
       setProblem(failure);
       setSending(false);
     }
