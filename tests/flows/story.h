@@ -20,6 +20,7 @@ class Story : public testing::Test {
     // Tavrel as it was left last.
     void open_tavrel(platform::Environment environment = {}) {
         environment["PATH"] = claude.program().parent_path().string() + ":/usr/bin:/bin";
+        tavrel.reset();  // two never run beside each other
         tavrel = std::make_unique<Headless>(
             Headless::Settings{.home = home.path, .environment = std::move(environment)});
     }
