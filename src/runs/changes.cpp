@@ -161,6 +161,7 @@ void note_left_changes_of(store::Profile& profile, const std::string& id, const 
         changed.erase(are_unknown);
         changed.erase(copy_is_doubtful);
         changed.update(told);
+        if (!changed.contains("finishedAt")) changed[changes_noted_at] = base::now_seconds();
         store::save_record(*db, store::Table::tasks, changed);
     }
     remove_unchanged_copy(changed);

@@ -22,6 +22,9 @@ void remove_unchanged_copy(const Json& task);
 // half of it, in which the agent seemed to have deleted the rest. Their copies are looked at once more.
 void doubt_earlier_copies(store::Connection& db);
 
+// When the changes of a run were listed that ended with the app: nobody knows when that was.
+inline constexpr const char* changes_noted_at = "changesNotedAt";
+
 // Notes the changes of runs that ended before they were listed. Fails as the store does; what is left then
 // waits for the next call.
 void note_left_changes(store::Profile& profile, const std::stop_token& stop = {});

@@ -12,6 +12,7 @@
 #include "folders/developer_tools.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
+#include "runs/changes.h"
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
@@ -105,7 +106,7 @@ std::string target_of(const Json& task, bool undo) {
 // When the folder was last as the run, or the person's decision about it, had left it.
 std::int64_t settled_at(const Json& task) {
     std::int64_t at = 0;
-    for (const char* const member : {"finishedAt", "mergedAt", "revertedAt"})
+    for (const char* const member : {"finishedAt", changes_noted_at, "mergedAt", "revertedAt"})
         at = std::max(at, base::integer(task, member));
     return at;
 }

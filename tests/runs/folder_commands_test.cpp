@@ -12,6 +12,7 @@
 #include "restore_points/maintenance.h"
 #include "restore_points/restore_points.h"
 #include "restore_points/work_copies.h"
+#include "runs/changes.h"
 #include "store/records.h"
 
 namespace fs = std::filesystem;
@@ -58,7 +59,8 @@ class FolderCommands : public testing::Test {
     TestWorkspace workspace;
     NoDesktop desktop;
     store::ActiveWork active;
-    store::Profile profile{fs::canonical(workspace.folder.path), *workspace.workspace, desktop, active, {}};
+    store::Profile profile{fs::canonical(workspace.folder.path), *workspace.workspace, desktop, active,
+                           [](std::string_view, const Json&) {}};
     const fs::path folder = profile.folder / "project";
     const fs::path copy = profile.folder / "sandboxes/t";
     std::string checkpoint;
@@ -118,6 +120,15 @@ TEST_F(FolderCommands, WhoeverPutsAFolderBackIsToldFirstWhatElseGoes) {
     EXPECT_EQ(runs::preview_revert(profile, "t", false)["authors"], (Json{{"b.txt", "Eva"}}));
     EXPECT_EQ(runs::revert_run(profile, "t", false)["revertedNames"], (Json{"a.txt", "b.txt", "c.txt"}));
     EXPECT_EQ(runs::preview_revert(profile, "t", true)["count"], 0);
+}
+
+TEST_F(FolderCommands, WhatARunHadDoneWhenTheAppWasKilledIsNoLaterChange) {
+    write(folder / "a.txt", "half of it");
+    save({{"status", "interrupted"}, {"changesUnknown", true}});
+    runs::note_left_changes(profile);
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["count"], 0);
+    fs::last_write_time(folder / "a.txt", fs::file_time_type::clock::now() + std::chrono::seconds{5});
+    EXPECT_EQ(runs::preview_revert(profile, "t", false)["files"], (Json{"a.txt"}));
 }
 
 TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {
