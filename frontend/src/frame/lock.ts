@@ -59,11 +59,11 @@ export function followLock(): () => void {
   // A workspace that does not open has nothing to hide.
   ask("status").catch(() => lockStatus.set(off));
   let last = Date.now();
-  // By the clock, as timers stand still while the computer sleeps.
+  // By the clock, as timers stand still while the computer sleeps. One that was put back doesn't tell how long that was.
   const look = () => {
     if (isBusy()) last = Date.now();
     const minutes = lockStatus.get()?.idleMinutes ?? 0;
-    if (minutes > 0 && canLock() && Date.now() - last >= minutes * 60_000) void lock().catch(() => undefined);
+    if (minutes > 0 && canLock() && Math.abs(Date.now() - last) >= minutes * 60_000) void lock().catch(() => undefined);
   };
   const note = () => {
     look();
