@@ -1,6 +1,7 @@
 #include "accounts/limits.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "accounts/observation.h"
 #include "accounts/record.h"
@@ -45,7 +46,7 @@ Limits read_limits(store::Connection& db, const Json& account) {
     const bool is_rejected = is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told);
     const std::int64_t refused_at = base::integer(told, "refusedAt");
     const bool was_refused = refused_at > base::integer(observed, "limitsObservedAt") &&
-                             refused_at + after_refusal > base::now_seconds();
+                             std::abs(base::now_seconds() - refused_at) < after_refusal;
     // Some have further ones for single models.
     const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
     limits.take_work =

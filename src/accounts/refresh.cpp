@@ -1,5 +1,7 @@
 #include "accounts/refresh.h"
 
+#include <cstdlib>
+
 #include "accounts/api_key.h"
 #include "accounts/identity.h"
 #include "accounts/methods.h"
@@ -40,8 +42,9 @@ Known read(store::Connection& db, const std::string& id) {
             observation ? keep_current_observation(*observation, *account) : Json{}};
 }
 
+// What a clock that was ahead has dated is old.
 std::int64_t seconds_since(const Json& observation, const char* time) {
-    return std::max<std::int64_t>(base::now_seconds() - base::integer(observation, time), 0);
+    return std::abs(base::now_seconds() - base::integer(observation, time));
 }
 
 // Antigravity speaks the protocol of many agents, and tells its limits in its own way.
@@ -187,7 +190,7 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
     if (!is_connected(known.account)) return;
     const Method& method = method_of(known.account);
     std::int64_t& models_at = accounts.models_asked[id];
-    if (method.key && method.models && base::now_seconds() - models_at >= hour) {
+    if (method.key && method.models && std::abs(base::now_seconds() - models_at) >= hour) {
         models_at = base::now_seconds();
         refresh_models(workspace, id, ending.token());
     }

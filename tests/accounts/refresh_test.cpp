@@ -80,6 +80,9 @@ TEST_F(Refresh, KeepsWhatTheProgramTold) {
     EXPECT_EQ(asked, 2);
     refresh("one", true);
     EXPECT_EQ(asked, 2);
+    clock.advance(-30 * 86400);  // it was ahead
+    refresh();
+    EXPECT_EQ(asked, 3);
 }
 
 TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {

@@ -307,6 +307,8 @@ TEST_F(CarriedOut, AnAccountThatWasRefusedTakesNoWorkForSomeMinutes) {
     base::TestClock clock{base::now_seconds()};
     clock.advance(11 * 60);
     EXPECT_TRUE(takes_work());
+    clock.advance(-30 * 86400);  // it was ahead
+    EXPECT_TRUE(takes_work());
 }
 
 TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
