@@ -46,13 +46,9 @@ bool goes_on_from_private(Connection& db, const Json& task) {
 
 // Each member of a team, and each step of a workflow, is given what those before it have said.
 bool was_told_in_common_work(Connection& db, const Json& task) {
-    return std::ranges::any_of(
-        std::initializer_list<const char*>{"teamRunId", "workflowRunId"}, [&](auto* work) {
-            const std::string_view id = base::text(task, work);
-            const store::Record run = id.empty() ? nullptr : store::load_needed(db, Table::settings, id);
-            return run && std::ranges::any_of(base::texts(*run, "taskIds"),
-                                              [&](const std::string& part) { return is_private(db, part); });
-        });
+    const store::Record run = store::common_work(db, task);
+    return run && std::ranges::any_of(base::texts(*run, "taskIds"),
+                                      [&](const std::string& part) { return is_private(db, part); });
 }
 
 }  // namespace

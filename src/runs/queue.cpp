@@ -16,6 +16,7 @@
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
+#include "store/tasks.h"
 
 namespace runs {
 
@@ -100,8 +101,8 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     return tasks;
 }
 
-// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer,
-// which takes the same agent.
+// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer or of
+// common work, which takes the same agent.
 enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {
@@ -110,13 +111,14 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
             store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
-        const Record last = needed ? last_part(db, needed) : nullptr;
+        const Record whole = needed ? store::common_work(db, *needed) : nullptr;
+        const Record last = whole || !needed ? whole : last_part(db, needed);
         const std::string_view status = last ? base::text(*last, "status") : std::string_view{};
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
             return Dependencies::failed;
         }
         if (status == "completed") continue;
-        if (!needed || base::is_text(*needed, "status", "completed")) {
+        if (!needed || whole || base::is_text(*needed, "status", "completed")) {
             outcome = Dependencies::aside;
         } else if (outcome == Dependencies::done) {
             outcome = Dependencies::waiting;

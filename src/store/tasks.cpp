@@ -7,6 +7,7 @@
 #include "base/ids.h"
 #include "base/parallel.h"
 #include "store/quick_record.h"
+#include "store/records.h"
 #include "store/task_members.h"
 
 namespace store {
@@ -181,6 +182,13 @@ TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor
 const Json& chat_of(const Json& task) {
     const Json& origin = base::member(task, "originConversation");
     return origin.is_string() ? origin : base::member(task, "conversationId");
+}
+
+Record common_work(Connection& db, const Json& task) {
+    for (const char* const work : {"teamRunId", "workflowRunId"})
+        if (const std::string_view id = base::text(task, work); !id.empty())
+            return load_needed(db, Table::settings, id);
+    return nullptr;
 }
 
 }  // namespace store

@@ -42,4 +42,7 @@ TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor
 // Where the person reads of the task: what helps with other work has a conversation that no list shows.
 const Json& chat_of(const Json& task);
 
+// The record of the team's or the workflow's work that the task is a part of; null for all others.
+Record common_work(Connection& db, const Json& task);
+
 }  // namespace store

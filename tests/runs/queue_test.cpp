@@ -133,6 +133,25 @@ TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
     EXPECT_EQ(status("after"), "running");
 }
 
+TEST_F(Queues, WaitForTheWholeWorkOfATeam) {
+    const auto team_is = [&](const char* status) {
+        store::save_record(*test.lock(), store::Table::settings, {{"id", "team"}, {"status", status}});
+    };
+    team_is("running");
+    add({{"id", "plan"}, {"status", "completed"}, {"teamRunId", "team"}});
+    add({{"id", "part"}, {"status", "failed"}, {"teamRunId", "team"}});
+    add({{"id", "after"}, {"agentId", "ada"}, {"dependsOn", {"plan", "part"}}});
+    add({{"id", "check"}, {"agentId", "ada"}, {"teamRunId", "team"}, {"createdAt", 200}});
+    queue.start_next();
+    EXPECT_THAT(running(), ElementsAre("check"));
+    finish("check");
+    queue.start_next();
+    EXPECT_EQ(status("after"), "queued");
+    team_is("completed");
+    queue.start_next();
+    EXPECT_EQ(status("after"), "running");
+}
+
 TEST_F(Queues, TellWhatStopsThem) {
     add({{"id", "a"}, {"logs", "none"}, {"agentId", "ada"}});
     add({{"id", "b"}, {"agentId", "ben"}});
