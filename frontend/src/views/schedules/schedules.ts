@@ -159,10 +159,12 @@ const startsAtOnce = (schedule: Plan) => (nextStart(schedule)?.getTime() ?? Infi
 
 export const atOnceInWords = (schedule: Plan) =>
   startsAtOnce(schedule) &&
-  t(
-    "Today's time has already passed, so it starts as soon as you save it.",
-    "Dnešní čas už uplynul, takže se spustí hned po uložení.",
-  );
+  (schedule.watch
+    ? t("It starts as soon as you save it.", "Spustí se hned po uložení.")
+    : t(
+        "Today's time has already passed, so it starts as soon as you save it.",
+        "Dnešní čas už uplynul, takže se spustí hned po uložení.",
+      ));
 
 const openStates = ["queued", "running", "waiting-approval"];
 export const isOpen = (task: Task | undefined) => task !== undefined && openStates.includes(task.status);
