@@ -101,8 +101,8 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     return tasks;
 }
 
-// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer or of
-// common work, which takes the same agent.
+// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer or
+// of common work, which takes the same agent.
 enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {

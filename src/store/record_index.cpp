@@ -23,6 +23,7 @@ struct Known {
     std::string project;
     std::string account;
     std::string task;
+    std::string origin;
     std::int64_t created = 0;
     std::int64_t at = 0;
     std::int64_t finished = 0;
@@ -46,6 +47,7 @@ constexpr TextMember text_members[] = {
     {"projectId", &Known::project},
     {"accountId", &Known::account},
     {"taskId", &Known::task},
+    {"originConversation", &Known::origin},
 };
 
 struct TimeMember {
@@ -80,9 +82,10 @@ Known read_known(const AnyRecord& record) {
 
 void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
     db.run(
-        "INSERT OR REPLACE INTO temp.record_index VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15)",
+        "INSERT OR REPLACE INTO temp.record_index "
+        "VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15,?16)",
         static_cast<int>(table), row, known.kind, known.status, known.conversation, known.context,
-        known.agent, known.project, known.account, known.task, known.time(),
+        known.agent, known.project, known.account, known.task, known.origin, known.time(),
         known.finished ? known.finished : known.time(), known.is_hidden, known.is_undecided,
         known.has_changes);
 }
@@ -125,7 +128,7 @@ std::string_view index_for(const Choice& choice) {
 void open_record_index(Connection& db) {
     db.script(
         "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
-        "context TEXT,agent TEXT,project TEXT,account TEXT,task TEXT,time INTEGER,ended INTEGER,"
+        "context TEXT,agent TEXT,project TEXT,account TEXT,task TEXT,origin TEXT,time INTEGER,ended INTEGER,"
         "hidden INTEGER,undecided INTEGER,changed INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
         "CREATE INDEX temp.record_status ON record_index(place,status);"
         "CREATE INDEX temp.record_kind ON record_index(place,kind);"

@@ -232,7 +232,9 @@ TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
     save_record(db, Table::tasks, {{"id", "v"}, {"conversationId", newer}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
-    save_record(db, Table::tasks, {{"id", "w"}, {"conversationId", old}, {"createdAt", 300}});
+    // A colleague helps in its own.
+    save_record(db, Table::tasks,
+                {{"id", "w"}, {"conversationId", "hidden"}, {"originConversation", old}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
     // The clock was set back meanwhile.
     save_record(db, Table::tasks, {{"id", "x"}, {"conversationId", newer}, {"createdAt", 250}});

@@ -86,7 +86,7 @@ class Filter {
     double to_;
 };
 
-// Of each conversation, from the index of tasks.
+// Of each conversation, from the index of tasks: what helps in one has a conversation that no list shows.
 std::shared_ptr<const LastUses> last_uses(Connection& db) {
     struct Kept {
         std::shared_ptr<const LastUses> uses;
@@ -98,8 +98,8 @@ std::shared_ptr<const LastUses> last_uses(Connection& db) {
     fill_record_index(db, Table::tasks);
     auto uses = std::make_shared<LastUses>();
     Rows rows = db.query(
-        "SELECT conversation,max(time),max(row) FROM temp.record_index WHERE place=?1 GROUP BY conversation "
-        "ORDER BY max(row)",
+        "SELECT iif(origin='',conversation,origin) AS chat,max(time),max(row) FROM temp.record_index "
+        "WHERE place=?1 GROUP BY chat ORDER BY max(row)",
         static_cast<int>(Table::tasks));
     double latest = 0;  // what came later is no older, also when the clock was set back in between
     while (rows.next()) {
