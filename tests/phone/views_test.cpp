@@ -117,6 +117,21 @@ TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     EXPECT_EQ(shop["lastAt"], now);
 }
 
+TEST_F(PhoneViews, TellOfATeamWhatItSaysToThePerson) {
+    const auto turn = [&](const char* stage, std::int64_t at, const char* output) {
+        save_run(stage, "completed", at,
+                 {{"teamStage", stage}, {"originConversation", "asked here"}, {"output", output}});
+    };
+    turn("planning", now - 3, R"({"assignments":[{"agentId":"ben","task":"Buy tea"}]})");
+    turn("worker", now - 2, "Bought");
+    EXPECT_EQ(state()["results"], Json::array());
+    turn("review", now - 1, "There is tea");
+    const Json results = state()["results"];
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(results[0]["summary"], "There is tea");
+    EXPECT_EQ(results[0]["conversationId"], "asked here");
+}
+
 TEST_F(PhoneViews, ShowTheDay) {
     save(Table::memory, {{"id", "note"}, {"projectId", "shop"}, {"text", "Likes green tea"}});
     save(Table::memory, {{"id", "own"}, {"projectId", "shop"}, {"text", "Ran twice"}, {"generated", true}});

@@ -99,4 +99,12 @@ std::string without_returns(std::string_view answer) {
     return std::string{base::trim(rest)};
 }
 
+std::string words_for_person(std::string_view stage, std::string_view answer) {
+    if (stage == stage::worker) return {};
+    if (stage != stage::planning) return without_returns(answer);
+    const std::size_t start = std::min(answer.find('{'), answer.size());
+    const Json plan = read_first_value(answer.substr(start)).value_or(nullptr);
+    return base::flag(plan, "alone") ? std::string{base::text(plan, "answer")} : std::string{};
+}
+
 }  // namespace teams

@@ -29,4 +29,7 @@ Plan read_plan(std::string_view answer, const Json& workers);
 std::vector<Assignment> read_returns(std::string_view answer, const Json& workers);
 std::string without_returns(std::string_view answer);
 
+// What a member has written for the person. Most of it is for the others.
+std::string words_for_person(std::string_view stage, std::string_view answer);
+
 }  // namespace teams

@@ -1,5 +1,6 @@
 #include "phone/views/runs.h"
 
+#include "agents/teams/answers.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "phone/views/approvals.h"
@@ -41,14 +42,19 @@ std::string name_of(store::Workspace& workspace, const store::QuickRecord& task)
     return base::collapse(runs::name_of_run(*workspace.lock(), members), longest_name);
 }
 
+// A team's answer is given in the chat in which it was asked for. No list shows those of its members.
 ShownRun read_run(store::Workspace& workspace, const std::string& sealed) {
     const store::QuickRecord task{sealed};
+    const std::string_view stage = task.text("teamStage");
+    const std::string answer = stage.empty() ? std::string{task.text("output")}
+                                             : teams::words_for_person(stage, task.text("output"));
+    const Json origin = stage.empty() || answer.empty() ? Json() : task.value("originConversation");
     const bool is_long = task.has_items(store::task::late_steps);
     const Json activity = task.value(is_long ? store::task::late_steps : "activity");
     ShownRun shown{.id = task.value("id"),
-                   .conversation = task.value("conversationId"),
+                   .conversation = origin.is_string() ? origin : task.value("conversationId"),
                    .name = name_of(workspace, task),
-                   .answer = base::collapse(runs::read_aloud(task.text("output")), longest_answer),
+                   .answer = base::collapse(runs::read_aloud(answer), longest_answer),
                    .step = last_step(activity),
                    .image = first_image(task.value("generatedImages")),
                    .approval = nullptr};
