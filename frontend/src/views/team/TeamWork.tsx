@@ -111,7 +111,7 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
   const files = task.changeCount ?? 0;
   const facts = [
     whatOf(turn),
-    over && formatDuration((task.finishedAt ?? beginOf(task)) - beginOf(task)),
+    over && task.finishedAt && formatDuration(task.finishedAt - beginOf(task)), // nobody knows when a kill came
     files > 0 && t("files: {0}", "soubory: {0}", String(files)),
     over && task.status !== "completed" && t("not finished", "nedokončeno"),
   ];
