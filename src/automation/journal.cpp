@@ -15,6 +15,7 @@
 #include "store/page/run_lists.h"
 #include "store/quick_record.h"
 #include "store/records.h"
+#include "store/tasks.h"
 
 namespace automation {
 
@@ -139,6 +140,8 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
         const store::QuickRecord task{run.sealed};
         const std::string_view agent = find(records.agents, task.text("agentId"));
         const std::string_view project = find(records.projects, task.text("conversationId"));
+        const Json places{{"originConversation", task.value("originConversation")},
+                          {"conversationId", task.value("conversationId")}};
         count(agents, agent);
         count(projects, project);
         done += task.text("status") == "completed" ? 1 : 0;
@@ -152,7 +155,7 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
                          {"agentId", task.value("agentId")},
                          {"project", project},
                          {"title", base::shorten(runs::line_of_request(task), longest_title)},
-                         {"conversationId", task.value("conversationId")},
+                         {"conversationId", store::chat_of(places)},
                          {"scheduleId", task.value("scheduleId")}});
     }
     std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });

@@ -41,7 +41,8 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
            {{"prompt", "Agent Ben writes:\n\nHow many?"}, {"askedBy", {{"agentId", "ben"}}}});
     finish("first", "2026-03-28T23:00:00Z",
            {{"conversationId", chat}, {"plansUpdated", {"Spring", "Spring"}}});
-    finish("last", "2026-03-29T21:59:59Z", {{"status", "failed"}, {"prompt", std::string(141, 'x')}});
+    finish("last", "2026-03-29T21:59:59Z",
+           {{"status", "failed"}, {"prompt", std::string(141, 'x')}, {"originConversation", chat}});
     finish("next", "2026-03-29T22:00:00Z");  // this day had 23 hours
     finish("summary", "2026-03-29T12:00:00Z", {{"memorySummary", "c"}});
     finish("running", "2026-03-29T12:00:00Z", {{"status", "running"}});
@@ -52,6 +53,8 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
     EXPECT_EQ(day["agents"], Json::array({{{"name", "ada"}, {"runs", 2}}}));
     EXPECT_EQ(day["projects"], Json::array({{{"name", "Shop"}, {"runs", 1}}}));
     EXPECT_EQ(day["plans"], Json{"Spring"});
+    EXPECT_EQ(day["items"][1]["conversationId"], chat)
+        << "a colleague that helped has one that no list shows";
     EXPECT_EQ(titles_on("2026-03-29"), "Count;" + std::string(140, 'x') + "…;");
     EXPECT_EQ(titles_on("2026-03-28"), "How many?;Yesterday more;");
     EXPECT_EQ(failure_of([&] { journal_day(*test.workspace, "2026-02-30"); }), "Choose a day");
