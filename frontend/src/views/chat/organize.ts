@@ -1,7 +1,7 @@
 import { Refusal } from "../../bridge/call";
 import { dropDrafts } from "../../bridge/drafts";
 import type { Conversation, Organization, Task } from "../../bridge/records";
-import { isAskedByPerson, isOver, isShown } from "../../bridge/runs";
+import { chatOf, isAskedByPerson, isOver, isShown } from "../../bridge/runs";
 import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 import { currentPlace, go } from "../../frame/place";
@@ -73,7 +73,7 @@ function keepWritten(going: Set<string>): () => void {
     task.createdAt >= since && !(task.id in before) && isShown(task) && isAskedByPerson(task);
   return workspace.subscribe(() => {
     for (const task of Object.values(workspace.get().tasks))
-      if (isNew(task) && going.delete(task.conversationId)) stay([task.conversationId]);
+      if (isNew(task) && going.delete(chatOf(task))) stay([chatOf(task)]);
   });
 }
 
@@ -97,7 +97,7 @@ export function deleteChats(chosen: readonly string[]) {
   const busy = new Set(
     Object.values(workspace.get().tasks)
       .filter((task) => !isOver(task))
-      .map(({ conversationId }) => conversationId),
+      .map(chatOf),
   );
   const ids = chosen.filter((id) => !busy.has(id));
   if (ids.length === 0) return report(new Refusal("Stop or decide this chat's running work before deleting it"));
