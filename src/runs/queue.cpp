@@ -102,7 +102,7 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
 }
 
 // `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer or
-// of common work, which takes the same agent.
+// of a team's work, which takes the same agent.
 enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {
@@ -111,7 +111,9 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
             store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
-        const Record whole = needed ? store::common_work(db, *needed) : nullptr;
+        // A part is called by what it is for: the person waits for that.
+        const bool is_part = needed && store::purpose_of(*needed).is_part;
+        const Record whole = is_part ? store::common_work(db, *needed) : nullptr;
         const Record last = whole || !needed ? whole : last_part(db, needed);
         const std::string_view status = last ? base::text(*last, "status") : std::string_view{};
         if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {

@@ -133,21 +133,31 @@ TEST_F(Queues, WaitForTheLastPartOfAnAnswer) {
     EXPECT_EQ(status("after"), "running");
 }
 
-TEST_F(Queues, WaitForTheWholeWorkOfATeam) {
-    const auto team_is = [&](const char* status) {
-        store::save_record(*test.lock(), store::Table::settings, {{"id", "team"}, {"status", status}});
+TEST_F(Queues, WaitForTheWholeWorkOfATeamAndForOneStepOfAWorkflow) {
+    const auto work_is = [&](const char* status) {
+        store::save_record(*test.lock(), store::Table::settings, {{"id", "work"}, {"status", status}});
     };
-    team_is("running");
-    add({{"id", "plan"}, {"status", "completed"}, {"teamRunId", "team"}});
-    add({{"id", "part"}, {"status", "failed"}, {"teamRunId", "team"}});
-    add({{"id", "after"}, {"agentId", "ada"}, {"dependsOn", {"plan", "part"}}});
-    add({{"id", "check"}, {"agentId", "ada"}, {"teamRunId", "team"}, {"createdAt", 200}});
+    const auto turn = [&](const char* stage, const char* status) {
+        add({{"id", stage},
+             {"status", status},
+             {"agentId", "ada"},
+             {"teamStage", stage},
+             {"teamRunId", "work"},
+             {"createdAt", 200}});
+    };
+    work_is("running");
+    turn("planning", "completed");
+    turn("worker", "failed");
+    turn("review", "queued");
+    add({{"id", "after"}, {"agentId", "ada"}, {"dependsOn", {"planning", "worker"}}});
+    add({{"id", "step"}, {"status", "completed"}, {"workflowRunId", "work"}});
+    add({{"id", "after step"}, {"agentId", "ben"}, {"dependsOn", {"step"}}});
     queue.start_next();
-    EXPECT_THAT(running(), ElementsAre("check"));
-    finish("check");
+    EXPECT_THAT(running(), UnorderedElementsAre("after step", "review"));
+    finish("review");
     queue.start_next();
     EXPECT_EQ(status("after"), "queued");
-    team_is("completed");
+    work_is("completed");
     queue.start_next();
     EXPECT_EQ(status("after"), "running");
 }
