@@ -80,7 +80,9 @@ bool has_text(const Json& object, std::string_view list, std::string_view text) 
 
 std::string default_model(const Json& account) {
     const Json& models = base::array(account, "models");
-    if (accounts::method_of(account).model == "own" || models.empty() || !models[0].is_string()) return {};
+    const std::string& takes = accounts::method_of(account).model;
+    // An agent program has a model that the person has chosen there, which needn't be the first that it lists.
+    if (takes == "own" || takes == "offered" || models.empty() || !models[0].is_string()) return {};
     return models[0].get<std::string>();
 }
 

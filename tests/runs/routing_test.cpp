@@ -122,7 +122,7 @@ TEST_F(Routing, PassesByWhoTakesNoWorkWhileAnotherCanAnswer) {
 
 TEST_F(Routing, TakesTheAccountThatTheUserNamed) {
     add("codex", "codex", {"gpt-5"}, "not-configured");
-    add("agent", "acp", Json::array());
+    add("agent", "acp", {"free", "chosen there"});
     EXPECT_EQ(route("planning", "codex", "gpt-4"), "codex gpt-4");
     EXPECT_EQ(route("planning", "agent", "anything"), "agent anything");
     EXPECT_EQ(route("planning", "nobody"), "Choose an account");

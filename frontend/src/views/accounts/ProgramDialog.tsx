@@ -97,7 +97,10 @@ export function ProgramDialog({ account, onClose }: { account?: Account; onClose
           })),
           { value: own, label: t("Another one", "Jiný") },
         ]}
-        onChange={setProgram}
+        onChange={(chosen) => {
+          setProgram(chosen);
+          setProblem(undefined);
+        }}
       />
       {program === "gemini" && (
         <p>

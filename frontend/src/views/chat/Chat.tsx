@@ -118,10 +118,8 @@ export function Chat({ id }: { id: string }) {
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
   const answering = running?.accountId ?? (choice.accountId || header.accountId);
-  const name = answerer(
-    agent,
-    accounts.find((one) => one.id === answering),
-  );
+  const account = accounts.find(({ id, status }) => id === answering && (running || status === "connected"));
+  const name = answerer(agent, account);
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
 
   const shown = !browserIsOpen || !agent ? "side" : takesTurns ? (reading ? "side" : "main") : undefined;
@@ -207,7 +205,7 @@ export function Chat({ id }: { id: string }) {
           placeholder={
             running
               ? t("Add something while {0} is working", "Doplňte něco, zatímco {0} pracuje", inShort(name))
-              : from && !writer
+              : !writer && (from || !account)
                 ? t("Write what you need", "Napište, co potřebujete")
                 : t("Write to {0}", "Zpráva pro: {0}", inShort(writer?.name ?? name))
           }
