@@ -35,8 +35,8 @@ struct Method {
     std::string family;              // whose models it takes: "claude", "openai", "gemini"; empty: any name
     std::string credits;             // the model that goes on where a plan lacks credits for another
     std::string model;  // when none is chosen, the first of the list answers. "own": the program chooses one;
-                        // "offered": likewise, and it takes none but those of the list; "listed": needs one of
-                        // the list; "needed": needs one, of whatever name
+                        // "offered": likewise, and it takes none but those of the list; "listed": needs one
+                        // of the list; "needed": needs one, of whatever name
 
     bool files = false;   // takes the files that a person attaches
     bool reads = false;   // can look into a project's folder without working there

@@ -177,8 +177,7 @@ Failure refusal(const net::Response& response) {
     }
     if (status == 404) return Failure{"The service answered 404. Check the API address and model name."};
     if (status == 429) return Failure{usage_limit};
-    // Services whose credit is used up answer 402.
-    const char* const reason = status == 402 ? limit_reached : lacks_room(response) ? too_long : "";
+    const char* const reason = lacks_room(response) ? too_long : "";
     if (status >= 500) {
         return Failure{
             fmt::format("The service is temporarily unavailable ({}). Try again later; changing your key or "

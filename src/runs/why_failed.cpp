@@ -55,6 +55,7 @@ const Phrases limits = {"usage limit",
                         "insufficient_quota",
                         " 429",
                         "(429)",
+                        "(402)",  // a service whose credit is used up
                         "resource_exhausted",
                         "resource exhausted",
                         "credit balance is too low",

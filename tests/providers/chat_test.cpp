@@ -124,8 +124,6 @@ TEST_F(Chats, TellWhatWentWrongHoweverTheServiceSaysIt) {
          ""},
         {refused("API key not valid. Please pass a valid API key."),
          "The service answered 400. Check the API key and account permissions.", signed_out},
-        {[](auto&) { return standins::Service::json({}, 402); },
-         "The service rejected the request (402). Check the service's API requirements.", limit_reached},
         {refused("This model's maximum context length is 8192 tokens"),
          "The service rejected the request (400). Check the service's API requirements.", too_long},
     };

@@ -302,11 +302,15 @@ TEST_F(CarriedOut, AnAccountThatWasRefusedTakesNoWorkForSomeMinutes) {
         const auto db = test.lock();
         return accounts::read_limits(*db, *store::load_record(*db, Table::accounts, "a")).take_work;
     };
-    run({{"id", "t"}}, {failure("The service reports a usage limit (429)")}, "failed");
-    EXPECT_FALSE(takes_work());
     base::TestClock clock{base::now_seconds()};
-    clock.advance(11 * 60);
-    EXPECT_TRUE(takes_work());
+    for (const char* const refusal :
+         {"The service reports a usage limit (429)",
+          "The service rejected the request (402). Check the service's API requirements."}) {
+        run({{"id", refusal}}, {failure(refusal)}, "failed");
+        EXPECT_FALSE(takes_work()) << refusal;
+        clock.advance(11 * 60);
+        EXPECT_TRUE(takes_work());
+    }
     clock.advance(-30 * 86400);  // it was ahead
     EXPECT_TRUE(takes_work());
 }

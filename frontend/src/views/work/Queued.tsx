@@ -20,14 +20,17 @@ export function Queued({ task, name }: { task: Task; name: string }) {
   });
   const asks = useToolRequests(ahead?.id ?? "").length > 0;
   if (!ahead) return t("Waiting for its turn…", "Čeká, až přijde na řadu…");
+  const isHere = chatOf(ahead) === chatOf(task);
   const words = asks
-    ? t(
-        "Waiting: {0} needs your approval in another chat",
-        "{0} nejdřív potřebuje vaše schválení v jiném chatu",
-        agent?.name ?? name,
-      )
+    ? isHere
+      ? t("Waiting: {0} needs your approval", "{0} nejdřív potřebuje vaše schválení", agent?.name ?? name)
+      : t(
+          "Waiting: {0} needs your approval in another chat",
+          "{0} nejdřív potřebuje vaše schválení v jiném chatu",
+          agent?.name ?? name,
+        )
     : agent && ahead.agentId !== task.agentId
       ? t("Waiting for {0} to finish in the same folder…", "Čeká, až {0} dokončí práci ve stejné složce…", agent.name)
       : t("Waiting for {0} to finish something else…", "Čeká, až {0} dokončí něco jiného…", name);
-  return chatOf(ahead) === chatOf(task) ? words : <a href={address("chat", chatOf(ahead))}>{words}</a>;
+  return isHere ? words : <a href={address("chat", chatOf(ahead))}>{words}</a>;
 }
