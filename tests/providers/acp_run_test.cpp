@@ -247,6 +247,10 @@ TEST_F(ProtocolRuns, TellWhyTheyFail) {
         opening +
         R"(print {"id":3,"error":{"code":-32603,"message":"auth","data":{"errorKind":"rate_limit"}}})");
     EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
+    agent.play(
+        opening +
+        R"(print {"id":3,"error":{"code":-32603,"message":"Internal error: You exceeded your current quota, please check your plan"}})");
+    EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
     // As Codex ends a request that its service has refused.
     const std::string broken = say({{"sessionUpdate", "session_info_update"},
                                     {"_meta", {{"codex", {{"threadStatus", {{"type", "systemError"}}}}}}}});

@@ -195,8 +195,8 @@ void check_version(const Json& initialized) {
 }
 
 bool tells_limit(std::string_view words) {
-    constexpr std::string_view signs[] = {"quota reached", "quota exceeded", "usage limit reached",
-                                          "exceeded retry limit, last status: 429"};
+    constexpr std::string_view signs[] = {"quota reached", "quota exceeded", "exceeded your current quota",
+                                          "usage limit reached", "exceeded retry limit, last status: 429"};
     const std::string said = base::lower(words);
     return std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; });
 }

@@ -117,7 +117,9 @@ export function Chat({ id }: { id: string }) {
 
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
-  const answering = running?.accountId ?? (choice.accountId || header.accountId);
+  // Once another account has stood in, only the back end knows who is next.
+  const usual = tasks.every(({ accountId }) => accountId === header.accountId) ? header.accountId : "";
+  const answering = running?.accountId ?? (choice.accountId || usual);
   const account = accounts.find(({ id, status }) => id === answering && (running || status === "connected"));
   const name = answerer(agent, account);
   const waiting = running ?? tasks.findLast((task) => !isOver(task) && task.status !== "waiting-approval");
