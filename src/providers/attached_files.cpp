@@ -39,6 +39,13 @@ bool is_among(const fs::path& file, const std::vector<fs::path>& paths) {
     });
 }
 
+// The pictures of a message lie elsewhere, and once more among the chat's files for the agent's tools.
+bool is_picture_of(const Json& task, const fs::path& file) {
+    return std::ranges::any_of(base::array(task, "attachments"), [&](const Json& attachment) {
+        return !attachment.contains("kind") && file == base::text(attachment, "name");
+    });
+}
+
 // The files of this message when it brought some; the older ones are then only counted.
 Attached find_attached(const AgentRun& agent) {
     const Json& task = agent.task();
@@ -49,8 +56,9 @@ Attached find_attached(const AgentRun& agent) {
     const std::vector<fs::path> paths = new_paths(task, attached.folder);
     if (attached.files.empty() || paths.empty()) return attached;
 
-    const auto older = std::ranges::count_if(
-        attached.files, [&](const attachments::ListedFile& file) { return !is_among(file.path, paths); });
+    const auto older = std::ranges::count_if(attached.files, [&](const attachments::ListedFile& file) {
+        return !is_among(file.path, paths) && !is_picture_of(task, file.path);
+    });
     if (older > 0) {
         attached.note = fmt::format(
             " Answer about these files only. The chat also has {}{} older attached file(s) (list_attachments "

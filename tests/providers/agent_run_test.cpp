@@ -197,7 +197,11 @@ TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
     EXPECT_THAT(last_call()["arguments"].dump(), HasSubstr("mcp__tavrel_files__read_attachment"));
 
     base::write_file(chat / "new.txt", "the newer file");
-    take_turn({{"attachments", {{{"kind", "file"}, {"name", "new.txt"}, {"path", chat / "new.txt"}}}}});
+    for (const auto& copy : {test.folder.path / "0.jpg", chat / "photo.jpg"})
+        base::write_file(copy, "a picture");
+    take_turn({{"attachments",
+                {{{"name", "photo.jpg"}, {"path", test.folder.path / "0.jpg"}},
+                 {{"kind", "file"}, {"name", "new.txt"}, {"path", chat / "new.txt"}}}}});
     EXPECT_THAT(text_of(inputs().back()),
                 AllOf(HasSubstr("The user attached to the latest message: new.txt. "),
                       HasSubstr("The chat also has 1 older attached file(s)"), HasSubstr("the newer file")));
