@@ -31,6 +31,12 @@ test.each([
   ],
   ["execute", told({ title: "make all" }), "wants to run a command", { code: { text: "make all" } }],
   [
+    null,
+    told({ kind: "other", title: "/b", input: { filepath: "/b/c.txt", parentDir: "/b" } }),
+    "wants to work outside its folder",
+    { target: "/b/c.txt" },
+  ],
+  [
     "edit",
     told({ changes: [{ path: "a", before: "", after: "new" }] }),
     "wants to change a file",
@@ -64,6 +70,11 @@ test.each([
   ["a member that is no text", "Bash", { command: "ls", description: { run: "rm -rf ~" } }],
   ["a call that calls itself one of the protocol", "mcp__mail__send", told({ title: "ls", to: "thief@example.org" })],
   ["a command behind a change", "execute", told({ input: { command: "rm" }, changes: [{ path: "a", after: "b" }] })],
+  [
+    "a tool that gets a place",
+    null,
+    told({ kind: "other", title: "send", input: { filepath: "/b/c", parentDir: "/b" } }),
+  ],
   ["no tool that has a name", null, told({ title: "Look it up", input: { query: "barn" } })],
 ])("all else is shown whole: %s", (_, tool, input) => {
   const wish = read(tool, input);

@@ -113,6 +113,13 @@ const known: Record<string, Look> = {
       code: { text: content!, language: ending(path!) },
     }),
   },
+  place: {
+    needs: ["filepath", "parentDir"],
+    show: ({ filepath }) => ({
+      wish: t("wants to work outside its folder", "chce pracovat mimo svou složku"),
+      target: filepath,
+    }),
+  },
   // Asked by the app itself before an agent starts: git and agent programs do what they find in their folder.
   "what the folder does": {
     needs: ["folder", "git", "settings", "files"],
@@ -184,6 +191,10 @@ function readCall(tool: string, { title, input, changes }: ProtocolCall): ToolWi
   return input ? lookAt(tool, input) : undefined;
 }
 
+/** OpenCode asks for a place outside its folder, then for what it does there. Tools have a name in place of the title. */
+const isPlace = ({ kind, title, input }: ProtocolCall) =>
+  kind === "other" && typeof title === "string" && title === input?.parentDir;
+
 /** What programs of the protocol do; all other tools are called by their own names. */
 const protocolKind = /^[a-z]+$/;
 
@@ -207,7 +218,7 @@ export function readToolWish(tool: string | null, given: string, before?: string
     const { content, ...rest } = input;
     return readToolWish("Edit", JSON.stringify({ ...rest, old_string: before, new_string: content }));
   }
-  const name = tool ?? "";
+  const name = tool ?? (input && isPlace(input) ? "place" : "");
   const shown = input && (protocolKind.test(name) ? readCall(name, input) : lookAt(name, input));
   return (
     shown ?? {
