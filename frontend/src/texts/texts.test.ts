@@ -81,6 +81,10 @@ test.each([
     "Official CLI exited with no exit code and did not confirm completion. CLI said: unexpected status 401 Unauthorized: no",
     "Codex už toto přihlášení nepřijímá. Připojte účet znovu.",
   ],
+  [
+    "Gemini reported an unsuccessful result: [API Error: exception TypeError: fetch failed sending request].",
+    "Služba není dosažitelná. Je tento počítač připojený k internetu?",
+  ],
   ["Restore point failed: File not found", "Bod obnovy se nepodařilo vytvořit: Soubor už tam není."],
   [
     "Restore point failed: fatal: not a git repository: '/profile/checkpoints/1'",
