@@ -99,13 +99,16 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
 
 const longestSpoken = 300;
 
-function ToolQuestion({ run, request, name: whole }: { run: string; request: ToolRequest; name: string }) {
+type Asker = Pick<Task, "id" | "access">;
+
+function ToolQuestion({ task, request, name: whole }: { task: Asker; request: ToolRequest; name: string }) {
   const read = readToolWish(request.tool, request.input, request.before);
   const { wish, target, said, code, changes, input, lasts } = read;
   const id = useId();
   const name = inShort(whole);
-  const answer = (allow: boolean, always?: boolean) => answerToolRequest(run, request.id, allow, always);
-  const stays = canStay(request.tool);
+  const answer = (allow: boolean, always?: boolean) => answerToolRequest(task.id, request.id, allow, always);
+  // One that works in its folder is asked about all else each time.
+  const stays = task.access === "ask" && canStay(request.tool);
   return (
     <Asking
       title={`${name} ${wish}`}
@@ -144,7 +147,7 @@ function ToolQuestion({ run, request, name: whole }: { run: string; request: Too
 }
 
 /** What a running agent asks to do now, one question after the other. */
-export function ToolRequests({ task, name }: { task: Pick<Task, "id">; name: string }) {
+export function ToolRequests({ task, name }: { task: Asker; name: string }) {
   const [first] = useToolRequests(task.id);
-  return first ? <ToolQuestion key={first.id} run={task.id} request={first} name={name} /> : null;
+  return first ? <ToolQuestion key={first.id} task={task} request={first} name={name} /> : null;
 }
