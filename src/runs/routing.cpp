@@ -81,8 +81,7 @@ bool has_text(const Json& object, std::string_view list, std::string_view text) 
 std::string default_model(const Json& account) {
     const Json& models = base::array(account, "models");
     const std::string& takes = accounts::method_of(account).model;
-    // An agent program has a model that the person has chosen there, which needn't be the first that it
-    // lists.
+    // The person has chosen one in their agent program, which needn't be the first of its list.
     if (takes == "own" || takes == "offered" || models.empty() || !models[0].is_string()) return {};
     return models[0].get<std::string>();
 }
