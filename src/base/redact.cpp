@@ -204,16 +204,31 @@ bool holds_known_key(std::string_view word) {
            std::ranges::any_of(keys_with_signs, [&](auto beginning) { return holds(beginning, "-_.+/"); });
 }
 
-// A private key is a block of lines.
+// A private key is a block of lines without blanks, and its name stands above and below. One of the two is
+// missing where a text was cut off.
 std::string without_private_keys(std::string text, std::string_view mark) {
-    constexpr std::string_view begin = "-----BEGIN ", end = "-----END ", dashes = "-----";
-    for (auto at = text.find(begin); at != text.npos; at = text.find(begin, at + 1)) {
-        const auto last = text.find(end, at);
-        const auto over = last == text.npos ? last : text.find(dashes, last + end.size());
-        if (over == text.npos) break;
-        const std::size_t length = over + dashes.size() - at;
-        if (std::string_view{text}.substr(at, length).find(" PRIVATE KEY") != text.npos)
-            text.replace(at, length, mark);
+    constexpr std::string_view named = " PRIVATE KEY", begin = "-----BEGIN ", end = "-----END ",
+                               dashes = "-----", blanks = " \t";
+    for (auto at = text.find(named); at != text.npos; at = text.find(named, at + 1)) {
+        const std::size_t name = text.rfind(dashes, at), behind = text.find(dashes, at);
+        if (name == text.npos || behind == text.npos) continue;
+        const std::size_t name_end = behind + dashes.size();
+        std::size_t first = name, last = name_end;
+        if (text.compare(name, begin.size(), begin) == 0) {
+            const auto below = text.find(end, last);
+            const auto over = below == text.npos ? below : text.find(dashes, below + end.size());
+            const auto blank = text.find_first_of(blanks, last);
+            if (over != text.npos)
+                last = over + dashes.size();
+            else
+                last = blank == text.npos ? text.size() : std::max(last + 1, text.rfind('\n', blank) + 1) - 1;
+        } else if (text.compare(name, end.size(), end) == 0) {
+            const auto blank = text.find_last_of(blanks, first);
+            first = blank == text.npos ? 0 : std::min(first - 1, text.find('\n', blank)) + 1;
+        }
+        if (first == name && last == name_end) continue;  // a text about keys
+        text.replace(first, last - first, mark);
+        at = first;
     }
     return text;
 }

@@ -74,6 +74,22 @@ TEST(Redact, KnowsTheKeysOfKnownServices) {
         EXPECT_EQ(base::without_credentials("with " + key + " it", "en"), "with [hidden] it") << key;
 }
 
+TEST(Redact, HidesWhatACutOffTextHoldsOfAPrivateKey) {
+    const std::string begin = "-----BEGIN OPENSSH PRIVATE KEY-----",
+                      end = "-----END OPENSSH PRIVATE KEY-----";
+    const std::string lines = "\nb3BlbnNzaC1rZXktdjEAAAAABG5vbmU\nAAAABbm9uZQAAAAAAAAABAAAAMwAAAA\n";
+    const std::pair<std::string, std::string> cases[] = {
+        {"It says\n" + begin + lines + "and more", "It says\n[hidden]\nand more"},
+        {"It says\n" + begin + lines, "It says\n[hidden]"},
+        {"The last lines" + lines + end + "\nof it", "The last lines\n[hidden]\nof it"},
+        {lines + end, "[hidden]"},
+        {"It begins with " + begin + " and more", "It begins with " + begin + " and more"},
+        {"It ends with " + end, "It ends with " + end},
+    };
+    for (const auto& [text, kept] : cases)
+        EXPECT_EQ(base::without_credentials(text, "en"), kept);
+}
+
 TEST(Redact, HidesAddressesThatAreKeys) {
     const std::pair<const char*, bool> cases[] = {
         {"https://hooks.slack.com/services/T0123ABCD/B0123ABCD/abcdefgh", true},
