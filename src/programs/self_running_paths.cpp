@@ -20,10 +20,11 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t longest_pointer = 1 << 16;
+constexpr std::size_t longest_mounts = 8 << 20;
 
-std::string content_of(const fs::path& file) {
+std::string content_of(const fs::path& file, std::size_t most = longest_pointer) {
     try {
-        return base::read_file(file, longest_pointer);
+        return base::read_file(file, most);
     } catch (const std::exception&) {
         return {};
     }
@@ -107,6 +108,18 @@ bool is_in_bare_repository(const fs::path& project, const fs::path& inner) {
     }
 }
 
+// Whether a sandbox, whoever began it, has put something over it. That would go with the file, and what works
+// in there could then write in its place.
+bool is_in_use(const fs::path& cover) {
+    std::string place = cover.string();
+    for (const auto& [sign, written] :
+         {std::pair{"\\", "\\134"}, {" ", "\\040"}, {"\t", "\\011"}, {"\n", "\\012"}})
+        place = base::replace_all(std::move(place), sign, written);
+    return std::ranges::any_of(base::entries_of("/proc"), [&](const fs::path& process) {
+        return content_of(process / "mountinfo", longest_mounts).find(" " + place + " ") != place.npos;
+    });
+}
+
 }  // namespace
 
 std::vector<fs::path> further_self_running(const fs::path& project, const fs::path& folder) {
@@ -149,7 +162,7 @@ bool runs_by_itself(const fs::path& project, const fs::path& path) {
     return false;
 }
 
-void remove_left_covers(const fs::path& project) {
+void remove_left_covers(const fs::path& project, std::span<const char* const> folders) {
     const base::Descriptor top{::open(project.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
     if (!top) return;
     std::vector<fs::path> paths = further_self_running(project);
@@ -160,8 +173,13 @@ void remove_left_covers(const fs::path& project) {
         struct stat status {};
         if (!folder || ::fstatat(folder.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         // Of the person's own files none is empty and closed to whoever would fill it.
-        if (status.st_mode == (S_IFREG | 0444) && status.st_size == 0)
+        if (status.st_mode == (S_IFREG | 0444) && status.st_size == 0 && !is_in_use(project / path))
             ::unlinkat(folder.get(), name.c_str(), 0);
+    }
+    for (const char* const name : folders) {
+        std::error_code error;
+        if (fs::is_empty(project / name, error) && !is_in_use(project / name))
+            ::unlinkat(top.get(), name, AT_REMOVEDIR);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -22,7 +23,8 @@ std::vector<std::filesystem::path> further_self_running(const std::filesystem::p
 bool runs_by_itself(const std::filesystem::path& project, const std::filesystem::path& path);
 
 // Removes the empty files that the sandbox of an agent program puts where one of these is missing, so that
-// nobody makes it. The program does so itself, unless it is ended while it changes a file.
-void remove_left_covers(const std::filesystem::path& project);
+// nobody makes it, and those of the named folders that are empty. The program does so itself, unless it is
+// ended while it changes a file. Those of a sandbox in which something still works stay.
+void remove_left_covers(const std::filesystem::path& project, std::span<const char* const> folders = {});
 
 }  // namespace programs

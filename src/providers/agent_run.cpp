@@ -1,7 +1,5 @@
 #include "providers/agent_run.h"
 
-#include <unistd.h>
-
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/time.h"
@@ -128,10 +126,8 @@ class Leftovers {
   public:
     explicit Leftovers(const AgentRun& agent) : agent_(agent) {}
     ~Leftovers() {
-        for (const char* const name : agent_.program.left_folders)
-            ::rmdir((agent_.folder / name).c_str());  // does nothing when something is in it
         try {
-            programs::remove_left_covers(agent_.folder);
+            programs::remove_left_covers(agent_.folder, agent_.program.left_folders);
         } catch (const std::exception&) {
             // The next run in this folder tries again.
         }

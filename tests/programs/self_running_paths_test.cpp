@@ -1,5 +1,6 @@
 #include "programs/self_running_paths.h"
 
+#include "platform/line_reader.h"
 #include "programs/work_folder.h"
 
 namespace programs {
@@ -48,6 +49,26 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
         EXPECT_EQ(runs_by_itself(place.project, path), runs) << path;
         EXPECT_EQ(runs_by_itself(place.project, place.project / path), runs) << path;
     }
+}
+
+TEST(SelfRunningPaths, StayCoveredWhileASandboxWorksThere) {
+    const WorkFolder place;
+    const std::filesystem::path project = place.project / "my project";
+    place.shell("mkdir -p 'my project/.codex'; cd 'my project'; touch .mcp.json; chmod 444 .mcp.json");
+    const auto covers = [&] {
+        remove_left_covers(project, std::vector{".codex"});
+        return place.shell("ls -A 'my project'");
+    };
+    {
+        platform::Child sandbox{
+            {.arguments = {"bwrap", "--dev-bind", "/", "/", "--ro-bind", "/dev/null", project / ".mcp.json",
+                           "--tmpfs", project / ".codex", "sh", "-c", "echo ready; read end"}}};
+        platform::LineReader lines{sandbox.output(), 100};
+        std::string_view line;
+        ASSERT_EQ(lines.next(line, std::chrono::seconds{30}), platform::LineReader::line);
+        EXPECT_EQ(covers(), ".codex\n.mcp.json\n");
+    }
+    EXPECT_EQ(covers(), "");
 }
 
 }  // namespace
