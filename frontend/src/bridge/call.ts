@@ -36,9 +36,13 @@ export function closeWindow() {
 
 /**
  * Tells whoever listens instead of looking. Browsers speak by themselves what is marked as `status` or `alert`; WebKitGTK
- * hands no such mark on, so the window says it.
+ * hands no such mark on, so the window says it. As there, nothing is said of what is behind the lock: `from` is where
+ * the text stands, if that may be before it.
  */
-export const speak = (text: string) => window.webkit?.messageHandlers?.speak?.postMessage(text);
+export function speak(text: string, from?: Element) {
+  const isHidden = from ? from.closest("[inert]") : document.querySelector("[inert]");
+  if (!isHidden) window.webkit?.messageHandlers?.speak?.postMessage(text);
+}
 
 /** Longer texts would make the window stand still as messages; they go as streams, both ways. */
 const longestMessage = 1 << 20;

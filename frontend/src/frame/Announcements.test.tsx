@@ -1,10 +1,13 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
+import { Refusal } from "../bridge/call";
 import type { Task } from "../bridge/records";
 import { answerToolRequest, followToolRequests } from "../bridge/waiting";
 import { workspace } from "../bridge/workspace";
 import { Announcements } from "./Announcements";
+import { Lockable } from "./LockScreen";
+import { lockStatus } from "./lock";
 import "../../test/patience";
 
 const call = vi.hoisted(() => vi.fn());
@@ -57,4 +60,28 @@ test("of a team's work, only the answer to the person is told", async () => {
   }
   await waitFor(() => expect(told.join()).toContain("Three beds"));
   expect(told).toEqual([expect.stringContaining("Two beds"), expect.stringContaining("Three beds")]);
+});
+
+test("behind the lock nothing is told, but why it didn't open is", async () => {
+  const told: string[] = [];
+  window.webkit = { messageHandlers: { speak: { postMessage: (text) => void told.push(text) } } };
+  call.mockImplementation(async (command: string) => {
+    if (command === "app_lock") throw new Refusal("No answer");
+    return command === "workspace_call" ? { output: "Four beds" } : [];
+  });
+  lockStatus.set({ enabled: true, idleMinutes: 0, locked: true, available: "available" });
+  render(
+    <Lockable>
+      <Announcements />
+    </Lockable>,
+  );
+  const put = (status: string) => {
+    const task = { id: "run", status, createdAt: 1 } as Task;
+    act(() => workspace.set((current) => ({ ...current, tasks: { run: task } })));
+  };
+  put("running");
+  put("completed");
+  await waitFor(() => expect(document.body.textContent).toContain("Four beds"));
+  act(() => screen.getByText("Unlock").click());
+  await waitFor(() => expect(told).toEqual(["No answer"]));
 });

@@ -110,7 +110,7 @@ export function Problem({ problem, onRetry, retry }: ProblemProps) {
   const words = explain(problem);
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    speak(words);
+    speak(words, frame.current!);
     toField(frame.current!);
   }, [words]);
   return (
