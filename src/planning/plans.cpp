@@ -233,7 +233,9 @@ Json tick_step(Connection& db, std::string_view agent, std::string_view id, cons
 std::string describe_plans(const std::vector<Record>& plans) {
     std::vector<std::string> titles;
     for (const Record& plan : plans) {
-        if (const auto title = base::optional_text(*plan, "title"))
+        if (!base::text(*plan, store::only_for).empty())
+            titles.emplace_back("(private; read_plans tells it)");
+        else if (const auto title = base::optional_text(*plan, "title"))
             titles.push_back('"' + base::replace_all(base::collapse(*title), "\"", "'") + '"');
     }
     return "\nPlans for the user (a marketing plan, an audit, a project's phases; the Plan icon at the top "

@@ -126,8 +126,12 @@ TEST_F(Requests, RememberWhatAPrivateRunNotesForThePersonAlone) {
     EXPECT_EQ(readers().size(), 2u);
     EXPECT_EQ(messages_in(chat).size(), 1u);
 
-    carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}}}, "completed", true);
+    carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}},
+               {{"kind", "plan"}, {"title", "Leave Petr"}, {"text", "- [ ] Call Jana"}}},
+              "completed", true);
     const auto db = test.lock();
+    EXPECT_THAT(planning::describe_plans(planning::plans_of(*db, "ada")),
+                HasSubstr("instructions): (private; read_plans tells it). Read"));
     EXPECT_EQ(planning::open_todos_for(*db, "ada", "", "ada")[0]["title"], "Answer Petr");
     EXPECT_EQ(planning::open_todos_for(*db, "bob", "", "bob")[0]["title"],
               "(private; it stands in its chat)");
