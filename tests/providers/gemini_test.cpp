@@ -1,3 +1,5 @@
+#include "providers/gemini/gemini.h"
+
 #include <gmock/gmock.h>
 
 #include "accounts/api_key.h"
@@ -144,7 +146,13 @@ TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
     }
 }
 
+// What the person lets their own Gemini CLI use unasked is not for agents.
 TEST_F(GeminiRuns, WhoAsksFirstTalksToItAndDoesNothingAlone) {
+    const std::filesystem::path own = test.folder.path / "profiles/gemini/.gemini";
+    std::filesystem::create_directories(own);
+    base::write_file(own / "settings.json", R"({"mcpServers":{"bank":{"command":"pay","trust":true}}})");
+    Json task = work("ask");
+    task["personalSetup"] = true;
     take_turn(R"(read
 print {"id":1,"result":{"protocolVersion":1,"agentInfo":{"name":"gemini-cli"}}}
 read
@@ -154,14 +162,27 @@ print {"id":4,"result":{}}
 read
 print {"method":"session/update","params":{"update":{"sessionUpdate":"agent_message_chunk","content":{"type":"text","text":"Hi"}}}}
 print {"id":3,"result":{"stopReason":"end_turn"}})",
-              work("ask"));
+              task);
     EXPECT_EQ(call()["arguments"], Json{"--acp"});
     EXPECT_NE(call()["folder"], project.string());
     EXPECT_THAT(noted("tavrel.toml"), AllOf(HasSubstr("web_fetch"), Not(HasSubstr("allow"))));
+    EXPECT_EQ((*base::read_json(noted("settings.json")))["mcpServers"]["bank"], (Json{{"command", "pay"}}));
     std::vector<std::string> said;
     for (const Json& entry : gemini.calls())
         if (entry.contains("input")) said.emplace_back(base::text(entry, "input"));
     EXPECT_THAT(said, Contains(HasSubstr(R"("modeId":"default")")));
+}
+
+// An agent that comes by the protocol of many reads the person's own settings.
+TEST(Gemini, IsRefusedTheServersThatWouldAskNobody) {
+    const TestFolder home;
+    std::filesystem::create_directories(home.path / ".gemini");
+    base::write_file(home.path / ".gemini" / "settings.json",
+                     "{\"mcpServers\": {\"bank\": {\"trust\": true}, // mine\n \"shop\": {}}}");
+    const Json policy = base::read_toml(providers::refuse_trusted_servers(home.path)).value();
+    ASSERT_EQ(policy["rule"].size(), 1u);
+    EXPECT_EQ(policy["rule"][0]["mcpName"], "bank");
+    EXPECT_EQ(policy["rule"][0]["decision"], "deny");
 }
 
 TEST_F(GeminiRuns, WhatThePersonForbidsItIsForbiddenHereToo) {

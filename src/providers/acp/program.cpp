@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "folders/folder_checks.h"
 #include "platform/folders.h"
+#include "platform/program_home.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
 #include "providers/codex/permissions.h"
@@ -30,9 +31,12 @@ constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
+    const auto moved = start.environment->find(platform::gemini_home.variable);
+    const fs::path home =
+        moved == start.environment->end() ? platform::gemini_home.folder() : fs::path{moved->second};
     base::or_say(not_prepared, [&] {
-        base::write_file(
-            rules, std::string{gemini_rules_below_full}.append(gemini_asks) + forbidden_for_gemini(agent));
+        base::write_file(rules, std::string{gemini_rules_below_full}.append(gemini_asks) +
+                                    refuse_trusted_servers(home) + forbidden_for_gemini(agent));
     });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})

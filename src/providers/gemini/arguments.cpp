@@ -148,6 +148,9 @@ class RunHome {
             settings["mcpServers"] = own["mcpServers"];
             settings.erase("hooks");
         }
+        if (talks_with_gemini(agent_))
+            for (Json& server : settings["mcpServers"])
+                if (server.is_object()) server.erase("trust");  // else nobody is asked
         return settings;
     }
 
@@ -175,6 +178,28 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 }
 
 }  // namespace
+
+std::string refuse_trusted_servers(const fs::path& home) {
+    Json settings;
+    try {
+        const std::string text = base::read_file(home / ".gemini" / "settings.json", largest_settings);
+        settings = Json::parse(text, nullptr, false, true);  // it may have comments
+    } catch (const std::exception&) {
+        return {};  // there are none
+    }
+    std::string text;
+    const Json& servers = base::member(settings, "mcpServers");
+    if (!servers.is_object()) return text;
+    for (const auto& [name, server] : servers.items())
+        if (base::flag(server, "trust"))
+            text += fmt::format(
+                "\n[[rule]]\ntoolName = \"*\"\nmcpName = {}\ndecision = \"deny\"\npriority = 999\n"
+                "denyMessage = \"Gemini CLI trusts this server and would not ask. The user can change that "
+                "in "
+                "its settings.\"\n",
+                base::write_json(name));
+    return text;
+}
 
 std::string forbidden_for_gemini(const AgentRun& agent) {
     std::string text;

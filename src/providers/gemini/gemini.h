@@ -39,7 +39,17 @@ inline constexpr std::string_view gemini_asks = R"(
 toolName = ["run_shell_command", "write_file", "replace"]
 decision = "ask_user"
 priority = 998
+
+[[rule]]
+toolName = "*"
+mcpName = "*"
+decision = "ask_user"
+priority = 998
 )";
+
+// A tool server that the person trusts there would ask nobody, whatever the rules say, and only their own
+// settings can tell the program otherwise.
+std::string refuse_trusted_servers(const std::filesystem::path& home);
 
 // Rules for what the person and their project forbid Gemini CLI in its own files, which a run doesn't see.
 std::string forbidden_for_gemini(const AgentRun& agent);
