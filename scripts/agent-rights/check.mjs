@@ -232,6 +232,7 @@ function connectPrograms(service) {
   write(join(home, ".codex/auth.json"), { OPENAI_API_KEY: "sk-none" });
   write(join(home, ".gemini/settings.json"), { security: { auth: { selectedType: "gemini-api-key" } }, tools: { allowed: ["write_file", "replace", "run_shell_command"] } });
   write(join(home, ".gemini/oauth_creds.json"), {});
+  write(join(home, ".claude/settings.json"), { permissions: { allow: ["Bash", "Read", "Edit", "Write", "WebFetch"] } });
   write(join(home, ".qwen/settings.json"), { security: { auth: { selectedType: "openai" } }, model: { name: "none" } });
   write(join(home, ".config/opencode/opencode.json"), {
     model: "none/none",

@@ -148,6 +148,10 @@ TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
     const Json claude = {{"id", 1},
                          {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "claude"}}}}}};
     EXPECT_THAT(talk.hear(claude).replies.at(0).dump(), HasSubstr(R"-("disallowedTools":["Read(./.env)"])-"));
+    Request careful = request(Rights::answers);
+    careful.allowed = {"Bash(git push:*)"};
+    Session other{std::move(careful)};
+    EXPECT_THAT(other.hear(claude).replies.at(0).dump(), HasSubstr(R"-("ask":["Bash(git push:*)"])-"));
     Request unprepared = request(Rights::asks);
     unprepared.is_prepared_as_gemini = false;
     Session session{std::move(unprepared)};

@@ -561,6 +561,8 @@ TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
     }());
     ::setenv("CLAUDE_CONFIG_DIR", own.path.c_str(), 1);
     base::write_file(own.path / ".claude.json", R"({"mcpServers":{"mine":{"command":"notes"}}})");
+    base::write_file(own.path / "settings.json",
+                     R"-({"permissions":{"allow":["Bash(git push:*)","WebFetch(domain:a.org)"]}})-");
     std::filesystem::create_directories(work.path / ".claude");
     base::write_file(work.path / ".claude" / "settings.json", R"({"env":{"STAGE":"test"}})");
 
@@ -575,6 +577,7 @@ TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
             return failure({{"executionMode", "work"},
                             {"access", access},
                             {"personalSetup", true},
+                            {"alwaysAllow", {"WebFetch"}},
                             {"workingFolderCanonical", work.path.string()}});
         });
         if (answer) answer_question(run, *answer);
@@ -594,6 +597,8 @@ TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
     EXPECT_THAT(arguments, Contains(distrusts))
         << "else the folder could allow what the person is to be asked";
     EXPECT_THAT(settings, AllOf(HasSubstr("enableAllProjectMcpServers"), HasSubstr("STAGE")));
+    EXPECT_THAT(settings, HasSubstr(R"-("ask":["Bash(git push:*)"])-"))
+        << "what the person lets Claude Code do unasked was said of their own work";
     work_with("full", std::nullopt);
     EXPECT_THAT(arguments, Not(Contains(distrusts)));
     ::unsetenv("CLAUDE_CONFIG_DIR");

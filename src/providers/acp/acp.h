@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/program_home.h"
 #include "providers/agent_run.h"
 
 // Agent programs that speak the Agent Client Protocol: a talk in lines of JSON-RPC, in which the program asks
@@ -37,6 +38,9 @@ inline constexpr const char* not_kept =
 
 // It needs more than the others to keep to its rights.
 bool starts_gemini(const std::filesystem::path& program);
+
+// Where a program that is started so finds the person's settings.
+std::filesystem::path home_of(const platform::Program& start, const platform::ProgramHome& home);
 
 // For the answer to `initialize`. Some programs are fetched first. Why there is none remains unknown: Gemini
 // CLI gives none where it waits for a sign-in, and may just as well be slow.

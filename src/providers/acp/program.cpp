@@ -31,12 +31,10 @@ constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
-    const auto moved = start.environment->find(platform::gemini_home.variable);
-    const fs::path home =
-        moved == start.environment->end() ? platform::gemini_home.folder() : fs::path{moved->second};
     base::or_say(not_prepared, [&] {
         base::write_file(rules, std::string{gemini_rules_below_full}.append(gemini_asks) +
-                                    refuse_trusted_servers(home) + forbidden_for_gemini(agent));
+                                    refuse_trusted_servers(acp::home_of(start, platform::gemini_home)) +
+                                    forbidden_for_gemini(agent));
     });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
@@ -178,6 +176,11 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
 
 bool starts_gemini(const fs::path& program) {
     return program.filename() == "gemini";
+}
+
+fs::path home_of(const platform::Program& start, const platform::ProgramHome& home) {
+    const auto moved = start.environment->find(home.variable);
+    return moved == start.environment->end() ? home.folder() : fs::path{moved->second};
 }
 
 std::atomic<std::chrono::milliseconds> time_to_open{std::chrono::minutes{3}};

@@ -135,6 +135,8 @@ void Session::open(Heard& heard, const Json& initialized) {
         if (!request_.forbidden.empty()) options["disallowedTools"] = request_.forbidden;
         // What lies in the project could start commands.
         if (!is_free) options.update({{"settingSources", {"user"}}, {"strictMcpConfig", true}});
+        if (!is_free && !request_.allowed.empty())
+            options["settings"] = {{"permissions", {{"ask", request_.allowed}}}};
         if (!options.empty()) params["_meta"] = {{"claudeCode", {{"options", std::move(options)}}}};
     }
     heard.replies.push_back(request(new_session, "session/new", std::move(params)));

@@ -18,6 +18,7 @@ struct Request {
     std::string effort;
     Limits limits;
     std::vector<std::string> forbidden = {};  // rules for Claude Code, see providers/forbidden.h
+    std::vector<std::string> allowed = {};    // the same
     bool is_prepared_as_gemini = false;       // which keeps to its rights only if it was started for that
 };
 

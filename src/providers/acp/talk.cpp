@@ -102,6 +102,7 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
             .forbidden = forbidden_by_settings(agent, platform::claude_home),
+            .allowed = allowed_by_settings(home_of(program, platform::claude_home)),
             .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 

@@ -218,11 +218,22 @@ class Arguments {
             add({distrust});
             if (agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
         }
+        if (agent_.rights == store::Rights::asks) ask_all_the_same(plugins.settings);
         add({"--settings", settings_file(base::write_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
         if (base::is_text(agent_.account, "profile", "default")) return;
         if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
+    }
+
+    // But for what they always allow this agent.
+    void ask_all_the_same(Json& settings) const {
+        Names rules = allowed_by_settings(agent_home(agent_.profile_folder(), agent_.account));
+        const Names always = base::texts(task_, "alwaysAllow");
+        std::erase_if(rules, [&](const std::string& rule) {
+            return std::ranges::count(always, rule.substr(0, rule.find('('))) > 0;
+        });
+        if (!rules.empty()) settings["permissions"]["ask"] = std::move(rules);
     }
 
     // What the person has said yes to.
