@@ -62,6 +62,19 @@ test("of a team's work, only the answer to the person is told", async () => {
   expect(told).toEqual([expect.stringContaining("Two beds"), expect.stringContaining("Three beds")]);
 });
 
+test("work that waits for a review is told as done, not as waiting to begin", async () => {
+  const run = { id: "run", status: "running", createdAt: 1, prompt: "Sow" } as Task;
+  call.mockImplementation(async (command: string) => (command === "workspace_call" ? { output: "Sown" } : []));
+  window.location.hash = "#/reception";
+  render(<Announcements />);
+  const put = (task: Task) => act(() => workspace.set((current) => ({ ...current, tasks: { run: task } })));
+  put(run);
+  put({ ...run, status: "completed", pendingMerge: true });
+  await waitFor(() =>
+    expect(document.body.textContent).toMatch(/^[^.]+ has finished. Sown. These changes are in a copy/),
+  );
+});
+
 test("behind the lock nothing is told, but why it didn't open is", async () => {
   const told: string[] = [];
   window.webkit = { messageHandlers: { speak: { postMessage: (text) => void told.push(text) } } };

@@ -25,7 +25,8 @@ function nameOf(run: string): string {
 /** Of what a run asks at once, one after the other is shown. */
 const shownOf = (run: string) => toolRequestsOf(run)[0]?.id ?? run;
 
-function questionOf(run: string): string {
+/** Nothing for changes that wait for a word: who hears that the work is done hears of them then. */
+function questionOf(run: string): string | undefined {
   const [request] = toolRequestsOf(run);
   const name = nameOf(run);
   if (request) {
@@ -33,6 +34,7 @@ function questionOf(run: string): string {
     return [`${name} ${wish.wish}`, shortly(subjectOf(wish))].filter(Boolean).join(": ");
   }
   const task = workspace.get().tasks[run]!;
+  if (isOver(task)) return undefined;
   return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(requestOf(task)));
 }
 
@@ -49,6 +51,12 @@ async function wordsOf(task: Task): Promise<string> {
 function isRead(task: Task): boolean {
   const place = currentPlace();
   return openAt(place).page.id === "reception" || (place.page === "chat" && place.rest[0] === chatOf(task));
+}
+
+async function changesOf(task: Task | undefined): Promise<string | undefined> {
+  if (!task?.pendingMerge) return undefined;
+  const { stateOf } = await import("../parts/Decisions");
+  return stateOf(task);
 }
 
 async function endOf(run: string): Promise<string | undefined> {
@@ -80,7 +88,10 @@ export function Announcements() {
     const asks = waiting.filter((_, index) => !before.current.questions.includes(questions[index]!));
     const ends = before.current.going.filter((run) => !going.includes(run));
     before.current = { questions, going };
-    void Promise.all([...asks.map(questionOf), ...ends.map(endOf)]).then((all) => {
+    void Promise.all([
+      ...asks.map(questionOf),
+      ...ends.flatMap((run) => [endOf(run), changesOf(workspace.get().tasks[run])]),
+    ]).then((all) => {
       const news = [...new Set(all.filter(Boolean))];
       if (news.length > 0) tell(news.join(". "));
     });
