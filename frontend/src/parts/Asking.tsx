@@ -86,7 +86,13 @@ export function Asking({ title, about, children, answers }: AskingProps) {
     return () => void (element.contains(document.activeElement) && setTimeout(goOn));
   }, []);
   return (
-    <section ref={section} data-asking className={css.asking} role="group" aria-labelledby={what}>
+    <section
+      ref={section}
+      data-asking
+      className={css.asking}
+      role="group"
+      aria-label={showInLine([title, about].filter(Boolean).join(" "))}
+    >
       <h2 id={`${id}-title`}>{showInLine(title)}</h2>
       <span id={`${id}-about`} hidden>
         {about && showInLine(about)}

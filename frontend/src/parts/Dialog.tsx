@@ -4,6 +4,7 @@ import { createPortal } from "react-dom";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Dialog.module.css";
+import { noteClosed } from "./focus";
 
 interface Props {
   title: string;
@@ -48,6 +49,7 @@ export function showModal(dialog: HTMLDialogElement): () => void {
   dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();
+    noteClosed();
     queueMicrotask(() => document.activeElement === document.body && opener?.focus());
   };
 }

@@ -6,6 +6,7 @@ import { t } from "../texts";
 import { explain } from "../texts/problems";
 import { Button, IconButton } from "./Button";
 import css from "./Toast.module.css";
+import { goOnAt } from "./focus";
 import { Ways } from "./Ways";
 
 interface Toast {
@@ -148,8 +149,11 @@ window.addEventListener("beforeunload", () => void closeNotices());
 export function Toasts() {
   const all = useStore(toasts);
   const list = useRef<HTMLUListElement>(null);
+  /** Where somebody was who went from there to a notice, and is again when that is gone. */
+  const before = useRef<HTMLElement>(undefined);
   useLayoutEffect(() => {
     const notices = list.current!;
+    goOnAt(before.current);
     // Shown anew each time, because a dialog that opened since would otherwise cover it.
     notices.hidePopover();
     if (all.length === 0) return void (notices.style.left = "");
@@ -162,10 +166,26 @@ export function Toasts() {
       pause = Math.min(2 * pause, 1600);
       timer = setTimeout(look, pause);
     }, pause);
-    return () => clearTimeout(timer);
+    // A way back is gone soon, and stands behind all of the page: the next Tab leads there, and on from where one was.
+    const lead = ({ key, shiftKey }: KeyboardEvent) => {
+      if (key !== "Tab" || shiftKey) return;
+      removeEventListener("keydown", lead);
+      if (notices.matches(":focus-within") || !all.some(({ action }) => action)) return;
+      notices.hidePopover();
+      before.current = document.activeElement as HTMLElement;
+      notices.showPopover({ source: before.current });
+    };
+    addEventListener("keydown", lead);
+    return () => {
+      clearTimeout(timer);
+      removeEventListener("keydown", lead);
+    };
   }, [all]);
+  const leave = ({ currentTarget, relatedTarget }: React.FocusEvent) => {
+    if (!currentTarget.contains(relatedTarget)) before.current = undefined;
+  };
   return (
-    <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts}>
+    <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts} onBlur={leave}>
       {all.map((toast) => (
         <Item key={toast.id} {...toast} />
       ))}

@@ -62,10 +62,17 @@ function toHeading(place: Element): HTMLElement | undefined {
 /** The window's title when a heading got the focus last. */
 let title = "";
 
-/** A new title is read out by itself. Where it stays, not every screen reader says what has the focus. */
+/** When a dialog was closed last. */
+let closed = -Infinity;
+export const noteClosed = () => void (closed = performance.now());
+
+/**
+ * A new title is read out by itself, but for a screen reader that still takes a closed dialog for the window. Where the
+ * title stays, not every screen reader says what has the focus.
+ */
 const sayWhere = (heading: HTMLElement) =>
   setTimeout(() => {
-    if (document.title === title) speak(heading.textContent);
+    if (document.title === title || performance.now() - closed < 2 * pause) speak(heading.textContent);
     title = document.title;
   });
 

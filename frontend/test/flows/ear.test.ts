@@ -33,6 +33,12 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await page.getByRole("button", { name: /^More for A letter/ }).press("Enter");
   await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
   await hear("Chat archived. Undo");
+  await page.keyboard.press("Tab"); // the notice is gone sooner than somebody comes through the page
+  await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Undo");
+  await page.keyboard.press("Enter");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement!.closest("main ul, [role=list]")?.ariaLabel))
+    .toBe("Chats");
 
   await visit("chat/chat-0");
   await page.getByRole("article").last().waitFor();
