@@ -20,6 +20,7 @@ constexpr gboolean developer_tools = DEVELOPER_TOOLS;
 constexpr int width = 1440, height = 960, least_width = 800, least_height = 600;
 constexpr guint longest_farewell_ms = 2000;
 constexpr guint notice_seconds = 10;
+constexpr guint stuck_seconds = 5;
 
 WebKitWebContext* create_context(const std::filesystem::path& storage, bool automation) {
     const Object<WebKitWebsiteDataManager> data{
@@ -184,9 +185,8 @@ void WebKitShell::create_view(const Settings& settings) {
                                                     if (reason != WEBKIT_WEB_PROCESS_TERMINATED_BY_API)
                                                         page_failed(Program::crashed);
                                                 });
-    on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive", [this](GParamSpec*) {
-        if (!webkit_web_view_get_is_web_process_responsive(view_)) page_failed(Program::hangs);
-    });
+    on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive",
+                          [this](GParamSpec*) { watch_stuck_page(); });
     // The page names what it shows: "Work – Tavrel". The name of a separate workspace stays behind that.
     on<void(GParamSpec*)>(view_, "notify::title", [this, name = settings.title](GParamSpec*) {
         constexpr std::string_view app = "Tavrel";
@@ -381,6 +381,21 @@ void WebKitShell::load_changed(WebKitLoadEvent event) {
     events_.start(view_);
     program_.page_loaded();
     if (!gtk_window_get_icon(window_)) set_icon(window_, program_);
+}
+
+// A page is said to be stuck also when it waits for this process, which a screen reader can hold up at each
+// key. So it gets time to answer, and what has arrived from it is looked at first.
+void WebKitShell::watch_stuck_page() {
+    if (stuck_) g_source_remove(stuck_);
+    stuck_ = 0;
+    if (webkit_web_view_get_is_web_process_responsive(view_)) return;
+    const auto give_up = [](gpointer self) -> gboolean {
+        auto* const shell = static_cast<WebKitShell*>(self);
+        shell->stuck_ = 0;
+        shell->page_failed(Program::hangs);
+        return G_SOURCE_REMOVE;
+    };
+    stuck_ = g_timeout_add_seconds_full(G_PRIORITY_LOW, stuck_seconds, give_up, this, nullptr);
 }
 
 void WebKitShell::page_failed(Program::Failure failure) {

@@ -36,6 +36,7 @@ class WebKitShell final : public Shell {
     void speak(const std::string& text);
     void answered(bool may_close);
     void load_changed(WebKitLoadEvent event);
+    void watch_stuck_page();
     void page_failed(Program::Failure failure);
     void end();
 
@@ -48,6 +49,7 @@ class WebKitShell final : public Shell {
     Dialogs dialogs_;
     Desktop desktop_;
     guint patience_ = 0;  // with a page that was asked whether the window may close
+    guint stuck_ = 0;     // waits for a page that doesn't answer
     std::function<void()> closes_;
     bool closing_ = false;
     bool closed_ = false;
