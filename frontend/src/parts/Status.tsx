@@ -9,7 +9,7 @@ export function Status({ className, children }: { className?: string; children: 
     const text = line.current!.textContent;
     if (text === said.current) return; // `innerText` would lay out the page at each key beside a field
     said.current = text;
-    if (text.trim()) speak(line.current!.innerText.trim());
+    if (text.trim()) speak(line.current!.innerText.trim(), line.current!);
   });
   return (
     <p ref={line} role="status" className={className}>
