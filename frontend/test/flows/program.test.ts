@@ -50,7 +50,7 @@ walk(
     await page.getByRole("heading", { name: "Ben is ready and waiting for your approval" }).waitFor();
     await page.getByRole("link", { name: /^Work.*1/ }).press("Enter");
     await press("Let it start");
-    await page.getByText("These changes are in a copy, waiting for your review.").waitFor();
+    await page.getByRole("main").getByText("These changes are in a copy, waiting for your review.").waitFor();
     expect(made("offer.txt")).toBeUndefined();
     await press("Apply");
     await page
