@@ -178,13 +178,21 @@ export const formatDays = (weekday: "narrow" | "short" | "long"): string[] => {
   return [5, 6, 7, 8, 9, 10, 11].map((day) => format.format(Date.UTC(2026, 0, day)));
 };
 
+/** "31 Jan", with the year where it is another one. */
+const shortDate = (date: Date, now: Date) =>
+  formatDate(date, {
+    day: "numeric",
+    month: "short",
+    ...(date.getFullYear() === now.getFullYear() ? {} : { year: "numeric" }),
+  });
+
 /** "today 14:05", "tomorrow 07:00", "Fri 07:00", else the date: for what is still to come. */
 export function formatComing(date: Date, now = new Date()): string {
   const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
   const days = Math.round((midnight(date) - midnight(now)) / 86_400_000);
   const time = formatDate(date, { timeStyle: "short" });
   if (days < 2) return `${formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day")} ${time}`;
-  return `${formatDate(date, days < 7 ? { weekday: "long" } : { day: "numeric", month: "short" })} ${time}`;
+  return `${days < 7 ? formatDate(date, { weekday: "long" }) : shortDate(date, now)} ${time}`;
 }
 
 /** "31 Jan 2026, 14:05" */
@@ -199,9 +207,7 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   if (past < 3600) return relative.format(-Math.floor(past / 60), "minute");
   if (past < 86_400) return relative.format(-Math.floor(past / 3600), "hour");
   if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
-  const date = new Date(seconds * 1000);
-  const sameYear = date.getFullYear() === new Date(now * 1000).getFullYear();
-  return formatDate(date, { day: "numeric", month: "short", ...(sameYear ? {} : { year: "numeric" }) });
+  return shortDate(new Date(seconds * 1000), new Date(now * 1000));
 }
 
 /** "today", "tomorrow", "Friday" within a week, else the date. Takes a day such as 2026-11-20. */
@@ -212,9 +218,5 @@ export function formatDay(day: string, now = new Date()): string {
   const days = Math.round((then.getTime() - today.getTime()) / 86_400_000);
   if (Math.abs(days) <= 1) return formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day");
   if (days > 1 && days < 7) return formatDate(then, { weekday: "long" });
-  return formatDate(then, {
-    day: "numeric",
-    month: "short",
-    ...(year === now.getFullYear() ? {} : { year: "numeric" }),
-  });
+  return shortDate(then, now);
 }
