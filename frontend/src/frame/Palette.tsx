@@ -92,13 +92,14 @@ function Open() {
     >
       <label className={css.search}>
         <Search aria-hidden />
+        {/* Without words in its label, a screen reader looks around for some, and often says nothing in the end. */}
+        <span className="only-spoken">{t("Search or do something", "Hledat nebo něco udělat")}</span>
         <input
           role="combobox"
           aria-expanded="true"
           aria-controls={id}
           spellCheck={false}
           aria-activedescendant={steers && found[at] ? `${id}-${at}` : undefined}
-          aria-label={t("Search or do something", "Hledat nebo něco udělat")}
           placeholder={t("Search or do something", "Hledat nebo něco udělat")}
           value={search}
           onChange={(event) => {
