@@ -170,9 +170,12 @@ export function Toasts() {
     const lead = ({ key, shiftKey }: KeyboardEvent) => {
       if (key !== "Tab" || shiftKey) return;
       removeEventListener("keydown", lead);
-      if (notices.matches(":focus-within") || !all.some(({ action }) => action)) return;
+      const at = document.activeElement as HTMLElement;
+      // Whoever fills in a form goes on to its next field.
+      if (at.matches(":read-write, select") || notices.contains(at)) return;
+      if (!all.some(({ action }) => action)) return;
       notices.hidePopover();
-      before.current = document.activeElement as HTMLElement;
+      before.current = at;
       notices.showPopover({ source: before.current });
     };
     addEventListener("keydown", lead);

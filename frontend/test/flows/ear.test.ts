@@ -39,6 +39,11 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await expect
     .poll(() => page.evaluate(() => document.activeElement!.closest("main ul, [role=list]")?.ariaLabel))
     .toBe("Chats");
+  await page.getByRole("button", { name: /^More for A letter/ }).press("Enter");
+  await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
+  await page.getByRole("button", { name: "Undo" }).waitFor();
+  await page.getByRole("searchbox", { name: "Search chats" }).press("Tab"); // whoever writes isn't led away
+  expect(await page.evaluate(() => document.activeElement!.textContent)).not.toBe("Undo");
 
   await visit("chat/chat-0");
   await page.getByRole("article").last().waitFor();
