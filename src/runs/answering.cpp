@@ -3,12 +3,10 @@
 #include <algorithm>
 
 #include "accounts/limits.h"
-#include "base/failure.h"
 #include "runs/routing.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/page/run_lists.h"
-#include "store/quick_record.h"
 #include "store/records.h"
 #include "store/rights.h"
 
@@ -20,27 +18,11 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Only there are the latest files of the chat known.
-std::string account_with_files(Connection& db, std::string_view conversation) {
-    std::vector<std::int64_t> rows = store::find_rows(db, Table::tasks, {.conversation = conversation});
-    for (; !rows.empty(); rows.pop_back()) {
-        for (const store::StoredRun& stored : store::load_runs(db, {rows.back()})) {
-            try {
-                const store::QuickRecord run{stored.sealed};
-                if (run.has_items("attachments")) return std::string{run.text("accountId")};
-            } catch (const Failure&) {
-                // A broken one keeps nobody from writing.
-            }
-        }
-    }
-    return {};
-}
-
 // Agent programs remember what was said to them, so a chat stays with its account.
 void stay(Connection& db, std::string_view conversation, accounts::Wanted wanted, Answering& answering) {
     const Record header = store::load_header(db, conversation);
     if (!header || !base::is_text(*header, "type", "native")) return;
-    std::vector<std::string> ids{account_with_files(db, conversation),
+    std::vector<std::string> ids{store::account_with_files(db, conversation),
                                  std::string{base::text(*header, "accountId")}};
     const bool has_files = !ids.front().empty();
     wanted.files |= has_files;

@@ -30,6 +30,7 @@ struct Known {
     bool is_hidden = false;
     bool is_undecided = false;
     bool has_changes = false;
+    bool has_files = false;
 
     std::int64_t time() const { return created ? created : at; }
 };
@@ -77,17 +78,18 @@ Known read_known(const AnyRecord& record) {
     known.is_hidden = is_hidden_run(record);
     known.is_undecided = record.flag("pendingMerge") || record.flag("changesUnknown");  // not listed yet
     known.has_changes = record.has_items("changes");
+    known.has_files = record.has_items("attachments");
     return known;
 }
 
 void insert(Connection& db, Table table, std::int64_t row, const Known& known) {
     db.run(
         "INSERT OR REPLACE INTO temp.record_index "
-        "VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15,?16)",
+        "VALUES(?1,?2,?3,?4,?5,?6,?7,?8,?9,?10,?11,?12,?13,?14,?15,?16,?17)",
         static_cast<int>(table), row, known.kind, known.status, known.conversation, known.context,
         known.agent, known.project, known.account, known.task, known.origin, known.time(),
         known.finished ? known.finished : known.time(), known.is_hidden, known.is_undecided,
-        known.has_changes);
+        known.has_changes, known.has_files);
 }
 
 struct Deleted {
@@ -129,7 +131,8 @@ void open_record_index(Connection& db) {
     db.script(
         "CREATE TABLE temp.record_index(place INTEGER,row INTEGER,kind TEXT,status TEXT,conversation TEXT,"
         "context TEXT,agent TEXT,project TEXT,account TEXT,task TEXT,origin TEXT,time INTEGER,ended INTEGER,"
-        "hidden INTEGER,undecided INTEGER,changed INTEGER,PRIMARY KEY(place,row)) WITHOUT ROWID;"
+        "hidden INTEGER,undecided INTEGER,changed INTEGER,files INTEGER,"
+        "PRIMARY KEY(place,row)) WITHOUT ROWID;"
         "CREATE INDEX temp.record_status ON record_index(place,status);"
         "CREATE INDEX temp.record_kind ON record_index(place,kind);"
         "CREATE INDEX temp.record_conversation ON record_index(place,conversation);"

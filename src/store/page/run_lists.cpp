@@ -239,6 +239,15 @@ std::vector<StoredRun> current_runs(Connection& db) {
     return load_runs(db, rows);
 }
 
+std::string account_with_files(Connection& db, std::string_view conversation) {
+    fill_record_index(db, Table::tasks);
+    Rows latest = db.query(
+        "SELECT account FROM temp.record_index INDEXED BY record_conversation "
+        "WHERE place=?1 AND conversation=?2 AND files=1 ORDER BY row DESC LIMIT 1",
+        static_cast<int>(Table::tasks), conversation);
+    return latest.next() ? latest.text_copy(0) : "";
+}
+
 EndedSearch read_ended_search(const Json& filters) {
     return {.query = std::string{base::text(filters, "query")},
             .agent = std::string{base::text(filters, "agent")},

@@ -2,6 +2,7 @@
 
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "store/records.h"
@@ -24,6 +25,9 @@ Json shown_attempts(const Json& attempts);
 
 // Those that go on or wait for the person's word, and the latest.
 std::vector<StoredRun> current_runs(Connection& db);
+
+// The account that got the latest files of a chat: only there are they known. Empty where there are none.
+std::string account_with_files(Connection& db, std::string_view conversation);
 
 // What the list of finished work is asked for. A filter that is left empty lets everything through.
 struct EndedSearch {
