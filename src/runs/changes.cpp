@@ -72,7 +72,8 @@ Json list_outside(const Json& task) {
         const fs::path file = text.substr(start + 1);
         const fs::path place = file.parent_path();  // the file itself may be gone, and a long name is cut
         std::error_code error;
-        const bool is_kept = fs::exists(place, error) && !base::is_inside(place, fs::temp_directory_path());
+        const bool is_kept =
+            fs::exists(place, error) && !base::is_inside(place, fs::temp_directory_path(error));
         if (is_kept && !base::is_inside(place, folder) && files.size() < most_lost) files.insert(file);
     }
     return files;

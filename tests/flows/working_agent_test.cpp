@@ -107,8 +107,11 @@ TEST_F(WorkingAgent, TellsWhatItChangedBesideItsFolder) {
     write_file(notes / "secret.txt", true);
     write_file(notes / "seeds.txt", false);
     claude_does(steps + says("Planted"));
-    const Json task = end_of(write(chat_about_garden("full"), "ada", "Plant tulips"));
-    EXPECT_EQ(task["changedOutside"], Json::array({notes / "seeds.txt"}));
+    const std::string chat = chat_about_garden("full");
+    EXPECT_EQ(end_of(write(chat, "ada", "Plant tulips"))["changedOutside"],
+              Json::array({notes / "seeds.txt"}));
+    std::filesystem::remove_all(scratch);  // as whoever tidies up may do
+    EXPECT_EQ(end_of(write(chat, "ada", "Plant more"))["changedOutside"], Json::array({notes / "seeds.txt"}));
 }
 
 TEST_F(WorkingAgent, FindsEarlierChatsAndCopiesWhatWasOpenedToIt) {
