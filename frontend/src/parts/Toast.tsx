@@ -154,6 +154,7 @@ export function Toasts() {
   useLayoutEffect(() => {
     const notices = list.current!;
     goOnAt(before.current);
+    if (!notices.contains(document.activeElement)) before.current = undefined;
     // Shown anew each time, because a dialog that opened since would otherwise cover it.
     notices.hidePopover();
     if (all.length === 0) return void (notices.style.left = "");

@@ -106,7 +106,7 @@ test("a button that is gone after its press says what it did, and the keyboard g
   expect(faults).toEqual([]);
 });
 
-test("the focus takes nobody back who scrolls on or marks words", async () => {
+test("the focus takes nobody back who scrolls on, marks words or has left a notice", async () => {
   await open(sample(500));
   await visit("chat");
   const chats = page.getByRole("list", { name: "Chats", exact: true });
@@ -126,6 +126,23 @@ test("the focus takes nobody back who scrolls on or marks words", async () => {
     await new Promise((done) => setTimeout(done));
   });
   expect(await page.evaluate(() => document.activeElement!.tagName)).toBe("MAIN");
+
+  await visit("chat");
+  const undo = page.getByRole("button", { name: "Undo" });
+  const archive = async () => {
+    await chats.getByRole("button", { name: /^More/ }).first().press("Enter");
+    await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
+    await undo.waitFor();
+  };
+  await archive();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  await undo.waitFor({ state: "detached" });
+  await archive();
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur()); // as a press beside everything does
+  await page.getByRole("button", { name: "Close" }).evaluate((close: HTMLElement) => close.click());
+  await undo.waitFor({ state: "detached" });
+  expect(await page.evaluate(() => document.activeElement!.tagName)).toBe("BODY");
   expect(faults).toEqual([]);
 });
 
