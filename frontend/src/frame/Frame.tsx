@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useMemo } from "react";
+import { Suspense, useEffect, useLayoutEffect, useMemo } from "react";
 import { listen } from "../bridge/events";
 import { savingProblem } from "../bridge/interfaceState";
 import { useStore } from "../bridge/store";
@@ -6,7 +6,7 @@ import { Working } from "../parts/Progress";
 import { Toasts, report } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
 import { knowPlaces } from "../parts/Ways";
-import { begin } from "../parts/focus";
+import { begin, noteTitle } from "../parts/focus";
 import { t } from "../texts";
 import { Announcements } from "./Announcements";
 import { Dock } from "./Dock";
@@ -56,6 +56,7 @@ export function Frame() {
     const timer = setTimeout(() => void fetchAll(), afterStart);
     return () => clearTimeout(timer);
   }, []);
+  useLayoutEffect(noteTitle, [place]); // before it changes
   useEffect(() => {
     const at = document.activeElement;
     // What is hidden behind the page that opens may still have the focus.

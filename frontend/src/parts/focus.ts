@@ -59,8 +59,9 @@ function toHeading(place: Element): HTMLElement | undefined {
   return heading;
 }
 
-/** The window's title when a heading got the focus last. */
+/** The window's title as it was read out last: that of the place from where one came, or where one is. */
 let title = "";
+export const noteTitle = () => void (title = document.title);
 
 /** When a dialog was closed last. */
 let closed = -Infinity;
@@ -73,7 +74,7 @@ export const noteClosed = () => void (closed = performance.now());
 const sayWhere = (heading: HTMLElement) =>
   setTimeout(() => {
     if (document.title === title || performance.now() - closed < 2 * pause) speak(heading.textContent);
-    title = document.title;
+    noteTitle();
   });
 
 /** Whoever goes by keyboard or by ear goes on at the heading, unless the view has a better place for them. */

@@ -164,11 +164,15 @@ test("the palette leaves every letter to the search, and says its first line onc
   expect(faults).toEqual([]);
 });
 
-test("who opens a board hears which one, and its cards have names, also where a picture has no title", async () => {
+test("who opens a part of a page or a board hears which one, and its cards have names, also where a picture has no title", async () => {
   const [garden] = boards();
   garden.cards = [{ id: "lake", kind: "image", image: "gone.jpg" }];
   await open({ ...sample(5), boards: [garden] });
   const hear = await listen();
+  await visit("plan");
+  await page.waitForFunction(() => document.activeElement?.matches("main input"));
+  await visit("plan/calendar");
+  await hear("Calendar");
   await visit("projects/boards");
   await page.getByRole("link", { name: /^Garden/ }).press("Enter");
   await hear("Garden behind the shop");
