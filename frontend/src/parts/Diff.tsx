@@ -34,7 +34,7 @@ function Line({ line: { kind, text, before, after }, colour }: { line: DiffLine;
       <td>
         <span aria-hidden>{sign}</span>
       </td>
-      <td>
+      <td data-line>
         {spoken && <span className="only-spoken">{spoken()}:&nbsp;</span>}
         {kind === "gap" ? `⋯ ${shown}` : shown ? colour(shown) : " "}
       </td>
@@ -123,7 +123,7 @@ function copyLines(event: ClipboardEvent<HTMLElement>) {
   const selection = getSelection()!;
   if (selection.isCollapsed) return;
   const marked = selection.getRangeAt(0).cloneContents();
-  for (const aside of marked.querySelectorAll("td:not(:last-child), .only-spoken")) aside.remove();
+  for (const aside of marked.querySelectorAll("td:not([data-line]), .only-spoken")) aside.remove();
   const lines = [...marked.querySelectorAll("tr")].map(({ textContent }) => textContent);
   event.clipboardData.setData("text/plain", lines.length > 0 ? lines.join("\n") : marked.textContent);
   event.preventDefault();

@@ -203,11 +203,14 @@ test("an overloaded service is told of once, and marked differences are copied a
   const copied = await page
     .getByRole("table")
     .filter({ hasText: "removed" })
-    .evaluate((table) => {
-      getSelection()!.selectAllChildren(table);
-      const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });
-      table.dispatchEvent(copy);
-      return copy.clipboardData!.getData("text/plain");
+    .evaluate((table: HTMLTableElement) => {
+      const numbers = [...table.rows].at(-1)!.cells[1]!; // where a hand often ends that marks whole lines
+      return [table, numbers].map((end) => {
+        getSelection()!.setBaseAndExtent(table, 0, end, 1);
+        const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });
+        table.dispatchEvent(copy);
+        return copy.clipboardData!.getData("text/plain");
+      });
     });
-  expect(copied).toContain("const tax = 0.2;\nconst tax = 0.21;");
+  expect(copied).toEqual(["const tax = 0.2;\nconst tax = 0.21;", "const tax = 0.2;\n"]);
 });
