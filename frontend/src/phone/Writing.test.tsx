@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Mock, afterEach, beforeEach, expect, test, vi } from "vitest";
 import "../../test/patience";
 
 const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Write" });
@@ -59,12 +59,10 @@ test.each([
   expect(field().value).toBe(text);
 });
 
-test.each([
-  ["looks at another chat with the same agent", true],
-  ["does something else", false],
-])("it goes where it was meant to while the person %s", async (_, isThere) => {
+/** Sends into a gap in the connection, and looks at another chat with the same agent or does something else. */
+async function leaveInGap(send: Mock<() => Promise<unknown>>, isThere: boolean) {
   localStorage.clear();
-  const [send, elsewhere] = [vi.fn(async () => undefined), vi.fn(async () => undefined)];
+  const elsewhere = vi.fn(async () => undefined);
   await open(send);
   const { Away } = await import("./talk/road");
   send.mockRejectedValueOnce(new Away());
@@ -79,5 +77,21 @@ test.each([
   await act(async () => away.set(undefined));
   await waitFor(() => expect(send).toHaveBeenCalledTimes(2));
   expect(elsewhere).not.toHaveBeenCalled();
+}
+
+test.each([
+  ["looks at another chat with the same agent", true],
+  ["does something else", false],
+])("it goes where it was meant to while the person %s", async (_, isThere) => {
+  await leaveInGap(
+    vi.fn(async () => undefined),
+    isThere,
+  );
   await waitFor(() => expect(localStorage.getItem("tavrel-drafts")).toBe("{}"));
+});
+
+test("why it couldn't go there is told where the person writes by then", async () => {
+  await leaveInGap(vi.fn().mockRejectedValue("This chat is gone"), true);
+  await screen.findByText("This chat is gone");
+  expect(field().value).toBe("Buy tea");
 });

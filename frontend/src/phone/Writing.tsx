@@ -55,8 +55,18 @@ const underway = new Map<string, Message>(
   sentBefore().map(({ place, ...message }) => [place, { ...message, whole: wholeOf(message), isNew: true }]),
 );
 
-/** By its place: what got no answer, and until when it goes once more by itself. Later the person decides anew. */
-const unanswered = new Map<string, { failure: Away; field: string; until: number; again: () => unknown }>();
+interface Gap {
+  failure: Away;
+  field: string;
+  /** Until then it goes once more by itself. Later the person decides anew. */
+  until: number;
+  /** To the chat for which it was written. */
+  onSend: Props["onSend"];
+  again: () => unknown;
+}
+
+/** By its place: what got no answer. */
+const unanswered = new Map<string, Gap>();
 const longestGap = 5 * 60_000;
 
 /** The places where somebody may be changing what stands there. */
@@ -88,7 +98,8 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     forget(files);
     setProblem(undefined);
   };
-  const send = async (byItself?: true) => {
+  /** `meant` has what goes once more by itself: this may be another chat with the same agent by now. */
+  const send = async (meant?: Props["onSend"]) => {
     if (isEmpty || isSending) return;
     unanswered.delete(place);
     setSending(true);
@@ -109,7 +120,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
         message = { request: newRequest(), whole, words, text, files: ids, isNew: !hasCome?.(words) };
       underway.set(place, message);
       if (message.isNew) noteSent(place, to, { sent: message.request, words, files: ids });
-      await onSend(
+      await (meant ?? onSend)(
         words,
         brought.map(({ path }) => path),
         message.request,
@@ -117,8 +128,8 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
       if (underway.get(place) === message) finish(message);
     } catch (failure) {
       if (failure instanceof Away) {
-        const until = byItself ? 0 : Date.now() + longestGap;
-        unanswered.set(place, { failure, field, until, again: () => send(true) });
+        const until = meant ? 0 : Date.now() + longestGap;
+        unanswered.set(place, { failure, field, until, onSend, again: () => send(onSend) });
       } else {
         underway.delete(place);
         noteSent(place, to);
@@ -136,9 +147,8 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before, 
     shown.add(place);
     return () => void shown.delete(place);
   }, [place]);
-  // It goes into the chat for which it was written; this may be another one with the same agent.
   useEffect(() => {
-    if (goesOn) gap.again();
+    if (goesOn) void send(gap.onSend);
   }, [goesOn]);
 
   if (isSpeaking)
