@@ -72,16 +72,23 @@ function begin(place: string, files: Omit<KeptFile, "place">[], onRefusal?: (pro
   for (const sent of fresh) pathOf(place, sent).catch((problem) => problem instanceof Away || onRefusal?.(problem));
 }
 
+/** Ids tell when a file was chosen, or a little before. */
 let latest = Date.now();
 const kept = keptFiles();
 /** Those that stand in their place again, or were sent or taken back before. */
 const settled = new Set<number>();
 
+/** After two days the computer throws out what was not sent. */
+const surelyThere = 86_400_000;
+
 /** Only where somebody looks: it would cost their connection a video with each visit. */
 async function bringBack(place: string) {
   const back = (await kept).filter((one) => one.place === place && !settled.has(one.id));
   for (const { id } of back) settled.add(id);
-  begin(place, back);
+  begin(
+    place,
+    back.map(({ id, file, path }) => ({ id, file, path: Date.now() - id < surelyThere ? path : undefined })),
+  );
 }
 
 export function useFiles(place: string, onRefusal: (problem: unknown) => void) {

@@ -1,0 +1,23 @@
+// @vitest-environment happy-dom
+import { renderHook, waitFor } from "@testing-library/react";
+import { expect, test, vi } from "vitest";
+import { useFiles } from "./useFiles";
+
+vi.mock("./keptFiles", () => {
+  const chosen = (days: number) => Date.now() - days * 86_400_000;
+  const keptOf = (days: number) => ({
+    id: chosen(days),
+    place: "chat",
+    file: new File([], ""),
+    path: `/chosen/${days}`,
+  });
+  return { keptFiles: async () => [0, 3].map(keptOf), keepFile: async () => undefined };
+});
+vi.mock("./talk/computer", () => ({ upload: async () => "/anew" }));
+
+test("a photo that was chosen days ago comes to the computer again, which has thrown it out", async () => {
+  const { result } = renderHook(() => useFiles("chat", () => undefined));
+  await waitFor(() => expect(result.current.files).toHaveLength(2));
+  const brought = await result.current.bring();
+  expect(brought.map(({ path }) => path)).toEqual(["/chosen/0", "/anew"]);
+});
