@@ -23,6 +23,7 @@ inline constexpr std::string_view report = "\n\nWhat the previous run reported:\
 
 // The request as the person wrote it, also when the prompt is a continuation of earlier work.
 std::string original_request(const Json& task);
+
 // Above what agents write to each other stands who wrote it. Here it is left out.
 std::string request_alone(const Json& task);
 

@@ -20,10 +20,9 @@ void tell_of_posts(const store::Profile& profile);
 Json newest_posts(store::Connection& db);
 
 // Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`, and with "draft" also
-// `rewritten`: the person wants it otherwise. An approval holds for
-// exactly the pictures and videos as they are now, and fails when `mediaState` tells that the person has seen
-// others. "sent" is for what the person has sent or found there: `url`. Gives the post. `check` looks at it
-// just before and may fail.
+// `rewritten`: the person wants it otherwise. An approval holds for exactly the pictures and videos as they
+// are now, and fails when `mediaState` tells that the person has seen others. "sent" is for what the person
+// has sent or found there: `url`. Gives the post. `check` looks at it just before and may fail.
 Json update_post(const store::Profile& profile, const Json& changes,
                  const std::function<void(const Json& post)>& check = {});
 
