@@ -141,6 +141,7 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     page.press("Done, next");
     page.type("input[type=password]", "https://discord.com/api/webhooks/1/key\uE007");
     page.click("[aria-label='Hire Mila']");
+    page.wait_for("Posts are written by");  // the buttons below move for that
     page.press("Yes, connect");
     page.wait_for("Connect another");
     page.run("location.hash = '#/promotion/posts'");
