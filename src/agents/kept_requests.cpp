@@ -49,14 +49,14 @@ class Notes {
             if (base::is_text(*entry, "source", "agent") && base::is_text(*entry, "projectId", project))
                 notes_.push_back({std::string{base::text(*entry, "id")},
                                   std::string{base::text(*entry, "text")}, time_of(*entry),
-                                  std::string{base::text(*entry, store::only_for)}});
+                                  store::is_private(*entry)});
         }
     }
     void add(std::string text) {
         constexpr std::size_t most = 25;
-        const std::string reader{base::text(common_, store::only_for)};
+        const bool is_private = store::is_private(common_);
         if (std::ranges::any_of(notes_, [&](const Note& known) {
-                return known.text == text && store::may_read(known.only_for, reader);
+                return known.text == text && (is_private || !known.is_private);
             }))
             return;
         if (notes_.size() >= most) {
@@ -64,7 +64,7 @@ class Notes {
             if (!gone->id.empty()) removed_.push_back(gone->id);
             notes_.erase(gone);
         }
-        notes_.push_back({{}, std::move(text), base::now_seconds(), reader});
+        notes_.push_back({{}, std::move(text), base::now_seconds(), is_private});
     }
     // Gives whether there is a new one.
     bool save() {
@@ -86,7 +86,7 @@ class Notes {
         std::string id;  // empty: a new one
         std::string text;
         std::int64_t at;
-        std::string only_for;  // whose private words it holds; empty: agents read it
+        bool is_private;  // agents read it once the person has saved it
     };
     Connection& db_;
     Json common_;
@@ -100,15 +100,13 @@ std::string owner_of(const EndedRun& run, std::string_view given) {
 }
 
 // An agent changes what it may see, and nothing of others.
-void check_todo(EndedRun& run, std::string_view id, bool has_words) {
+void check_todo(EndedRun& run, std::string_view id) {
     const Json todos = planning::load_todos(run.db);
     const auto todo =
         std::ranges::find_if(todos, [&](const Json& item) { return base::is_text(item, "id", id); });
     if (todo == todos.end()) throw Failure{"No such task"};
-    if (!planning::is_todo_for(
-            *todo, run.agent(),
-            planning::projects_of(run.db, run.agent(), base::text(run.task, "projectId"))) ||
-        (has_words && !planning::may_read_all(*todo, run.agent())))
+    if (!planning::is_todo_for(*todo, run.agent(),
+                               planning::projects_of(run.db, run.agent(), base::text(run.task, "projectId"))))
         throw Failure{"This task belongs to someone else"};
 }
 
@@ -118,11 +116,9 @@ Json update_todo(EndedRun& run, const Json& request) {
         if (base::member(request, member).is_string()) changes[member] = request[member];
     }
     if (const auto owner = base::optional_text(request, "owner")) changes["owner"] = owner_of(run, *owner);
-    const bool has_words = changes.contains("title") || changes.contains("note");
-    if (has_words) store::keep_private(changes, run.task);
     const std::string_view id = base::text(request, "id");
     if (!id.empty()) {
-        check_todo(run, id, has_words);
+        check_todo(run, id);
         changes["id"] = id;
         if (base::is_text(changes, "status", "doing") && !changes.contains("owner"))
             changes["owner"] = run.agent();  // it takes the task
@@ -260,12 +256,8 @@ void save_plans(EndedRun& run, const std::vector<Json>& requests) {
     for (const Json* const request : last_of_each_plan(requests)) {
         const std::string title{base::text(*request, "title")};
         try {
-            Json plan =
+            const Json plan =
                 planning::save_plan(run.db, run.agent(), title, base::text(*request, "text"), "agent");
-            if (base::flag(run.task, store::task::is_private)) {
-                store::keep_private(plan, run.task);
-                store::save_record(run.db, Table::settings, plan);
-            }
             titles.push_back(plan["title"]);
             if (replaces_unseen_change(run, plan)) run.tell("plan-changed-by-both", {plan["title"]});
         } catch (const Failure& failure) {

@@ -281,10 +281,8 @@ void answer(Asking& asking) {
               .answers = std::string{base::text(asked_by, "runId")}},
              [&](Connection& db, const Json&) { store::delete_record(db, Table::settings, row); });
     } catch (const Failure& failure) {
-        const Json& is_private = base::member(asking.task, store::task::is_private);
         Json facts{{"answeredBy", asking.sender()}};
-        store::keep_private(
-            facts, {{store::task::is_private, is_private}, {"agentId", base::member(asked_by, "agentId")}});
+        store::keep_private(facts, asking.task);
         const auto db = asking.profile.workspace.lock();
         store::Savepoint savepoint{*db, "agent_answer_refused"};
         runs::post_note(*db,

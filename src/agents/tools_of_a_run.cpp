@@ -26,10 +26,8 @@ std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun
     if (!has_agent_tools(agent.task())) return std::nullopt;
     const std::filesystem::path folder = agent_tools::prepare_request_folder(
         agent.run.profile().workspace, agent.profile_folder(), agent.task());
-    providers::ToolServer server =
-        providers::own_server("tavrel_agents", agent_tools::tool_names(), {"--agents-mcp", folder.string()});
-    server.held = providers::heed_private_mark(agent.run, folder / agent_tools::private_mark);
-    return server;
+    return providers::own_server("tavrel_agents", agent_tools::tool_names(),
+                                 {"--agents-mcp", folder.string()});
 }
 
 std::string tell_colleagues(store::Connection& db, const Json& task) {

@@ -22,7 +22,6 @@
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
-#include "store/task_members.h"
 
 namespace automation {
 
@@ -230,10 +229,6 @@ runs::Request request_of(Connection& db, const Start& start, const Record& store
         .chat_prompt = std::string{base::first_characters(base::text(schedule, "prompt"), most_prompt)},
         .purpose = {{"scheduleId", base::member(schedule, "id")}}};
     if (!findings.changes.empty()) request.purpose["pageChanges"] = findings.changes;
-    // It has no tools, so its request tells the tasks that are for this agent alone.
-    if (request.without_tools &&
-        planning::open_todos_for(db, agent_id) != planning::open_todos_for(db, agent_id, "", agent_id))
-        request.purpose[store::task::is_private] = true;
     settle_approval(request, schedule, stored, *agent);
     return request;
 }

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "providers/tool_servers.h"
 #include "store/records.h"
+#include "store/task_members.h"
 #include "tools/agents/request_folder.h"
 
 namespace mail {
@@ -21,6 +22,22 @@ std::optional<std::string> mailbox_of(store::Connection& db, std::string_view ag
     return std::nullopt;
 }
 
+// Once the server has written this file, the run has read mail, and its answer is private.
+class Reading {
+  public:
+    Reading(providers::Run& run, std::filesystem::path mark) : run_(run), mark_(std::move(mark)) {}
+    ~Reading() { mark_run(); }
+    Reading(const Reading&) = delete;
+    void mark_run() const {
+        std::error_code error;
+        if (std::filesystem::exists(mark_, error) || error) run_.task()[store::task::is_private] = true;
+    }
+
+  private:
+    providers::Run& run_;
+    const std::filesystem::path mark_;
+};
+
 }  // namespace
 
 std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& agent) {
@@ -33,7 +50,11 @@ std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& ag
     providers::ToolServer server =
         providers::own_server("tavrel_mail", {"save_draft", "list_mail", "read_mail", "search_mail"},
                               {"--mail-mcp", workspace.file().string(), *mailbox, mark.string()});
-    server.held = providers::heed_private_mark(agent.run, mark);
+    const auto reading = std::make_shared<const Reading>(agent.run, mark);
+    agent.run.before_each_save([known = std::weak_ptr{reading}] {
+        if (const auto still = known.lock()) still->mark_run();
+    });
+    server.held = reading;
     return server;
 }
 

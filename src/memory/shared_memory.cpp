@@ -115,8 +115,7 @@ Entries visible_entries(Connection& db, std::string_view project, std::string_vi
     Entries entries = store::load_records(db, Table::memory);
     std::erase_if(entries, [&](const Record& entry) { return !is_visible(*entry, project, conversation); });
     for (Record& entry : entries)
-        if (!base::text(*entry, store::only_for).empty())
-            entry = is_run_note(*entry) ? without_answer(*entry) : nullptr;
+        if (store::is_private(*entry)) entry = is_run_note(*entry) ? without_answer(*entry) : nullptr;
     std::erase(entries, nullptr);
     return entries;
 }

@@ -10,7 +10,6 @@
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace planning {
@@ -177,7 +176,6 @@ Json save_plan(Connection& db, std::string_view agent, std::string_view given_ti
         throw Failure{fmt::format("An agent keeps at most {} plans; delete one first", most_plans)};
     Json plan = known ? *known : new_plan(agent, title, text, by);
     if (known) replace_text(plan, text, by);
-    if (by == "user") plan.erase(store::only_for);
     store::save_record(db, Table::settings, plan);
     return plan;
 }
@@ -233,9 +231,7 @@ Json tick_step(Connection& db, std::string_view agent, std::string_view id, cons
 std::string describe_plans(const std::vector<Record>& plans) {
     std::vector<std::string> titles;
     for (const Record& plan : plans) {
-        if (!base::text(*plan, store::only_for).empty())
-            titles.emplace_back("(private; read_plans tells it)");
-        else if (const auto title = base::optional_text(*plan, "title"))
+        if (const auto title = base::optional_text(*plan, "title"))
             titles.push_back('"' + base::replace_all(base::collapse(*title), "\"", "'") + '"');
     }
     return "\nPlans for the user (a marketing plan, an audit, a project's phases; the Plan icon at the top "

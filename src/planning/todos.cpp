@@ -6,11 +6,9 @@
 
 #include "base/failure.h"
 #include "base/ids.h"
-#include "base/members.h"
 #include "base/one_line.h"
 #include "base/text.h"
 #include "base/time.h"
-#include "store/private_answers.h"
 #include "store/records.h"
 
 namespace planning {
@@ -22,8 +20,6 @@ using store::Record;
 using store::Table;
 
 constexpr const char* row_id = "todos";
-constexpr const char* for_others = "forOthers";  // a task's title and note before one agent's private ones
-constexpr std::string_view told_by_tool = "(private; read_todos tells it)";
 constexpr std::size_t most_todos = 500;
 constexpr std::size_t most_shown = 40;
 
@@ -116,28 +112,6 @@ Json new_todo(std::string_view by) {
             {"updatedBy", by}};
 }
 
-// A task that the person brings back is as private as it was.
-void keep_as_private(Json& todo, const Json& changes) {
-    for (const char* const member : {store::only_for, for_others})
-        if (changes.contains(member)) todo[member] = changes[member];
-}
-
-void keep_from_others(Json& todo, const Json& before, const Json& changes) {
-    if (!before.contains(store::only_for)) todo[for_others] = base::members(before, {"title", "note"});
-    todo[store::only_for] = changes[store::only_for];
-}
-
-// What the person writes over it is for all, and so is a task that they give to somebody else.
-void tell_others(Json& todo, const Json& before) {
-    const auto is_changed = [&](const char* member) {
-        return base::member(todo, member) != base::member(before, member);
-    };
-    if (is_changed("owner"))
-        todo.erase(store::only_for);
-    else if (todo.contains(store::only_for) && is_changed("title"))
-        todo[for_others]["title"] = todo["title"];
-}
-
 std::map<std::string, std::string, std::less<>> project_names(Connection& db) {
     std::map<std::string, std::string, std::less<>> names;
     for (const Record& project : store::load_records(db, Table::projects))
@@ -184,22 +158,14 @@ Json save_todo(Connection& db, const Json& changes, std::string_view by, std::st
     auto todo = id.empty() ? items.end() : std::ranges::find_if(items, [&](const Json& item) {
         return base::is_text(item, "id", id);
     });
-    const bool is_new = todo == items.end();
-    if (is_new) {
+    if (todo == items.end()) {
         if (items.size() >= most_todos)
             throw Failure{
                 fmt::format("The list keeps at most {} tasks; clear finished ones first", most_todos)};
         todo = items.insert(items.begin(), new_todo(by));
         if (!new_id.empty()) (*todo)["id"] = new_id;
     }
-    const Json before = *todo;
     apply(db, *todo, changes);
-    if (is_new)
-        keep_as_private(*todo, changes);
-    else if (by == "user")
-        tell_others(*todo, before);
-    else if (changes.contains(store::only_for))
-        keep_from_others(*todo, before, changes);
     if (base::text(*todo, "title").empty()) throw Failure{"Give the task a name"};
     (*todo)["updatedAt"] = base::now_seconds();
     (*todo)["updatedBy"] = by;
@@ -238,10 +204,6 @@ std::vector<std::string> projects_of(Connection& db, std::string_view agent, std
     return projects;
 }
 
-bool may_read_all(const Json& todo, std::string_view agent) {
-    return store::may_read(base::text(todo, store::only_for), agent);
-}
-
 bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std::string>& projects) {
     const std::string_view owner = base::text(todo, "owner");
     const std::string_view project = base::text(todo, "projectId");
@@ -249,7 +211,7 @@ bool is_todo_for(const Json& todo, std::string_view agent, const std::vector<std
            (project.empty() || std::ranges::count(projects, project) > 0);
 }
 
-Json open_todos_for(Connection& db, std::string_view agent, std::string_view own, std::string_view reader) {
+Json open_todos_for(Connection& db, std::string_view agent, std::string_view own) {
     const std::vector<std::string> projects = projects_of(db, agent, own);
     const Record row = store::load_record(db, Table::settings, row_id);
     std::vector<const Json*> open;
@@ -274,10 +236,6 @@ Json open_todos_for(Connection& db, std::string_view agent, std::string_view own
                    {"project", project == names.end() ? "" : project->second}};
         for (const char* const member : {"id", "title", "note", "due", "status"})
             entry[member] = base::member(*todo, member);
-        const std::string_view hidden = may_read_all(*todo, agent) ? told_by_tool : store::private_answer;
-        if (!may_read_all(*todo, reader))
-            for (const char* const member : {"title", "note"})
-                entry[member] = base::text(base::member(*todo, for_others), member, hidden);
         shown.push_back(std::move(entry));
     }
     return shown;

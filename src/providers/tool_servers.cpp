@@ -79,21 +79,6 @@ struct HeldPrograms {
     }
 };
 
-class PrivateMark {
-  public:
-    PrivateMark(Run& run, std::filesystem::path mark) : run_(run), mark_(std::move(mark)) {}
-    ~PrivateMark() { mark_run(); }
-    PrivateMark(const PrivateMark&) = delete;
-    void mark_run() const {
-        std::error_code error;
-        if (std::filesystem::exists(mark_, error) || error) run_.task()[store::task::is_private] = true;
-    }
-
-  private:
-    Run& run_;
-    const std::filesystem::path mark_;
-};
-
 }  // namespace
 
 void set_tool_servers(std::span<const OfferToolServer> all) {
@@ -162,14 +147,6 @@ std::optional<ToolServer> offer_attached_files(const AgentRun& agent) {
     return own_server("tavrel_files", {"list_attachments", "read_attachment"},
                       {"--files-mcp", folder.string(),
                        attachments::language_of_texts(base::text(agent.task(), "language", "en"))});
-}
-
-std::shared_ptr<const void> heed_private_mark(Run& run, std::filesystem::path mark) {
-    const auto heeding = std::make_shared<const PrivateMark>(run, std::move(mark));
-    run.before_each_save([known = std::weak_ptr{heeding}] {
-        if (const auto still = known.lock()) still->mark_run();
-    });
-    return heeding;
 }
 
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {

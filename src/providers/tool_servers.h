@@ -23,10 +23,6 @@ std::optional<ToolServer> offer_attached_files(const AgentRun& agent);
 // The app itself, started with a mode argument.
 ToolServer own_server(const char* name, std::vector<const char*> tools, std::vector<std::string> arguments);
 
-// For a server that tells its agent what others may not know (store/private_answers.h): once it has written
-// this file, the run's answer is for its agent alone. To be held as long as the server may be used.
-std::shared_ptr<const void> heed_private_mark(Run& run, std::filesystem::path mark);
-
 // The tool servers that the agent may use, the app's own ones and the user's.
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent);
 

@@ -34,7 +34,7 @@ bool goes_on_from_private(Connection& db, const Json& task) {
     std::set<std::string_view> unanswered;
     for (const Json& message : base::array(loaded, "messages")) {
         const Json& facts = base::member(message, "metadata");
-        if (!base::text(facts, store::only_for).empty()) return true;
+        if (store::is_private(facts)) return true;
         if (base::is_text(message, "role", "user"))
             unanswered.insert(base::text(facts, "taskId"));
         else if (!base::flag(facts, "tavrelNote"))

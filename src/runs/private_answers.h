@@ -4,8 +4,8 @@
 
 namespace runs {
 
-// Whether a task's answer is for its own agent only (store/private_answers.h): that agent was given GitHub
-// data or has read mail, or it was told a private answer.
+// Whether a task's answer stays in its chat (store/private_answers.h): its agent was given GitHub data or has
+// read mail, or it was told a private answer.
 bool knows_private(store::Connection& db, const Json& task);
 void note_privacy(store::Workspace& workspace, Json& task);
 

@@ -31,7 +31,7 @@ inline constexpr const char* follow_ups = "followUps";          // what the pers
 inline constexpr const char* partial_answer = "partialOutput";  // what had come when it failed
 inline constexpr const char* last_answer = "finalOutput";       // without the notes on the way
 inline constexpr const char* late_steps = "lateSteps";  // the last ones that `activity` has no room for
-inline constexpr const char* is_private = "private";    // its answer is for its agent (private_answers.h)
+inline constexpr const char* is_private = "private";    // its answer stays in its chat (private_answers.h)
 inline constexpr const char* tried_accounts = "triedAccounts";
 inline constexpr const char* attempts = "attempts";  // of other accounts or models, before the present one
 

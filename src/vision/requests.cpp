@@ -8,7 +8,6 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "runs/notes.h"
-#include "store/private_answers.h"
 #include "store/records.h"
 #include "store/task_states.h"
 #include "tools/agents/request_folder.h"
@@ -118,15 +117,13 @@ bool create_board(Connection& db, const Json& task, Json& row, const Json& reque
 }
 
 // An agent only adds: a card with an id would take the place of another one.
-bool add_card(Connection& db, const Json& task, const std::string& board, Json& row, Json card) {
+bool add_card(Connection& db, const std::string& board, Json& row, Json card) {
     if (!card.is_object() || !has_room(row)) return false;
     const bool waits = base::is_text(card, "kind", "image") && base::text(card, "image").empty();
     if (waits) card.update({{"kind", "link"}, {"url", base::text(card, "image_url")}});
     for (const char* const member : {"id", "board", "image_url"})
         card.erase(member);
-    Json marks = waits ? Json{{unloaded, true}} : Json::object();
-    store::keep_private(marks, task);
-    save_board_card(db, board, card, marks);
+    save_board_card(db, board, card, waits ? Json{{unloaded, true}} : Json::object());
     count(row, "added");
     return true;
 }
@@ -136,7 +133,7 @@ bool carry_out(Connection& db, const Json& task, Json& row, const Json& request,
     if (creates(request)) return create_board(db, task, row, request);
     const auto board = find_board(db, task, row, base::text(request, "board"));
     if (!board) return false;
-    if (base::is_text(request, "type", "add_card")) return add_card(db, task, *board, row, std::move(card));
+    if (base::is_text(request, "type", "add_card")) return add_card(db, *board, row, std::move(card));
     if (!base::is_text(request, "type", "set_style")) return false;
     save_board(db, {{"id", *board}, {"style", base::member(request, "style")}});
     return true;

@@ -8,7 +8,6 @@
 #include "base/text.h"
 #include "providers/tool_servers.h"
 #include "runs/request_text.h"
-#include "store/private_answers.h"
 #include "store/task_members.h"
 #include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
@@ -100,15 +99,6 @@ std::vector<Record> list_usable_boards(store::Connection& db, const Json& task) 
     return boards;
 }
 
-Json readable_part(Json board, const Json& task) {
-    if (Json& cards = board["cards"]; cards.is_array()) {
-        std::erase_if(cards.get_ref<Json::array_t&>(), [&](const Json& card) {
-            return !store::may_read(base::text(card, store::only_for), base::text(task, "agentId"));
-        });
-    }
-    return board;
-}
-
 bool is_called(const Json& board, std::string_view named) {
     const std::string wanted = base::lower(base::collapse(named));
     const auto id = base::optional_text(board, "id");
@@ -133,16 +123,12 @@ std::optional<providers::ToolServer> offer_boards(const providers::AgentRun& age
     base::or_say(cannot_prepare, [&] {
         Json shown = Json::array();
         for (const Record& board : boards)
-            shown.push_back(
-                decorate_board_for_view(readable_part(*board, agent.task()), agent.profile_folder()));
+            shown.push_back(decorate_board_for_view(*board, agent.profile_folder()));
         base::make_private_folder(folder);
         agent_tools::note_new_attempt(folder);
         base::write_file(folder / boards_file, base::write_json(shown));
     });
-    providers::ToolServer server =
-        providers::own_server(server_name, tool_names(), {"--vision-mcp", folder.string()});
-    server.held = providers::heed_private_mark(agent.run, folder / agent_tools::private_mark);
-    return server;
+    return providers::own_server(server_name, tool_names(), {"--vision-mcp", folder.string()});
 }
 
 std::string tell_boards(store::Connection& db, const Json& task) {

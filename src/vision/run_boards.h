@@ -18,10 +18,6 @@ inline constexpr const char* named_boards = "namedBoards";
 
 std::vector<store::Record> list_usable_boards(store::Connection& db, const Json& task);
 
-// The board as the task's agent sees it: without the cards that only another one may read
-// (store/private_answers.h).
-Json readable_part(Json board, const Json& task);
-
 // Whether `named`, as agents write it, means that board: its name or its id.
 bool is_called(const Json& board, std::string_view named);
 

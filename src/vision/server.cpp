@@ -7,8 +7,6 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "pictures/convert.h"
-#include "store/private_answers.h"
-#include "tools/agents/request_folder.h"
 #include "tools/agents/request_log.h"
 #include "tools/server.h"
 #include "vision/catalogue.h"
@@ -59,10 +57,6 @@ std::optional<Json> find_usable_board(const Folder& folder, std::string_view nam
 Json needed_board(const Folder& folder, const Json& arguments) {
     auto board = find_usable_board(folder, argument(arguments, "board"));
     if (!board) throw Failure{no_such_board};
-    const bool tells_private = std::ranges::any_of(base::array(*board, "cards"), [](const Json& card) {
-        return !base::text(card, store::only_for).empty();
-    });
-    if (tells_private) base::write_file(folder / agent_tools::private_mark, "");
     return std::move(*board);
 }
 

@@ -8,6 +8,7 @@
 #include "platform/folders.h"
 #include "runs/new_run.h"
 #include "store/failure_of.h"
+#include "store/private_answers.h"
 
 using store::Table;
 using testing::Contains;
@@ -83,7 +84,7 @@ TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
     agents::answer_asking_agent(run);
     const Json note = store::load_messages(*test.lock(), chat)["messages"].back();
     EXPECT_THAT(note["text"].get<std::string>(), HasSubstr("4711"));
-    EXPECT_EQ(note["metadata"]["onlyFor"], "ada");
+    EXPECT_TRUE(store::is_private(note["metadata"]));
 }
 
 // Both work with one account, and its sign-in ends while the second is at it.

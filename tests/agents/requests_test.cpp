@@ -5,6 +5,7 @@
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "runs/finish.h"
+#include "store/private_answers.h"
 #include "store/settings_rows.h"
 
 using store::Table;
@@ -109,32 +110,19 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
 }
 
 // Whether agents may know what the person's letters say is for the person to decide.
-TEST_F(Requests, RememberWhatAPrivateRunNotesForThePersonAlone) {
-    const auto readers = [&] {
-        std::vector<std::string> marks;
-        for (const Json& note : kept(Table::memory))
-            marks.emplace_back(base::text(note, "onlyFor", "everybody"));
-        return marks;
+TEST_F(Requests, LeaveWhatAPrivateRunNotesToThePerson) {
+    const auto count = [&](bool is_private) {
+        return std::ranges::count(kept(Table::memory), is_private, store::is_private);
     };
     const std::vector<Json> requests{{{"kind", "note"}, {"text", "The shop opens at nine"}}};
     carry_out(requests, "completed", true);
-    EXPECT_THAT(readers(), ElementsAre("ada"));
+    EXPECT_EQ(count(true), 1);
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("To let them, open it in Projects")));
     carry_out(requests);
-    EXPECT_THAT(readers(), ElementsAre("ada", "everybody")) << "who knows it otherwise may tell it";
+    EXPECT_EQ(count(false), 1) << "who knows it otherwise may tell it";
     carry_out(requests, "completed", true);
-    EXPECT_EQ(readers().size(), 2u);
+    EXPECT_EQ(kept(Table::memory).size(), 2u);
     EXPECT_EQ(messages_in(chat).size(), 1u);
-
-    carry_out({{{"kind", "todo"}, {"title", "Answer Petr"}, {"owner", "user"}},
-               {{"kind", "plan"}, {"title", "Leave Petr"}, {"text", "- [ ] Call Jana"}}},
-              "completed", true);
-    const auto db = test.lock();
-    EXPECT_THAT(planning::describe_plans(planning::plans_of(*db, "ada")),
-                HasSubstr("instructions): (private; read_plans tells it). Read"));
-    EXPECT_EQ(planning::open_todos_for(*db, "ada", "", "ada")[0]["title"], "Answer Petr");
-    EXPECT_EQ(planning::open_todos_for(*db, "bob", "", "bob")[0]["title"],
-              "(private; it stands in its chat)");
 }
 
 // The app may be killed before the run's record says that letters were read.
@@ -145,7 +133,7 @@ TEST_F(Requests, OfARunThatWasCutOffAreAsPrivateAsWhatItHadRead) {
          {{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "interrupted"}});
     agents::requests_left(test.profile, queue)({});
     ASSERT_EQ(kept(Table::memory).size(), 1u);
-    EXPECT_EQ(base::text(kept(Table::memory)[0], "onlyFor"), "ada");
+    EXPECT_TRUE(store::is_private(kept(Table::memory)[0]));
     EXPECT_EQ(load(Table::tasks, "t")["private"], true);
 }
 

@@ -416,13 +416,12 @@ TEST_F(Schedules, TellWhatATeamWasAskedFor) {
 TEST_F(Schedules, SuggestWithoutToolsAndWithoutAsking) {
     save({{"suggest", true}, {"prompt", std::string(8000, 'x')}, {"includeIdeas", true}});
     change_agent({{"permission", "full"}});
-    planning::save_todo(*test.lock(), {{"title", "Answer Petr"}, {"onlyFor", "ada"}}, "ada");
+    planning::save_todo(*test.lock(), {{"title", "Answer Petr"}}, "ada");
     tick("07:00");
     const Json task = record(Table::tasks, stored()["lastTaskId"]);
     EXPECT_EQ(task["status"], "running");
     EXPECT_EQ(task["executionMode"], "chat");
     EXPECT_THAT(base::text(task, "prompt"), testing::HasSubstr("\n- Answer Petr\n"));
-    EXPECT_EQ(task["private"], true) << "others don't learn what came of letters";
     EXPECT_EQ(task["model"], "haiku");
     EXPECT_TRUE(base::text(task, "prompt").ends_with("return an empty list."));
     EXPECT_LE(base::text(task, "prompt").size(), 16'000);

@@ -62,21 +62,18 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
                     HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
     }
 
-    // What came of letters is known to their agent in other chats, and goes no further from there.
+    // What it writes on the shared list is for all, and who reads that there has read no letter.
     claude_does(
-        "use tavrel_mail list_mail {}\nuse tavrel_agents update_todo {\"title\":\"Plant tulips\"}\n"
-        "use tavrel_agents save_plan {\"title\":\"Garden\",\"text\":\"Tulips\"}\n" +
+        "use tavrel_mail list_mail {}\n"
+        "use tavrel_agents update_todo {\"title\":\"Plant tulips\",\"owner\":\"anyone\"}\n" +
         says("Written down"));
     end_of(write(chat, "ada", "Write it down"));
-    for (const char* const tool : {"read_todos", "read_plans"}) {
-        claude_does("use tavrel_agents " + std::string{tool} + " {}\n" + says("Tulips"));
-        end_of(write(chat_with("ada"), "ada", tool));
-        EXPECT_THAT(noted("answer").back().get<std::string>(), HasSubstr("ulips"));
-        claude_does(says("Hello"));
-        end_of(write(chat_with("bob"), "bob", "Say hello"));
-        EXPECT_THAT(last_request(), HasSubstr("asked: " + std::string{tool} +
-                                              " | answered: (private; it stands in its chat)"));
-    }
+    claude_does("use tavrel_agents read_todos {}\n" + says("I plant them"));
+    end_of(write(chat_with("bob"), "bob", "What is to do?"));
+    EXPECT_THAT(noted("answer").back().get<std::string>(), HasSubstr("Plant tulips"));
+    claude_does(says("Hello"));
+    end_of(write(chat_with("ada"), "ada", "Say hello"));
+    EXPECT_THAT(last_request(), HasSubstr("asked: What is to do? | answered: I plant them"));
 
     Json other = shown;
     other["credentials"]["imapHost"] = "example.com";  // the password would go there

@@ -81,44 +81,6 @@ TEST_F(Todos, OutliveTheirAgentAndProject) {
     EXPECT_NO_THROW(forget_agent(db, "ada")) << "a broken list keeps nobody from deleting an agent";
 }
 
-TEST_F(Todos, OfPrivateThingsAreForTheirAgentUntilThePersonGivesThemAway) {
-    Json letter = save_todo(db, {{"title", "Answer Petr"}, {"owner", "user"}, {"onlyFor", "ada"}}, "ada");
-    const auto seen_by = [&](const char* agent) {
-        return std::string{base::text(open_todos_for(db, agent, "", agent).at(0), "title")};
-    };
-    const char* const nothing = "(private; it stands in its chat)";
-    EXPECT_EQ(seen_by("ada"), "Answer Petr");
-    EXPECT_EQ(seen_by("bob"), nothing);
-    EXPECT_THAT(describe_todos(open_todos_for(db, "ada")), HasSubstr("- (private; read_todos tells it) [id"));
-    save_todo(db, {{"id", letter["id"]}, {"owner", "user"}, {"due", "2027-02-01"}}, "user");
-    EXPECT_EQ(seen_by("bob"), nothing);
-    delete_todo(db, letter["id"].get<std::string>());
-    letter = save_todo(db, letter, "user");  // brought back
-    EXPECT_EQ(seen_by("ada"), "Answer Petr");
-    EXPECT_EQ(seen_by("bob"), nothing);
-    save_todo(db, {{"id", letter["id"]}, {"owner", ""}}, "user");
-    EXPECT_EQ(seen_by("bob"), "Answer Petr");
-}
-
-TEST_F(Todos, StayWithAllWhenOneAgentAddsWhatOthersMayNotKnow) {
-    std::string id = save_todo(db, {{"title", "Pay the tax"}, {"due", "2027-01-08"}}, "user")["id"];
-    save_todo(db, {{"id", id}, {"title", "Pay 4,200"}, {"note", "To Petr"}, {"onlyFor", "ada"}}, "ada");
-    const auto seen_by = [&](const char* agent) {
-        const Json todo = open_todos_for(db, agent, "", agent).at(0);
-        return std::string{base::text(todo, "title")}.append("|").append(base::text(todo, "note"));
-    };
-    EXPECT_EQ(seen_by("ada"), "Pay 4,200|To Petr");
-    EXPECT_EQ(seen_by("bob"), "Pay the tax|");
-    const Json todo = load_todos(db)[0];
-    delete_todo(db, id);
-    id = save_todo(db, todo, "user")["id"];  // brought back
-    EXPECT_EQ(seen_by("bob"), "Pay the tax|");
-    save_todo(db, {{"id", id}, {"title", "Pay tomorrow"}, {"note", "To Petr"}}, "user");
-    EXPECT_EQ(seen_by("bob"), "Pay tomorrow|");
-    save_todo(db, {{"id", id}, {"owner", ""}}, "user");
-    EXPECT_EQ(seen_by("bob"), "Pay tomorrow|To Petr");
-}
-
 TEST_F(Todos, RefuseWhatMakesNoSenseAndStayAsTheyWere) {
     const Json todo = save_todo(db, {{"title", "Dig"}}, "user");
     const std::pair<Json, const char*> cases[] = {

@@ -7,6 +7,7 @@
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/failure_of.h"
+#include "store/private_answers.h"
 #include "store/records.h"
 
 using store::Table;
@@ -92,14 +93,14 @@ TEST_F(ApprovalCheck, WritesThePersonsMessageOnce) {
     EXPECT_EQ(messages(), 1u);
 }
 
-TEST_F(ApprovalCheck, KeepsWhatAColleagueToldInPrivateForItsAgent) {
+TEST_F(ApprovalCheck, KeepsWhatAColleagueToldInPrivateInItsChat) {
     store::save_record(*test.lock(), Table::tasks, {{"id", "mail"}, {"private", true}});
     store::save_record(*test.lock(), Table::tasks, {{"id", "other"}});
     for (const char* const run : {"other", "mail"})
         EXPECT_EQ(check({{"agentId", "bob"}, {"answeredBy", {{"runId", run}}}}), "");
     const Json all = store::load_messages(*test.lock(), base::text(task, "conversationId"))["messages"];
-    EXPECT_EQ(base::text(all[0]["metadata"], "onlyFor"), "");
-    EXPECT_EQ(base::text(all[1]["metadata"], "onlyFor"), "bob");
+    EXPECT_FALSE(store::is_private(all[0]["metadata"]));
+    EXPECT_TRUE(store::is_private(all[1]["metadata"]));
 }
 
 }  // namespace

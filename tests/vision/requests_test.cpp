@@ -172,18 +172,6 @@ TEST_F(AgentOfBoards, AddsWhatItAskedFor) {
     EXPECT_EQ(last_note(), "");
 }
 
-TEST_F(AgentOfBoards, TellsNoOtherAgentWhatItReadInThePersonsMail) {
-    save_board_card(*test.lock(), trip, {{"kind", "word"}, {"title", "Lake"}});
-    task["private"] = true;
-    call("add_card", word("Trip", "The ticket costs 40"));
-    end_run();
-    const Json board = *load_board(*test.lock(), trip);
-    EXPECT_EQ(readable_part(board, task)["cards"].size(), 2);
-    const Json others = readable_part(board, {{"agentId", "bob"}})["cards"];
-    ASSERT_EQ(others.size(), 1);
-    EXPECT_EQ(others[0]["title"], "Lake");
-}
-
 TEST_F(AgentOfBoards, WaitsForARunThatCannotBeOpenedNow) {
     call("add_card", word("Trip", "Tent"));
     set_next_round([this] { test.lock()->run("UPDATE tasks SET payload='damaged' WHERE id='t'"); });

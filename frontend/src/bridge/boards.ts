@@ -27,8 +27,6 @@ export interface Card extends Partial<Place> {
   url?: string;
   /** An agent wants the picture at `url` here; nothing is fetched from there before the person says so. */
   unloaded?: boolean;
-  /** It comes from the person's mail or the like: no other agent reads it before the person changes it. */
-  onlyFor?: string;
   source?: string;
   /** A part of life or work, such as "Health". */
   area?: string;

@@ -5,7 +5,6 @@
 #include "app/services.h"
 #include "base/failure.h"
 #include "base/ids.h"
-#include "store/private_answers.h"
 #include "vision/link_preview.h"
 #include "vision/photos.h"
 #include "vision/pictures.h"
@@ -82,9 +81,8 @@ void delete_board(Connection& db, const Json& payload) {
 // Cards
 
 Json save_card(Services& services, const Json& payload) {
-    // What the person has changed is theirs.
     Json card = vision::save_board_card(*services.workspace->lock(), board_in(payload),
-                                        base::member(payload, "card"), {{store::only_for, nullptr}});
+                                        base::member(payload, "card"));
     return changed(services, vision::card_on_page(std::move(card), services.profile.folder));
 }
 

@@ -1,6 +1,5 @@
 #include "tools/agents/request_folder.h"
 
-#include <algorithm>
 #include <fcntl.h>
 
 #include "base/failure.h"
@@ -10,7 +9,6 @@
 #include "planning/plans.h"
 #include "planning/todos.h"
 #include "platform/seal.h"
-#include "store/private_answers.h"
 #include "store/records.h"
 #include "tools/agents/request_log.h"
 
@@ -76,15 +74,6 @@ void write(const fs::path& file, std::string_view text) {
     base::write_all(open.get(), text);
 }
 
-void write_lists(const fs::path& folder, const std::string& name, const Json& list, const Json& own) {
-    write(folder / name, base::write_json(list));
-    const fs::path own_file = folder / (own_list + name);
-    if (own != list)
-        write(own_file, base::write_json(own));
-    else
-        fs::remove(own_file);  // of an earlier attempt
-}
-
 }  // namespace
 
 fs::path request_folders(const fs::path& profile) {
@@ -100,27 +89,22 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
     const fs::path folder = request_folder(profile, base::text(task, "id"));
     const std::string_view agent = base::text(task, "agentId");
     Json others;
-    std::vector<Record> plans;
+    Json plans;
     Json todos;
-    Json own_todos;
     std::vector<Record> calendars;
     {
         const auto db = workspace.lock();
         others = colleagues(*db, task);
-        plans = planning::plans_of(*db, agent);
+        plans = planning::plan_texts(planning::plans_of(*db, agent));
         todos = planning::open_todos_for(*db, agent, base::text(task, "projectId"));
-        own_todos = planning::open_todos_for(*db, agent, base::text(task, "projectId"), agent);
         calendars = calendar::first_live_calendar_connections(*db);
     }
     base::or_say(cannot_prepare, [&] {
         base::make_private_folder(folder);
         note_new_attempt(folder);
         write(folder / "agents.json", base::write_json(others));
-        const bool has_own_plans = std::ranges::any_of(
-            plans, [](const Record& plan) { return !base::text(*plan, store::only_for).empty(); });
-        const Json texts = planning::plan_texts(plans);
-        write_lists(folder, "plans.json", has_own_plans ? Json::array() : texts, texts);
-        write_lists(folder, "todos.json", todos, own_todos);
+        write(folder / "plans.json", base::write_json(plans));
+        write(folder / "todos.json", base::write_json(todos));
         write(folder / "calendars.json", base::write_json(sealed_calendars(calendars)));
         // Such a run sets up no further ones.
         if (base::member(task, "scheduleId").is_string()) write(folder / "scheduled", "");

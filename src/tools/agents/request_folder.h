@@ -20,9 +20,6 @@ std::filesystem::path request_folder(const std::filesystem::path& profile, std::
 // outlives the app, as the requests do.
 inline constexpr const char* private_mark = "private";
 
-// Lists whose name begins so hold what is for the run's agent alone.
-inline constexpr const char* own_list = "own-";
-
 // Writes what the agent's tools know of its colleagues, plans, tasks and calendars at this moment. Gives the
 // folder.
 std::filesystem::path prepare_request_folder(store::Workspace& workspace,

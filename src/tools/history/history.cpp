@@ -20,8 +20,9 @@ constexpr std::size_t page = 40;
 constexpr std::size_t longest_text = 4'000;  // characters of one message
 
 Json shown_message(const Json& message) {
-    const bool is_private = !base::text(base::member(message, "metadata"), store::only_for).empty();
-    const std::string_view text = is_private ? store::private_answer : base::text(message, "text");
+    const std::string_view text = store::is_private(base::member(message, "metadata"))
+                                      ? store::private_answer
+                                      : base::text(message, "text");
     return {{"date", day_of(in_seconds(base::json_seconds(base::member(message, "timestamp"))))},
             {"role", base::member(message, "role")},
             {"text", base::first_characters(text, longest_text)}};

@@ -168,14 +168,6 @@ export function Fields({ card, palette, onChange }: Props) {
       {card.palette && <Colours colours={card.palette} />}
       {card.url && !card.unloaded && <Way url={card.url} />}
       {card.credit && <Credit {...card.credit} />}
-      {card.onlyFor && (
-        <small>
-          {t(
-            "Only the agent that added it can read it. Once you change it, the others read it too.",
-            "Čte ji jen agent, který ji přidal. Jakmile ji změníte, uvidí ji i ostatní.",
-          )}
-        </small>
-      )}
     </div>
   );
 }

@@ -29,7 +29,7 @@ interface Note {
   /** What was kept of a run, or of a whole chat. */
   generated?: boolean;
   source?: string;
-  /** The agent that made it of mail or the like. No agent reads it until the person has saved it. */
+  /** Set on what was made of mail or the like: no agent reads it until the person has saved it. */
   onlyFor?: string;
   importedFrom?: string;
   confirmed?: boolean;
