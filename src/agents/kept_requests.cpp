@@ -53,14 +53,16 @@ class Notes {
         }
     }
     void add(std::string text) {
-        constexpr std::size_t most = 25;
+        constexpr std::ptrdiff_t most = 25;  // that agents read, and as many that wait for the person
         const bool is_private = store::is_private(common_);
         if (std::ranges::any_of(notes_, [&](const Note& known) {
                 return known.text == text && (is_private || !known.is_private);
             }))
             return;
-        if (notes_.size() >= most) {
-            const auto gone = oldest(notes_, &Note::at);
+        if (std::ranges::count(notes_, is_private, &Note::is_private) >= most) {
+            const auto gone = oldest(notes_, [&](const Note& note) {
+                return std::pair{note.is_private != is_private, note.at};
+            });
             if (!gone->id.empty()) removed_.push_back(gone->id);
             notes_.erase(gone);
         }

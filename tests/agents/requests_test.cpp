@@ -123,6 +123,13 @@ TEST_F(Requests, LeaveWhatAPrivateRunNotesToThePerson) {
     carry_out(requests, "completed", true);
     EXPECT_EQ(kept(Table::memory).size(), 2u);
     EXPECT_EQ(messages_in(chat).size(), 1u);
+
+    std::vector<Json> mornings;
+    for (int i = 0; i < 30; ++i)
+        mornings.push_back({{"kind", "note"}, {"text", std::to_string(i)}});
+    carry_out(mornings, "completed", true);
+    EXPECT_EQ(count(true), 25);
+    EXPECT_EQ(count(false), 1) << "what agents read stays";
 }
 
 // The app may be killed before the run's record says that letters were read.
