@@ -10,6 +10,7 @@
 #include "base/ids.h"
 #include "base/text.h"
 #include "store/chats/titles.h"
+#include "store/private_answers.h"
 
 namespace imports {
 
@@ -192,6 +193,9 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
                                  .metadata = without_text(entry)});
         if (Json artifacts = artifacts_in(entry); !artifacts.empty())
             chat.messages.back().metadata["artifacts"] = std::move(artifacts);
+        // What stayed in its chat does so here, too.
+        if (const auto mark = base::optional_text(base::member(entry, "source_metadata"), store::only_for))
+            chat.messages.back().metadata[store::only_for] = *mark;
     }
 }
 

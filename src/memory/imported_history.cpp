@@ -10,6 +10,7 @@
 #include "store/chats/messages.h"
 #include "store/chats/organization.h"
 #include "store/chats/search.h"
+#include "store/private_answers.h"
 
 namespace memory {
 
@@ -45,6 +46,7 @@ class Search {
                                          row, conversation);
             if (!rows.next()) continue;  // it was deleted
             const Json message = store::open_message(db_, rows.text(0), row);
+            if (store::is_private(base::member(message, "metadata"))) continue;
             const std::string passage = clip(base::text(message, "text"), 600);
             if (passage.empty() || std::ranges::count(passages_, passage) > 0) continue;
             passages_.push_back(passage);

@@ -27,8 +27,8 @@ bool is_private(Connection& db, std::string_view id) {
 // Whoever goes on after a private answer knows it, so the newest messages tell of all before them. What had
 // come of one that was stopped or failed is known, too, and stands in its run alone.
 bool goes_on_from_private(Connection& db, const Json& task) {
-    const Json& origin = store::chat_of(task);  // a team is told of the chat in which it was asked for
-    const std::string chat = origin.is_string() ? origin.get<std::string>() : "";
+    // A team is told of the chat in which it was asked for, and a new chat may follow an imported one.
+    const std::string chat{base::text(task, "originConversation", base::text(task, "contextConversationId"))};
     if (!store::conversation_exists(db, chat)) return false;
     const Json loaded = store::load_newest_messages(db, chat, store::recent_turns, true);
     std::set<std::string_view> unanswered;

@@ -12,7 +12,8 @@ TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
         save_record(*ann.lock(), store::Table::projects, {{"id", id}});
     ann.import(ann.file("shop.json", R"([{"id":"a","title":"Prices","messages":[
         {"role":"user","text":"How much is a tulip?"},{"role":"assistant","text":"A tulip\n costs   20 crowns."},
-        {"role":"assistant","text":"A tulip costs 20 crowns."},{"role":"user","text":"Thanks"}]}])"),
+        {"role":"assistant","text":"A tulip costs 20 crowns."},{"role":"user","text":"Thanks"},
+        {"role":"assistant","text":"Petr pays 15 for a tulip","source_metadata":{"onlyFor":"its chat"}}]}])"),
                "openai", "shop");
     ann.import(ann.file("home.json", R"([{"id":"b","messages":[{"text":"The tulip at home"}]}])"), "openai",
                "home");
@@ -29,6 +30,7 @@ TEST(ImportedHistory, GivesPassagesOfTheProjectThatHaveToDoWithTheRequest) {
                 StartsWith("\nRelevant passages from this project's imported chat history"));
     EXPECT_THAT(passages.section, HasSubstr("\n- [Prices] A tulip costs 20 crowns."));
     EXPECT_THAT(passages.section, Not(HasSubstr("at home")));
+    EXPECT_EQ(found("shop", "Petr").count, 0) << "it was private before it was saved as a file";
     EXPECT_EQ(found("shop", "How do I do it").count, 0);
     EXPECT_EQ(found("", "tulip").count, 0);
     const std::string prices = ann.chats().at("Prices")["header"]["id"];
