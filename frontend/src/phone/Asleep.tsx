@@ -2,6 +2,7 @@ import { useStore } from "../bridge/store";
 import { Button } from "../parts/Button";
 import { t } from "../texts";
 import { Sign } from "./Connecting";
+import { Letters } from "./Letters";
 import css from "./phone.module.css";
 import { askAgain } from "./talk/asking";
 import { away } from "./talk/computer";
@@ -27,6 +28,7 @@ export function Asleep() {
               )
       }
     >
+      <Letters />
       {draft && (
         <p className={css.quiet}>
           {t("What you began to write to {0} is kept.", "Co jste začali psát, zůstává ({0}).", draft)}

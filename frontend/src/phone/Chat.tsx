@@ -20,6 +20,7 @@ import { AnsweredAt, Formatted, Suggested } from "./Formatted";
 import { Head } from "./Head";
 import { Face, Photo } from "./Pictures";
 import { Writing } from "./Writing";
+import { send, useLetters } from "./outbox";
 import css from "./phone.module.css";
 import { noteSeen } from "./seen";
 import { away } from "./talk/computer";
@@ -95,8 +96,8 @@ function Said({ message, name }: { message: Message; name: string }) {
 interface EndProps {
   /** When the last answer came. */
   answered?: number;
-  /** How often the person has sent something. */
-  sent: number;
+  /** What the person has sent lately. */
+  sent: unknown;
   children: ReactNode;
 }
 
@@ -250,11 +251,12 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   const { chat, problem } = useChat(agentId, conversation);
   const answered = useHearing(agent?.name, chat);
   const [isOpen, setOpen] = useState(false);
-  const [sent, setSent] = useState(0);
   const isAway = useStore(away) !== undefined;
+  const sent = useLetters(agentId);
   /** What was shown when the person sent something: it doesn't know yet of the work that follows. */
-  const [before, setBefore] = useState<ChatState>();
-  const isDone = chat && chat !== before && !chat.run && !chat.waiting && chat.queue.length === 0;
+  const before = useRef<ChatState>(undefined);
+  if (sent.length > 0) before.current = chat;
+  const isDone = chat && chat !== before.current && !chat.run && !chat.waiting && chat.queue.length === 0;
   useEffect(() => {
     if (isDone) noteSeen(agentId, at);
   }, [isDone, agentId, at]);
@@ -266,24 +268,12 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       </>
     );
 
-  const say = async (what: { text: string; files: string[] } | { again: string }, request?: string) => {
-    setBefore(chat);
-    try {
-      await sendMessage({ agentId, conversationId: chat?.conversationId ?? "", ...what }, request);
-    } catch (problem) {
-      setBefore(undefined);
-      throw problem;
-    }
-    setSent((count) => count + 1);
+  const here = { agentId, conversationId: chat?.conversationId ?? conversation ?? "" };
+  const again = (run: string) => {
+    before.current = chat;
+    return sendMessage({ ...here, again: run });
   };
-  const send = (text: string, files: string[] = [], request?: string) => say({ text, files }, request);
-  const { run, waiting, queue, ended } = chat ?? {};
-  const lastWords = [
-    chat?.messages.findLast(({ role }) => role === "user")?.text,
-    ended?.request?.text,
-    waiting?.approval.text,
-    queue?.at(-1)?.text,
-  ];
+  const { run, waiting } = chat ?? {};
   return (
     <>
       <Head
@@ -294,10 +284,10 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
       >
         <ChevronDown aria-hidden />
       </Head>
-      <Suggested value={({ prompt }) => send(prompt)}>
+      <Suggested value={({ prompt }) => send({ place: agentId, to: agent.name, text: prompt, files: [] }, here)}>
         <End answered={answered} sent={sent}>
           {chat ? (
-            <Talk agent={agent} chat={chat} onAgain={(run) => say({ again: run })} />
+            <Talk agent={agent} chat={chat} onAgain={again} />
           ) : problem !== undefined && !(problem instanceof Away) ? (
             <Problem problem={problem} />
           ) : (
@@ -311,9 +301,8 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
         to={agent.name}
         label={t("Write to {0}", "Zpráva pro: {0}", agent.name)}
         takesFiles
-        onSend={send}
+        onSend={(written) => send(written, here)}
         onStop={run ? () => cancelRun(run.id) : undefined}
-        hasCome={(text) => lastWords.includes(text)}
       />
       {isOpen && chat && <Chats agent={agent} chat={chat} onClose={() => setOpen(false)} />}
     </>

@@ -10,10 +10,12 @@ import { workIn } from "./Projects";
 import { AgentRow } from "./AgentRow";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
+import { type Written, send } from "./outbox";
 import css from "./phone.module.css";
 import { open } from "./place";
 import writing from "./writing.module.css";
-import { type Agent, isComing, newChat, sendMessage, useHome } from "./talk/home";
+import { nameWishes } from "./talk/computer";
+import { type Agent, isComing, useHome } from "./talk/home";
 
 const fewNotes = 2;
 
@@ -67,9 +69,9 @@ export function ProjectPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
   const [chosen, setChosen] = useState<string>();
   const [isChoosing, setChoosing] = useState(false);
+  const [nameChat] = useState(nameWishes);
   const isHere = useRef(true);
   useEffect(() => () => void (isHere.current = false), []);
-  const begun = useRef<{ agentId: string; conversationId: string }>(undefined);
   const project = home?.projects.find((project) => project.id === id);
   if (!home || !project)
     return (
@@ -80,13 +82,11 @@ export function ProjectPage({ id }: { id: string }) {
     );
   const agents = home.agents.filter((agent) => project.agents.includes(agent.id));
   const agent = agents.find((agent) => agent.id === chosen) ?? agents[0];
-  const begin = async (text: string, files: string[], request: string) => {
-    const agentId = agent!.id;
-    // Another try goes into the chat that the first one has begun.
-    if (begun.current?.agentId !== agentId) begun.current = { agentId, ...(await newChat(agentId, id)) };
-    const sent = await sendMessage({ ...begun.current, text, files }, request);
-    begun.current = undefined;
-    if (isHere.current) open({ kind: "chat", agent: agentId, conversation: sent.conversationId });
+  const begin = (written: Written) => {
+    const chat = { agentId: agent!.id, conversationId: nameChat(agent!.id), projectId: id };
+    send(written, chat, () => {
+      if (isHere.current) open({ kind: "chat", agent: chat.agentId, conversation: chat.conversationId });
+    });
   };
   return (
     <>

@@ -10,6 +10,7 @@ import { formatDate, formatDay, t, useMinute } from "../texts";
 import { readTask, today } from "../texts/days";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
+import { send } from "./outbox";
 import css from "./phone.module.css";
 import { type Todo, saveTodo, useHome } from "./talk/home";
 import { type Happening, comingToday, failedToday } from "./today";
@@ -92,7 +93,6 @@ export function Tasks() {
     { name: undefined, todos: todos.filter(({ ownerId }) => ownerId === "user") },
     { name: t("Agents do", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
   ];
-  const add = (text: string, _: string[], request: string) => saveTodo(readTask(text), request);
   return (
     <>
       <div className={css.scroll}>
@@ -132,8 +132,7 @@ export function Tasks() {
         place="task"
         to={t("Tasks", "Úkoly")}
         label={t("What needs to be done?", "Co je potřeba udělat?")}
-        onSend={add}
-        hasCome={(text) => todos.some(({ title }) => title === readTask(text).title)}
+        onSend={(written) => send(written, readTask(written.text))}
       />
       {open && <Change todo={open} onClose={() => setOpen(undefined)} />}
     </>

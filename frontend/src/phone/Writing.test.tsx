@@ -1,97 +1,110 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { type Mock, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import "../../test/patience";
 
-const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Write" });
+/** What the computer was asked, and what it says: without an answer it may have heard it all the same. */
+const heard: { path: string; request: string; text?: string; taskId?: string; conversationId?: string }[] = [];
+let answer: object | undefined;
+
+vi.mock("./talk/road", async (original) => {
+  const road = await original<typeof import("./talk/road")>();
+  const straight = async ({ path, body }: import("./talk/road").Request) => {
+    if (body) heard.push({ path, ...JSON.parse(body as string) });
+    if (!answer) throw new road.Away();
+    const bytes = new TextEncoder().encode(JSON.stringify(answer));
+    return { status: "error" in answer ? 400 : 200, type: "application/json", bytes };
+  };
+  return { ...road, straight };
+});
 
 /** The page as a phone opens it anew, with what the last one has left there. */
-async function open(onSend: (text: string, files: string[], request: string) => Promise<unknown>, hasCome = false) {
+async function open(conversationId = "first") {
   cleanup();
   vi.resetModules();
+  const { followOutbox } = await import("./outbox");
+  followOutbox();
+  await show(conversationId);
+}
+
+async function show(conversationId: string) {
+  cleanup();
   const { Writing } = await import("./Writing");
-  render(<Writing place="chat" to="Ann" label="Write" onSend={onSend} hasCome={() => hasCome} />);
+  const { send } = await import("./outbox");
+  const goal = { agentId: "ann", conversationId };
+  render(<Writing place="ann" to="Ann" label="Write" onSend={(written) => send(written, goal)} />);
+}
+
+const field = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Write" });
+const press = (name: string) => fireEvent.click(screen.getByRole("button", { name }));
+const sent = () => heard.filter(({ path }) => path === "/api/send");
+
+async function say(text: string) {
+  fireEvent.change(field(), { target: { value: text } });
+  press("Send");
+  await waitFor(() => expect(field().value).toBe(""));
+}
+
+/** As the page does it every few seconds. */
+async function wake(says: object = {}) {
+  answer = says;
+  const { get } = await import("./talk/computer");
+  await act(() => get("/api/state").catch(() => undefined));
 }
 
 beforeEach(async () => {
   localStorage.clear();
-  await open(() => new Promise(() => undefined)); // no answer ever comes
-  fireEvent.change(field(), { target: { value: "Buy tea" } });
-  fireEvent.click(screen.getByRole("button", { name: "Send" }));
-  await waitFor(() => expect(localStorage.getItem("tavrel-drafts")).toContain("sent"));
+  heard.length = 0;
+  answer = undefined;
+  await open();
+  await say("Buy tea");
+  await screen.findByText("Waits for your computer");
 });
 afterEach(cleanup);
 
-test("a message that has come while the page was thrown out leaves the field", async () => {
-  await open(async () => undefined, true);
-  await waitFor(() => expect(field().value).toBe(""));
+test("what met a gap goes in its order into its own chat, whatever the person looks at", async () => {
+  await say("And cups");
+  await show("second");
+  screen.getByText("Buy tea");
+  heard.length = 0;
+  await wake();
+  await waitFor(() => expect(screen.queryByRole("article")).toBeNull());
+  expect(sent().map(({ text, conversationId }) => [text, conversationId])).toEqual([
+    ["Buy tea", "first"],
+    ["And cups", "first"],
+  ]);
 });
 
-test("one that may not have come is sent as the same request", async () => {
-  const { sent } = JSON.parse(localStorage.getItem("tavrel-drafts")!).chat;
-  const send = vi.fn(async () => undefined);
-  await open(send);
-  fireEvent.click(screen.getByRole("button", { name: "Send" }));
-  await waitFor(() => expect(send).toHaveBeenCalledWith("Buy tea", [], sent));
-  await waitFor(() => expect(field().value).toBe(""));
+test("what is taken back is in the field again, and stopped if it had come", async () => {
+  const { request } = sent()[0]!;
+  fireEvent.change(field(), { target: { value: "And cups" } });
+  press("Take it back");
+  await waitFor(() => expect(field().value).toBe("Buy tea\nAnd cups"));
+  heard.length = 0;
+  answer = {};
+  await open();
+  await waitFor(() => expect(heard).toMatchObject([{ path: "/api/cancel", taskId: request }]));
+  expect(field().value).toBe("Buy tea\nAnd cups");
 });
 
-test.each([
-  ["goes once more by itself, as the same request, and is told of when that fails", "Buy tea", 2],
-  ["stays with whoever has gone on writing", "Buy tea and cups", 1],
-])("what met a gap in the connection %s", async (_, text, times) => {
-  localStorage.clear();
-  const send = vi.fn(async (..._: [string, string[], string]) => {
-    const { Away } = await import("./talk/road");
-    throw new Away();
-  });
-  await open(send);
-  const { away } = await import("./talk/computer");
-  away.set({ why: "asleep", since: 0 });
-  fireEvent.change(field(), { target: { value: "Buy tea" } });
-  fireEvent.click(screen.getByRole("button", { name: "Send" }));
-  await screen.findByText("The computer doesn't answer. Your message stays in the field.");
-  fireEvent.change(field(), { target: { value: text } });
-  await act(async () => away.set(undefined));
-  await waitFor(() => expect(screen.queryAllByText(/Your text is still here/)).toHaveLength(times - 1));
-  expect(send).toHaveBeenCalledTimes(times);
-  expect(new Set(send.mock.calls.map(([, , request]) => request)).size).toBe(1);
-  expect(field().value).toBe(text);
+test("a page that was thrown out goes on with the same request", async () => {
+  answer = {};
+  await open();
+  await waitFor(() => expect(screen.queryByRole("article")).toBeNull());
+  expect(sent()).toHaveLength(2);
+  expect(sent()[1]).toEqual(sent()[0]);
 });
 
-/** Sends into a gap in the connection, and looks at another chat with the same agent or does something else. */
-async function leaveInGap(send: Mock<() => Promise<unknown>>, isThere: boolean) {
-  localStorage.clear();
-  const elsewhere = vi.fn(async () => undefined);
-  await open(send);
-  const { Away } = await import("./talk/road");
-  send.mockRejectedValueOnce(new Away());
-  const { Writing } = await import("./Writing");
-  const { away } = await import("./talk/computer");
-  away.set({ why: "asleep", since: 0 });
-  fireEvent.change(field(), { target: { value: "Buy tea" } });
-  fireEvent.click(screen.getByRole("button", { name: "Send" }));
-  await screen.findByText("The computer doesn't answer. Your message stays in the field.");
-  cleanup();
-  if (isThere) render(<Writing place="chat" to="Ann" label="Write" onSend={elsewhere} />);
-  await act(async () => away.set(undefined));
-  await waitFor(() => expect(send).toHaveBeenCalledTimes(2));
-  expect(elsewhere).not.toHaveBeenCalled();
-}
-
-test.each([
-  ["looks at another chat with the same agent", true],
-  ["does something else", false],
-])("it goes where it was meant to while the person %s", async (_, isThere) => {
-  await leaveInGap(
-    vi.fn(async () => undefined),
-    isThere,
-  );
-  await waitFor(() => expect(localStorage.getItem("tavrel-drafts")).toBe("{}"));
-});
-
-test("why it couldn't go there is told where the person writes by then", async () => {
-  await leaveInGap(vi.fn().mockRejectedValue("This chat is gone"), true);
-  await screen.findByText("This chat is gone");
-  expect(field().value).toBe("Buy tea");
+test("what has waited for long, or was refused, goes when the person says so", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 61 * 60_000 });
+  await wake();
+  await screen.findByText("The computer did not answer in time.");
+  expect(sent()).toHaveLength(1);
+  answer = { error: "Agent nenalezen." };
+  fireEvent.click(screen.getAllByRole("button", { name: "Send" })[0]!);
+  await screen.findByText("Agent nenalezen.");
+  answer = {};
+  fireEvent.click(screen.getAllByRole("button", { name: "Send" })[0]!);
+  await waitFor(() => expect(screen.queryByRole("article")).toBeNull());
+  vi.useRealTimers();
 });

@@ -10,6 +10,7 @@ import { createRoot } from "react-dom/client";
 import { keepFocus } from "../parts/focus";
 import { App } from "./App";
 import { followAppearance, startLanguage } from "./appearance";
+import { followOutbox } from "./outbox";
 import { pair } from "./talk/device";
 import { followHome } from "./talk/home";
 import { followWindow } from "./window";
@@ -17,6 +18,7 @@ import { followWindow } from "./window";
 followAppearance();
 followWindow();
 followHome();
+followOutbox();
 keepFocus();
 // An icon on the home screen opens what its manifest says, which is another page for whoever comes through a relay.
 if (!pair) {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { renderHook, waitFor } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
-import { useFiles } from "./useFiles";
+import { bringFiles, useFiles } from "./useFiles";
 
 vi.mock("./keptFiles", () => {
   const chosen = (days: number) => Date.now() - days * 86_400_000;
@@ -16,8 +16,7 @@ vi.mock("./keptFiles", () => {
 vi.mock("./talk/computer", () => ({ upload: async () => "/anew" }));
 
 test("a photo that was chosen days ago comes to the computer again, which has thrown it out", async () => {
-  const { result } = renderHook(() => useFiles("chat", () => undefined));
-  await waitFor(() => expect(result.current.files).toHaveLength(2));
-  const brought = await result.current.bring();
-  expect(brought.map(({ path }) => path)).toEqual(["/chosen/0", "/anew"]);
+  const { result } = renderHook(() => useFiles("chat"));
+  await waitFor(() => expect(result.current).toHaveLength(2));
+  expect(await bringFiles(result.current.map(({ id }) => id))).toEqual(["/chosen/0", "/anew"]);
 });

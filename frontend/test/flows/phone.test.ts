@@ -90,17 +90,24 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("button", { name: /^Ben Count the cups/ }).tap();
   await phone.getByRole("main").getByText("You stopped this answer.").waitFor();
 
-  // What is written while nobody answers stays, and so does what was read. It goes as soon as somebody does.
+  // What is sent while nobody answers waits, what was read stays, and the field is free. What is taken back doesn't go.
   const letIn = page.getByRole("switch", { name: "Let these phones in" });
   await letIn.press("Space");
+  await field.fill("Order 20 boxes");
+  await tap("Send");
+  await phone.getByText("Waits for your computer").waitFor();
+  expect(await said.isVisible()).toBe(true);
+  await tap("Take it back");
+  await expect.poll(() => field.inputValue()).toBe("Order 20 boxes");
   await field.fill("And one for three");
   await tap("Send");
-  await phone.getByText("The computer doesn't answer. Your message stays in the field.").waitFor();
-  expect(await said.isVisible()).toBe(true);
-  expect(await field.inputValue()).toBe("And one for three");
+  expect(await field.inputValue()).toBe("");
+  await phone.reload();
+  await phone.getByText("And one for three").waitFor();
   await letIn.press("Space");
   await phone.getByRole("group", { name: "May Ben start this?" }).getByText("And one for three").waitFor();
-  expect(await field.inputValue()).toBe("");
+  const { tasks } = await workspace("bootstrap", {});
+  expect(JSON.stringify(tasks)).not.toContain("20 boxes");
   // What was stopped stays where it was.
   await phone.getByRole("article").getByText("You stopped this answer.").waitFor();
 

@@ -1,4 +1,4 @@
-import { createStore } from "../../bridge/store";
+import { type Store, createStore } from "../../bridge/store";
 
 /** What this phone keeps. A browser may refuse to keep anything: then it lasts as long as the page. */
 const kept = new Map<string, string>();
@@ -34,6 +34,19 @@ export const givenLanguage = marks.get("lang") ?? new URLSearchParams(location.s
 
 /** The same for all that belongs to one computer. */
 export const ownName = (name: string) => (pair ? `${name}:${pair}` : name);
+
+/** What this phone keeps of one kind. The page may be open twice. */
+export function keptStore<Value>(kind: string, atFirst: Value): Store<Value> {
+  const name = ownName(kind);
+  const load = (): Value => JSON.parse(read(name) ?? "null") ?? atFirst;
+  const store = createStore(load());
+  window.addEventListener("storage", ({ key }) => key === name && store.set(load()));
+  const set: typeof store.set = (next) => {
+    store.set(next);
+    keep(name, JSON.stringify(store.get()));
+  };
+  return { ...store, set };
+}
 
 /** Only who has it can talk to the computer through a relay. An address may lose its end on the way to a bookmark. */
 const keyName = ownName("tavrel-key");

@@ -296,8 +296,9 @@ export const createAgent = (
   request: string,
 ) => create("/api/agent", agent, request);
 
-export const newChat = (agentId: string, projectId = "") =>
-  change<{ conversationId: string }>("/api/new-chat", { agentId, projectId });
+/** `request` names the chat, too. */
+export const newChat = (agentId: string, projectId = "", request?: string) =>
+  change<{ conversationId: string }>("/api/new-chat", { agentId, projectId }, request);
 
 export const sendMessage = (
   message: { agentId: string; conversationId: string } & ({ text: string; files: string[] } | { again: string }),
