@@ -1,26 +1,36 @@
 import { useReducer } from "react";
 import { changeKept, interfaceState, openKept } from "./interfaceState";
-import { useStore } from "./store";
+import { createStore, useStore } from "./store";
 
 /** Takes a text, or what makes it of the one that stands there by then. */
 export type WriteText = (text: string | ((current: string) => string)) => void;
 
+/** What Tavrel has begun for the person, by its places. All of it is kept as theirs once they change any. */
+export const begun = createStore<Record<string, string>>({});
+
 export const writeDraft =
   (place: string): WriteText =>
-  (next) =>
+  (next) => {
+    const beginning = place in begun.get() ? begun.get() : {};
     changeKept("chatDrafts", (drafts) => {
-      const { [place]: stored, ...others } = { ...drafts };
+      const { [place]: stored, ...others } = { ...drafts, ...beginning };
       const text = typeof next === "string" ? next : next(typeof stored === "string" ? stored : "");
       return text ? { ...others, [place]: text } : others;
     });
+    if (place in beginning) begun.set({});
+  };
+
+/** All that is kept. */
+export const allDrafts = () => openKept("chatDrafts", interfaceState.get().chatDrafts) ?? {};
 
 export function draftAt(place: string): string {
-  const draft = openKept("chatDrafts", interfaceState.get().chatDrafts)?.[place];
+  const draft = begun.get()[place] ?? allDrafts()[place];
   return typeof draft === "string" ? draft : "";
 }
 
 /** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
 export function useDraft(place: string): [text: string, write: WriteText] {
+  useStore(begun);
   return [useStore(interfaceState, () => draftAt(place)), writeDraft(place)];
 }
 
@@ -54,12 +64,16 @@ export function moveDraft(from: string, to: string) {
   writeFiles(from, () => []);
 }
 
+const isIn = (chat: string, place: string) => `${place}/`.startsWith(`${chat}/`);
+
+/** Whether the person has written or attached something in the chat since these were all drafts. */
+export const hasWrittenSince = (before: Record<string, unknown>, chat: string) =>
+  Object.entries(allDrafts()).some(([place, draft]) => isIn(chat, place) && draft !== before[place]);
+
 /** Nothing that was written in them stays when chats are deleted, nor the pictures beside it. */
 export const dropDrafts = (chats: readonly string[]) =>
   changeKept("chatDrafts", (drafts) =>
-    Object.fromEntries(
-      Object.entries({ ...drafts }).filter(([place]) => !chats.some((id) => `${place}/`.startsWith(`${id}/`))),
-    ),
+    Object.fromEntries(Object.entries({ ...drafts }).filter(([place]) => !chats.some((chat) => isIn(chat, place)))),
   );
 
 const unsaved = new Map<string, object>();

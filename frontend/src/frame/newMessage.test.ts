@@ -1,52 +1,43 @@
 // @vitest-environment happy-dom
-import { renderHook } from "@testing-library/react";
-import { expect, test } from "vitest";
-import { attachTo, draftAt, filesIn, writeDraft, writeFiles } from "../bridge/drafts";
-import { beginMessage, useBeginning } from "./newMessage";
+import { beforeEach, expect, test } from "vitest";
+import { attachTo, draftAt, dropDrafts, filesIn, writeDraft } from "../bridge/drafts";
+import { beginMessage } from "./newMessage";
 import { go } from "./place";
 
 const write = writeDraft("new");
 
-test.each([
-  ["goes with its files when nobody goes on", () => {}, "", ["/lease.pdf"]],
-  [
-    "stays whole with a word more",
-    () => write((text) => `${text}brighter`),
-    "Change it: brighter",
-    ["/lease.pdf", "/rye.jpg"],
-  ],
-  [
-    "stays whole with a file more",
-    () => attachTo("new", ["/like this.jpg"]),
-    "Change it: ",
-    ["/lease.pdf", "/rye.jpg", "/like this.jpg"],
-  ],
-  [
-    "stays whole while it is being sent",
-    () => renderHook(useBeginning).result.current(),
-    "Change it: ",
-    ["/lease.pdf", "/rye.jpg"],
-  ],
-])("what was begun for the person %s, however often they look elsewhere", (_, goOn, text, files) => {
-  write("");
-  writeFiles("new", () => ["/lease.pdf"]);
-  beginMessage("Change it: ", "mila", "shop", ["/rye.jpg"]);
-  goOn();
-  for (const page of ["boards", "plan"]) {
-    const chat = renderHook(useBeginning);
-    go(page);
-    chat.unmount();
-    go("chat", "new");
-  }
-  expect([draftAt("new"), filesIn(draftAt("new/files"))]).toEqual([text, files]);
+const standing = () => [draftAt("new"), ...filesIn(draftAt("new/files"))];
+
+beforeEach(() => {
+  go("boards");
+  dropDrafts(["new"]);
 });
 
-test.each(["", "Change it: "])("a text that waited there already is left as it was: “%s”", (beginning) => {
+const begun = "Change it: ";
+
+test.each([
+  ["goes with its files when nobody goes on", () => {}, ["", "/lease.pdf"]],
+  ["stays whole with a word more", () => write(`${begun}brighter`), [`${begun}brighter`, "/lease.pdf", "/rye.jpg"]],
+  ["stays whole with a file more", () => attachTo("new", ["/a.jpg"]), [begun, "/lease.pdf", "/rye.jpg", "/a.jpg"]],
+  ["stays whole once it was sent", () => write(begun), [begun, "/lease.pdf", "/rye.jpg"]],
+  ["goes with its files when its text is emptied", () => (write("Change"), write("")), ["", "/lease.pdf"]],
+])("what was begun for the person %s, however often they look elsewhere", (_, goOn, left) => {
+  attachTo("new", ["/lease.pdf"]);
+  beginMessage(begun, "mila", "shop", ["/rye.jpg"]);
+  expect(standing()).toEqual([begun, "/lease.pdf", "/rye.jpg"]);
+  goOn();
+  for (const page of ["boards", "plan"]) {
+    go(page);
+    go("chat", "new");
+    expect(standing()).toEqual(left);
+  }
+});
+
+test.each(["", begun])("a text that waited there already is left as it was: “%s”", (beginning) => {
   write("Count the cups");
-  writeFiles("new", () => []);
   beginMessage(beginning, "", "shop", ["/contract.pdf"]);
-  const chat = renderHook(useBeginning);
+  beginMessage(beginning, "", "shop", ["/lease.pdf"]);
+  expect(standing()).toEqual([["Count the cups", beginning].filter(Boolean).join("\n\n"), "/lease.pdf"]);
   go("boards");
-  chat.unmount();
-  expect([draftAt("new"), filesIn(draftAt("new/files"))]).toEqual(["Count the cups", []]);
+  expect(standing()).toEqual(["Count the cups"]);
 });

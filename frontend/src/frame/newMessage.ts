@@ -1,49 +1,34 @@
-import { useEffect } from "react";
-import { attachTo, draftAt, writeDraft, writeFiles } from "../bridge/drafts";
-import { go } from "./place";
+import { begun, draftAt, filesIn, writeFiles } from "../bridge/drafts";
+import { followPlace, go } from "./place";
 
-const write = writeDraft("new");
-const filesBeside = () => draftAt("new/files");
+const nothing = { at: "", files: [] as string[] };
 
-const nothing = { text: "", files: "", before: { text: "", files: [] as string[] } };
+/** The address of the message that was begun last, and the files that were put beside it. */
+let last = nothing;
 
-/** The message as it was begun last, and what stood there before. */
-let begun = nothing;
-
-/** What nobody has gone on with goes, its files included. Whoever has written or attached something keeps it all. */
-function dropBeginning() {
-  const { text, files, before } = begun;
-  if (draftAt("new") === text && filesBeside() === files) {
-    write(before.text);
-    writeFiles("new", () => before.files);
-  }
-  begun = nothing;
+/** The next chat may be with somebody else: what nobody has gone on with is gone, and so are files without a text. */
+function leave() {
+  const { files } = last;
+  last = nothing;
+  begun.set({});
+  if (files.length > 0 && !draftAt("new")) writeFiles("new", (paths) => paths.filter((path) => !files.includes(path)));
 }
+
+followPlace(() => location.hash !== last.at && leave());
 
 /**
  * Begins a message in a new chat, to an agent and about a project if they are given, with files beside it; the person
  * finishes it.
  */
 export function beginMessage(beginning: string, agentId = "", projectId = "", files: readonly string[] = []) {
-  dropBeginning();
-  const draft = draftAt("new");
-  const text = draft === beginning ? "" : draft;
-  write(text && beginning ? `${text.trimEnd()}\n\n${beginning}` : text || beginning);
-  const before = { text, files: attachTo("new", files) };
-  begun = { text: draftAt("new"), files: filesBeside(), before };
+  leave();
   go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));
-}
-
-/**
- * A beginning that nobody went on with is gone with the page: the next chat may be with somebody else. Gives what says
- * that it is being sent; then it stays until it has arrived.
- */
-export function useBeginning() {
-  useEffect(() => {
-    const [own, at] = [begun, location.hash];
-    return () => {
-      if (begun === own && location.hash !== at) dropBeginning();
-    };
-  }, []);
-  return () => void (begun = nothing);
+  const text = draftAt("new");
+  const before = filesIn(draftAt("new/files"));
+  const more = files.filter((path) => !before.includes(path));
+  last = { at: location.hash, files: more };
+  begun.set({
+    new: text && beginning ? `${text.trimEnd()}\n\n${beginning}` : text || beginning,
+    "new/files": JSON.stringify([...before, ...more]),
+  });
 }

@@ -37,6 +37,7 @@ export const leftIn = (page: string): string[] => (place.get().page === page ? [
 
 export const usePlace = () => useStore(place);
 export const currentPlace = () => place.get();
+export const followPlace = place.subscribe;
 
 export const address = (page: string, ...rest: string[]) => `#/${[page, ...rest].map(encodeURIComponent).join("/")}`;
 

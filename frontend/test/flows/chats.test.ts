@@ -290,7 +290,7 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
 });
 
 test("a chat that was deleted a moment before the window closes is gone, unless somebody has written there since", async () => {
-  const records = sample(3);
+  const records = sample(4);
   await open(records);
   const remove = async (chat: string) => {
     await visit(`chat/${chat}`);
@@ -304,7 +304,12 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
   await field.fill("One more question");
   await field.press("Enter");
   await page.getByRole("list", { name: "Chats" }).getByText("Why is the build slow").waitFor();
+  await remove("chat-3");
+  await visit("chat/chat-3");
+  await page.locator("main footer textarea").fill("Half a thought");
   await visit("chat/chat-1");
+  await page.getByRole("button", { name: "Edit" }).first().press("Enter");
+  await page.getByRole("textbox", { name: "Your message" }).fill("Half a correction");
   await field.fill("Half a question");
   const drafts = () => page.evaluate(() => localStorage.getItem("quarn:chatDrafts"));
   await expect.poll(drafts, { timeout: patience }).toContain("Half a question");
@@ -313,8 +318,10 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
   expect(chats()).toContain("chat-1");
   await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
   await expect.poll(chats, { timeout: patience }).not.toContain("chat-1");
-  await expect.poll(drafts, { timeout: patience }).not.toContain("Half a question");
+  await expect.poll(drafts, { timeout: patience }).not.toMatch(/Half a (question|correction)/);
   expect(chats()).toContain("chat-2");
+  expect(chats()).toContain("chat-3");
+  expect(await drafts()).toContain("Half a thought");
 });
 
 test("a chat that was deleted is not shown from memory", async () => {

@@ -19,6 +19,7 @@ const longest = 1400;
 const nobody = { id: "" } as Task;
 
 interface Props {
+  chat: string;
   entry: Entry;
   versions: VersionChoice | undefined;
   /** Missing while an agent works on the chat. */
@@ -26,14 +27,14 @@ interface Props {
 }
 
 /** What the person wrote, or another agent. */
-export const Asked = memo(function Asked({ entry, versions, onRewrite }: Props) {
+export const Asked = memo(function Asked({ chat, entry, versions, onRewrite }: Props) {
   const { files, added, from, task } = entry;
   const run = useWholeRun(task ?? nobody);
   const written = task ? askedOf(run) : entry.text;
   const text = from ? withoutHeading(written) : written;
   const id = useId();
   const [whole, setWhole] = useState(false);
-  const [anew, writeAnew] = useDraft(`${entry.key}/anew`);
+  const [anew, writeAnew] = useDraft(`${chat}/${entry.key}`);
   const [writing, setWriting] = useState(false);
   const cut = !whole && text.length > longest;
   const rewrite = (isOpen: boolean) => {

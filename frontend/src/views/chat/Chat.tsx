@@ -153,6 +153,7 @@ export function Chat({ id }: { id: string }) {
               <TeamWork id={entry.run} />
             ) : entry.kind === "asked" ? (
               <Asked
+                chat={id}
                 entry={entry}
                 versions={chat.versions.get(entry.message?.id)}
                 onRewrite={waiting || chat.hasTeam ? undefined : rewrite}

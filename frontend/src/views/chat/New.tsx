@@ -2,7 +2,6 @@ import { type PointerEvent, useRef, useState } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
-import { useBeginning } from "../../frame/newMessage";
 import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
@@ -74,7 +73,6 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const sendFirst = useFirstMessage();
-  const keepBeginning = useBeginning();
   const agent = agents.find(({ id }) => id === agentOf);
   // By where the chat begins: whoever chooses another project keeps the agents where they are.
   const knows = (agent: Agent) => agent.projects?.includes(projectId);
@@ -104,7 +102,6 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     );
 
   const open = async () => {
-    keepBeginning();
     const known = opened.current;
     const fits = known?.agentId === agentOf && known.project === project;
     const chat = fits ? known.chat : await openChat(agentOf, project, choice);

@@ -72,6 +72,7 @@ export function Write({
     underWay.set((places) => [...places, place]);
     setProblem(undefined);
     const isHere = stillHere();
+    write(text); // whoever sends what Tavrel has begun makes it theirs
     try {
       const chat = await work();
       if (!chat) return;

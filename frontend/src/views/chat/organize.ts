@@ -1,5 +1,5 @@
 import { Refusal } from "../../bridge/call";
-import { dropDrafts } from "../../bridge/drafts";
+import { allDrafts, dropDrafts, hasWrittenSince } from "../../bridge/drafts";
 import type { Conversation, Organization, Task } from "../../bridge/records";
 import { chatOf, isAskedByPerson, isOver, isShown } from "../../bridge/runs";
 import { createStore } from "../../bridge/store";
@@ -77,16 +77,22 @@ function keepWritten(going: Set<string>): () => void {
   });
 }
 
-async function carryOut(ids: readonly string[]) {
-  if (ids.length === 0) return;
-  try {
-    await workspaceCall("deleteConversations", { ids });
-    dropDrafts(ids);
-  } catch (problem) {
-    report(problem);
+const goFrom = (ids: readonly string[]) => ids.includes(currentPlace().rest[0]!) && go("chat");
+
+/** Those in which the person has begun to write since stay. */
+async function carryOut(going: readonly string[], before: Record<string, unknown>) {
+  const ids = going.filter((id) => !hasWrittenSince(before, id));
+  if (ids.length > 0) {
+    try {
+      await workspaceCall("deleteConversations", { ids });
+      dropDrafts(ids);
+      goFrom(ids);
+    } catch (problem) {
+      report(problem);
+    }
+    await Promise.all([reloadChats(), refreshWorkspace()]).catch(report);
   }
-  await Promise.all([reloadChats(), refreshWorkspace()]).catch(report);
-  stay(ids);
+  stay(going);
 }
 
 /** The program has to be done with them also when the window is closed at once. */
@@ -109,7 +115,8 @@ export function deleteChats(chosen: readonly string[]) {
   const going = new Set(ids);
   const end = keepWritten(going);
   unmark(ids);
-  if (ids.includes(currentPlace().rest[0]!)) go("chat");
+  goFrom(ids);
+  const drafts = allDrafts();
   notify(
     ids.length === 1
       ? t("Chat deleted", "Chat smazán")
@@ -121,7 +128,7 @@ export function deleteChats(chosen: readonly string[]) {
     {
       label: t("Undo", "Vrátit zpět"),
       run: () => (end(), stay(ids)),
-      otherwise: () => (end(), carryOut([...going])),
+      otherwise: () => (end(), carryOut([...going], drafts)),
     },
   );
 }
