@@ -1,7 +1,7 @@
 import { Eye, EyeOff, Search, X } from "lucide-react";
 import { type ComponentProps, type ReactNode, useEffect, useId, useLayoutEffect, useRef, useState } from "react";
-import { formatTime, t } from "../texts";
-import { readTime } from "../texts/days";
+import { formatClock, t } from "../texts";
+import { isTime, readTime } from "../texts/days";
 import { IconButton } from "./Button";
 import css from "./Field.module.css";
 
@@ -85,37 +85,47 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
   );
 }
 
-interface TimeProps extends Labelled {
-  /** "07:30" */
+/** Who has paused for so long has written all of it. */
+const pause = 800;
+
+interface TimeProps extends Omit<Labelled, "problem"> {
+  /** "07:30", or what is written and isn't a time. */
   value: string;
   onChange: (time: string) => void;
   /** It may be left empty. */
   optional?: boolean;
 }
 
-/** A time as people write it. WebKit's own field takes the minutes of "0730" for another hour. */
+/**
+ * A time as people write it; what can't be read stays as it is, and no form may save it. WebKit's own field takes the
+ * minutes of "0730" for another hour.
+ */
 export function TimeField({ value, onChange, optional, ...labelled }: TimeProps) {
-  const [written, setWritten] = useState<{ text: string; before: string }>();
-  const write = (text: string) => {
-    const before = written?.before ?? value; // and again, where the text is no time
-    setWritten({ text, before });
-    onChange(readTime(text) ?? (optional && !text.trim() ? "" : before));
-  };
+  const [written, setWritten] = useState<string>();
+  const [rested, setRested] = useState<string>();
+  useEffect(() => {
+    const timer = setTimeout(setRested, pause, written);
+    return () => clearTimeout(timer);
+  }, [written]);
+  const isRead = isTime(value) || (optional && !value);
+  const isWriting = written !== undefined && written !== rested; // "7:3" may still become a time
   return (
     <TextField
       {...labelled}
+      problem={
+        isRead || isWriting
+          ? undefined
+          : t("Write a time such as {0}.", "Napište čas, třeba {0}.", formatClock("19:30"))
+      }
       size={8}
       autoComplete="off"
-      value={written?.text ?? formatTime(new Date(`2026-01-01T${value}`).getTime() / 1000)}
-      onChange={write}
-      onClick={({ currentTarget }) => !written && currentTarget.select()}
-      onBlur={() => setWritten(undefined)}
-      onKeyDown={(event) => {
-        if (event.key !== "Enter" || !written?.text.trim() || readTime(written.text)) return;
-        // They see that it wasn't understood, rather than save another time than they meant.
-        event.preventDefault();
-        setWritten(undefined);
+      value={written ?? (isTime(value) ? formatClock(value) : value)}
+      onChange={(text) => {
+        setWritten(text);
+        onChange(readTime(text) ?? text.trim());
       }}
+      onClick={({ currentTarget }) => written === undefined && currentTarget.select()}
+      onBlur={() => setWritten(undefined)}
     />
   );
 }

@@ -46,14 +46,22 @@ export function readDay(text: string, now = new Date()): string | undefined {
 /** "17:05" */
 export const clockOf = (time: Date) => time.toTimeString().slice(0, 5);
 
+/** What stands behind the hour in one of the languages: "19 Uhr 30", "19u30", "19.30 hod." */
+const unit = String.raw`(?:h(?:od|odin|eures?|oras?|rs)?|u(?:hr|ur)?)\.?`;
+const times = new RegExp(
+  String.raw`^(?:(?:ore|godz\.?)\s)?(\d{1,2}?)\s?(?:[:.,]|${unit})?\s?(\d{2})?\s?(?:${unit})?\s?(?:([ap])\.?\s?m?\.?)?$`,
+);
+
 /** Reads "0730", "7:30", "7" or "7.30 pm"; a time is "07:30". */
 export function readTime(text: string): string | undefined {
-  const written = /^(\d{1,2}?)\s?[:.,h]?\s?(\d{2})?\s?h?\s?(?:([ap])\.?\s?m?\.?)?$/.exec(plain(text.trim()));
+  const written = times.exec(plain(text.trim()));
   if (!written) return;
   const [, hour, minute = "00", half] = written;
   const hours = half ? (Number(hour) % 12) + (half === "p" ? 12 : 0) : Number(hour);
   return hours < 24 && Number(minute) < 60 ? `${String(hours).padStart(2, "0")}:${minute}` : undefined;
 }
+
+export const isTime = (text: string) => readTime(text) === text;
 
 /** A task as it is typed: "Pay the rent /fri" is due on Friday. */
 export function readTask(text: string, now = new Date()): { title: string; due?: string } {

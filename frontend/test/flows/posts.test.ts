@@ -73,10 +73,12 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await press("Undo");
   expect(await text.inputValue()).toBe("Žluťoučký čaj je tu. 🍵");
   const time = dialog.getByRole("textbox", { name: "Time" });
-  for (const typed of ["18:3", "1830"]) {
-    await time.fill(typed);
-    await time.press("Enter");
-  }
+  await time.fill("24:00");
+  await time.press("Enter");
+  await dialog.getByText("Write a time such as 19:30.").waitFor();
+  expect(await dialog.getByRole("button", { name: /^Save/ }).and(page.locator(":enabled")).count()).toBe(0);
+  await time.fill("18.30 Uhr");
+  await time.press("Enter");
   await page.getByRole("heading", { name: "2 posts are waiting for you" }).waitFor();
   expect(post("rye")).toMatchObject({ status: "approved", text: "Žluťoučký čaj je tu. 🍵" });
   expect(new Date(post("rye").at * 1000).toTimeString()).toMatch(/^18:30/);

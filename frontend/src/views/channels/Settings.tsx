@@ -10,6 +10,7 @@ import { Problem } from "../../parts/Page";
 import { agentOption } from "../../parts/options";
 import { useAttempt } from "../../parts/useAttempt";
 import { formatNumber, t } from "../../texts";
+import { isTime } from "../../texts/days";
 import { useConnected } from "../calendars/agenda";
 import { privacies } from "./Who";
 import { freeName } from "./finding";
@@ -42,7 +43,7 @@ export function Settings({ channel, onClose }: { channel: Channel; onClose: () =
       onClose={onClose}
       onSubmit={save}
       footer={
-        <Button type="submit" tone="main" busy={busy}>
+        <Button type="submit" tone="main" busy={busy} disabled={!!changes.sendTime && !isTime(changes.sendTime)}>
           {t("Save", "Uložit")}
         </Button>
       }

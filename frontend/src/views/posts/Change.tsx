@@ -5,7 +5,7 @@ import { useUnsaved } from "../../bridge/drafts";
 import { networkNames } from "../../bridge/networkNames";
 import { type Post, type PostChange, changePost, sendDuePosts, usePosts } from "../../bridge/posts";
 import { useWorkspace } from "../../bridge/workspace";
-import { clockOf, today } from "../../texts/days";
+import { clockOf, isTime, today } from "../../texts/days";
 import { beginMessage } from "../../frame/newMessage";
 import { Button } from "../../parts/Button";
 import { Dialog } from "../../parts/Dialog";
@@ -83,6 +83,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   const hasOtherTime = day !== today(planned) || clock !== clockOf(planned);
   const draft = { ...post, ...written, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
   const fault = faultOf(draft, channel);
+  const isReady = !fault && isTime(clock);
 
   const leave = () => {
     forget();
@@ -132,17 +133,17 @@ function Change({ post, channel, onOpen, onClose }: Props) {
       wide
       title={t("Change this post", "Změnit příspěvek")}
       onClose={() => (giveUp(place, onOpen), onClose())}
-      onSubmit={() => !fault && save(next)}
+      onSubmit={() => isReady && save(next)}
       footer={
         <>
           <Button onPress={leave}>{t("Cancel", "Zrušit")}</Button>
           {isApproved && <Button onPress={() => refuse(post).then(onClose)}>{t("Don't send it", "Neposílat")}</Button>}
           {!isApproved && next === "approved" && (
-            <Button busy={busy} onPress={() => save("draft")}>
+            <Button busy={busy} disabled={!isTime(clock)} onPress={() => save("draft")}>
               {t("Save", "Uložit")}
             </Button>
           )}
-          <Button type="submit" tone="main" icon={Check} busy={busy} disabled={Boolean(fault)}>
+          <Button type="submit" tone="main" icon={Check} busy={busy} disabled={!isReady}>
             {isApproved || next === "draft" ? t("Save", "Uložit") : t("Save and approve", "Uložit a schválit")}
           </Button>
         </>

@@ -12,7 +12,7 @@ import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
 import { inShort, t } from "../../texts";
-import { clockOf, nextDays, today, typedDay, withDay } from "../../texts/days";
+import { clockOf, isTime, nextDays, today, typedDay, withDay } from "../../texts/days";
 import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
 import { effortOptions } from "../accounts/models";
@@ -201,14 +201,14 @@ function End({ schedule, change }: PieceProps) {
   const week = 7 * 86_400;
   const ends = typeof schedule.endAt === "number";
   const end = new Date((schedule.endAt ?? 0) * 1000);
-  const [day, time] = [today(end), clockOf(end)];
-  const set = (moment: string) => change({ endAt: Math.floor(new Date(moment).getTime() / 1000) });
+  const day = today(end);
+  const at = (day: string, time: string) => ({ endAt: Math.floor(new Date(`${day}T${time}`).getTime() / 1000) });
   return (
     <>
       <Toggle
         label={label}
         checked={ends}
-        onChange={(on) => change({ endAt: on ? Math.floor(Date.now() / 1000) + week : null })}
+        onChange={(on) => change({ endAt: on ? Math.floor(Date.now() / 1000) + week : null, endTime: undefined })}
       />
       {ends && (
         <div className={css.inner}>
@@ -218,9 +218,14 @@ function End({ schedule, change }: PieceProps) {
               value={day}
               options={withDay(nextDays(), day)}
               typed={typedDay}
-              onChange={(day) => set(`${day}T${time}`)}
+              onChange={(day) => change(at(day, clockOf(end)))}
             />
-            <TimeField quiet label={t("Time", "Čas")} value={time} onChange={(time) => set(`${day}T${time}`)} />
+            <TimeField
+              quiet
+              label={t("Time", "Čas")}
+              value={schedule.endTime ?? clockOf(end)}
+              onChange={(time) => change(isTime(time) ? { ...at(day, time), endTime: undefined } : { endTime: time })}
+            />
           </span>
         </div>
       )}
@@ -279,10 +284,12 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       setProblem(failure);
     }
   };
+  const times = [draft.time, ...((draft.watch ? draft.until && [draft.until] : draft.moreTimes) || [])];
+  const isReady = draft.prompt.trim() && agent && times.every(isTime) && draft.endTime === undefined;
   const actions: ReactNode = (
     <>
       <Button onPress={() => leave()}>{t("Cancel", "Zrušit")}</Button>
-      <Button tone="main" disabled={!draft.prompt.trim() || !agent} onPress={save}>
+      <Button tone="main" disabled={!isReady} onPress={save}>
         {isNew ? t("Create the schedule", "Vytvořit rozvrh") : t("Save", "Uložit")}
       </Button>
     </>

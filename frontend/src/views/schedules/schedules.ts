@@ -37,6 +37,8 @@ export interface Schedule {
   briefing?: boolean;
   suggest?: boolean;
   endAt?: number | null;
+  /** What stands in the form for its time and isn't one. */
+  endTime?: string;
   enabled: boolean;
   ended?: boolean;
   autoApprove?: boolean;

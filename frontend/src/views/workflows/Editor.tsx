@@ -11,6 +11,7 @@ import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
+import { isTime } from "../../texts/days";
 import { Hire } from "../gallery/Hire";
 import { Days } from "../schedules/Days";
 import { AtOnce } from "../schedules/Editor";
@@ -163,7 +164,7 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
   const actions = (
     <>
       <Button onPress={() => leave(isNew ? [] : [workflow.id])}>{t("Cancel", "Zrušit")}</Button>
-      <Button tone="main" disabled={!draft.name.trim()} onPress={save}>
+      <Button tone="main" disabled={!draft.name.trim() || (schedule.enabled && !isTime(schedule.time))} onPress={save}>
         {isNew ? t("Create the workflow", "Vytvořit postup") : t("Save", "Uložit")}
       </Button>
     </>
