@@ -47,8 +47,7 @@ Answering answering_in(Connection& db, const Json& agent, std::string_view conve
     const std::string_view chosen = base::text(choice, "accountId");
     const Record account = store::load_record(db, Table::accounts, chosen);
     if (!chosen.empty() && !(account && base::is_text(*account, "status", "connected"))) choice = Json();
-    // An account without a model was noted by an earlier version: nobody chose it.
-    const bool is_chosen = account && choice.contains("model");
+    const bool is_chosen = account && !choice.is_null();
     const Json& means = is_chosen ? choice : agent;
     Answering answering{wished_account(means), std::string{base::text(means, "model")},
                         std::string{base::text(choice, "effort")}, is_chosen};

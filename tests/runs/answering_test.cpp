@@ -84,8 +84,6 @@ TEST_F(Answers, ComeAsThePersonChoseForTheChat) {
     EXPECT_EQ(who({{"accountId", "second"}, {"model", "opus"}}), "claude||low");
     add("claude", "claude-code", Json::array(), "disconnected");
     EXPECT_EQ(who({{"accountId", "second"}, {"model", "opus"}}), "second|opus|");
-    choose({{"accountId", "local"}, {"effort", "high"}});
-    EXPECT_EQ(who(), "second||high") << "an earlier version noted who had answered, and nobody chose that";
 }
 
 TEST_F(Answers, ComeFromTheModelThatIsSetForAutomaticWork) {

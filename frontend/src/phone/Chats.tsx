@@ -25,8 +25,7 @@ interface Account {
 
 interface Chosen {
   accountId: string;
-  /** Missing where an earlier version noted who had answered: nobody chose that. */
-  model?: string;
+  model: string;
   effort: string;
 }
 
@@ -67,8 +66,7 @@ interface AnswersProps {
 
 /** With which account, model and effort the agent answers in this chat. */
 function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps) {
-  const { accounts } = choices;
-  const chosen = choices.chosen?.model === undefined ? null : choices.chosen;
+  const { accounts, chosen } = choices;
   const account = accounts.find(({ id }) => id === chosen?.accountId);
   const choose = async (change: Partial<Chosen>) => {
     const next = { accountId: "", model: "", effort: "", ...chosen, ...change };

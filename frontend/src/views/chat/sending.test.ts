@@ -9,8 +9,6 @@ test.each([
   ],
   [{ accountId: "gone", model: "large" }, {}],
   [{ accountId: "signed out", model: "large" }, {}],
-  // An earlier version noted who had answered.
-  [{ accountId: "kept", effort: "high" }, { effort: "high" }],
 ])("where %j is stored for a chat, the person has chosen %j", (chatChoice, chosen) => {
   const accounts = [
     { id: "kept", status: "connected" },

@@ -12,14 +12,11 @@ export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 
 const none: ChatChoice = {};
 
-/**
- * What the person has chosen for a chat. Without its account nothing of it holds; one without a model was noted by an
- * earlier version, and chosen by nobody.
- */
+/** What the person has chosen for a chat. Without its account nothing of it holds. */
 export function choiceOf(organization: Organization | undefined, accounts: readonly Account[]): ChatChoice {
   const choice = organization?.chatChoice ?? none;
-  if (choice.accountId && accounts.find(({ id }) => id === choice.accountId)?.status !== "connected") return none;
-  return choice.model === undefined ? { effort: choice.effort } : choice;
+  const account = accounts.find(({ id }) => id === choice.accountId);
+  return choice.accountId && account?.status !== "connected" ? none : choice;
 }
 
 export interface Message {
