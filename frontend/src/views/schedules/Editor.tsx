@@ -284,7 +284,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       setProblem(failure);
     }
   };
-  const times = [draft.time, ...((draft.watch ? draft.until && [draft.until] : draft.moreTimes) || [])];
+  const times = [draft.time, ...(draft.watch ? [draft.until ?? "18:00"] : (draft.moreTimes ?? []))];
   const isReady = draft.prompt.trim() && agent && times.every(isTime) && draft.endTime === undefined;
   const actions: ReactNode = (
     <>
