@@ -46,8 +46,8 @@ Answering answering_in(Connection& db, const Json& agent, std::string_view conve
     Json choice = base::member(*store::load_organization(db, conversation), "chatChoice");
     const std::string_view chosen = base::text(choice, "accountId");
     const Record account = store::load_record(db, Table::accounts, chosen);
-    if (!chosen.empty() && !(account && base::is_text(*account, "status", "connected"))) choice = Json();
-    const bool is_chosen = account && !choice.is_null();
+    const bool is_chosen = account && base::is_text(*account, "status", "connected");
+    if (!chosen.empty() && !is_chosen) choice = Json();
     const Json& means = is_chosen ? choice : agent;
     Answering answering{wished_account(means), std::string{base::text(means, "model")},
                         std::string{base::text(choice, "effort")}, is_chosen};

@@ -63,57 +63,39 @@ bool is_placeholder_title(std::string_view title) {
     return title.size() >= 9 && title.starts_with("Imported ") && title.ends_with(" session");
 }
 
-// What takes the place of a row of an earlier version; nothing when it stays.
-using Renewed = std::optional<Json> (*)(Connection& db, std::string_view id, Json row);
-
-void renew_once(Connection& db, const char* done, const std::string& table, const std::string& key,
-                Renewed renewed) {
-    if (has_record(db, Table::settings, done)) return;
-    std::vector<std::pair<std::string, Json>> changed;
-    {
-        Rows rows = db.query("SELECT " + key + ",payload FROM main." + table);
-        while (rows.next()) {
-            try {
-                if (auto row = renewed(db, rows.text(0), open_payload(rows.text(1))))
-                    changed.emplace_back(rows.text(0), std::move(*row));
-            } catch (const Failure&) {
-                // What can't be read stays as it is.
-            }
-        }
+// Nothing when it has one, or none can be found.
+std::optional<Json> with_better_title(Connection& db, std::string_view id, std::string_view sealed) {
+    try {
+        Json conversation = open_payload(sealed);
+        if (!is_placeholder_title(base::text(conversation, "title"))) return std::nullopt;
+        const auto title = title_from_messages(first_messages(db, id));
+        if (!title) return std::nullopt;
+        conversation["title"] = *title;
+        return conversation;
+    } catch (const Failure&) {
+        return std::nullopt;  // the others still get theirs
     }
-    Savepoint savepoint{db, "renew"};
-    for (const auto& [id, row] : changed) {
-        const std::string sealed = seal_payload(row);
-        db.run("UPDATE main." + table + " SET payload=?2 WHERE " + key + "=?1", id, Blob{sealed});
-    }
-    save_record(db, Table::settings, {{"id", done}, {"kind", "migration"}, {"at", base::now_seconds()}});
-    savepoint.release();
-}
-
-std::optional<Json> with_better_title(Connection& db, std::string_view id, Json conversation) {
-    if (!is_placeholder_title(base::text(conversation, "title"))) return std::nullopt;
-    const auto title = title_from_messages(first_messages(db, id));
-    if (!title) return std::nullopt;
-    conversation["title"] = *title;
-    return conversation;
 }
 
 // Earlier imports of agent sessions knew no titles.
 void retitle_imported_sessions(Connection& db) {
-    renew_once(db, "migration:sessions-retitled", "conversations", "id", with_better_title);
-}
-
-std::optional<Json> without_unchosen_account(Connection&, std::string_view, Json organization) {
-    const Json& choice = base::member(organization, "chatChoice");
-    if (!choice.contains("accountId") || choice.contains("model")) return std::nullopt;
-    organization["chatChoice"].erase("accountId");
-    return organization;
-}
-
-// Earlier versions noted who had answered in a chat, without a model, where the person's choice stands.
-void forget_unchosen_accounts(Connection& db) {
-    renew_once(db, "migration:unchosen-accounts", "organization", "conversation_id",
-               without_unchosen_account);
+    constexpr const char* done = "migration:sessions-retitled";
+    if (has_record(db, Table::settings, done)) return;
+    std::vector<std::pair<std::string, Json>> retitled;
+    {
+        Rows rows = db.query("SELECT id,payload FROM main.conversations");
+        while (rows.next()) {
+            if (auto conversation = with_better_title(db, rows.text(0), rows.text(1)))
+                retitled.emplace_back(rows.text(0), std::move(*conversation));
+        }
+    }
+    Savepoint savepoint{db, "retitle"};
+    for (const auto& [id, conversation] : retitled) {
+        const std::string sealed = seal_payload(conversation);
+        db.run("UPDATE main.conversations SET payload=?2 WHERE id=?1", id, Blob{sealed});
+    }
+    save_record(db, Table::settings, {{"id", done}, {"kind", "migration"}, {"at", base::now_seconds()}});
+    savepoint.release();
 }
 
 // What was under way when the program ended, and what its record says from now on beside "interrupted".
@@ -171,7 +153,6 @@ const std::vector<StartupStep>& startup_steps() {
         add_first_records,
         drop_placeholder_accounts,
         retitle_imported_sessions,
-        forget_unchosen_accounts,
         mark_interrupted_work,
         mark_interrupted_settings,
         bring_back_sign_ins,

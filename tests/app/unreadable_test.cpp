@@ -55,8 +55,8 @@ void fill(Connection& db) {
     }
     db.run("INSERT INTO source_records VALUES('hash','one',?1)",
            store::Blob{store::seal_payload({{"a", 1}})});
-    for (const char* const done : {"migration:sessions-retitled", "migration:unchosen-accounts",
-                                   "placeholder-accounts-dropped", "migration:work-copies-doubted"})
+    for (const char* const done :
+         {"migration:sessions-retitled", "placeholder-accounts-dropped", "migration:work-copies-doubted"})
         delete_record(db, Table::settings, done);
 }
 

@@ -7,7 +7,6 @@
 #include "first_workspace.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
-#include "store/chats/organization.h"
 #include "store/records.h"
 #include "store/settings.h"
 #include "test_workspace.h"
@@ -122,26 +121,6 @@ TEST(Startup, GivesAFaceToWhoeverHasNone) {
     for (const auto& agent : load_records(*test.lock(), Table::agents))
         faces.push_back((*agent)["avatar"]);
     EXPECT_THAT(faces, testing::ElementsAre("agent-avatar-01", "v3-01-tiko", "agent-avatar-03"));
-}
-
-TEST(Startup, KeepsOnlyTheAccountsThatThePersonChoseForAChat) {
-    TestWorkspace test;
-    const Json chosen = {{"accountId", "claude"}, {"model", ""}};
-    std::string noted;
-    std::string own;
-    {
-        auto db = test.lock();
-        save_record(*db, Table::accounts, {{"id", "claude"}, {"status", "connected"}});
-        noted = create_conversation(*db, "claude", "", "");
-        own = create_conversation(*db, "claude", "", "");
-        patch_organization(*db, noted, {{"chatChoice", {{"accountId", "claude"}, {"effort", "high"}}}});
-        patch_organization(*db, own, {{"chatChoice", chosen}});
-        delete_record(*db, Table::settings, "migration:unchosen-accounts");
-    }
-    test.open_again();
-    auto db = test.lock();
-    EXPECT_EQ((*load_organization(*db, noted))["chatChoice"], Json({{"effort", "high"}}));
-    EXPECT_EQ((*load_organization(*db, own))["chatChoice"], chosen);
 }
 
 TEST(Startup, NamesImportedSessionsAfterTheirFirstMessage) {
