@@ -137,7 +137,7 @@ export function PostQuestion({ post, agent, more }: { post: WaitingPost; agent?:
     >
       <div className={css.beginning}>
         <Photo small path={post.image} />
-        <p>{showInLine(post.text)}</p>
+        <p>{showUnseen(post.text)}</p>
       </div>
     </Card>
   );

@@ -12,7 +12,6 @@ import { CopyButton } from "../../parts/Code";
 import { Section } from "../../parts/Page";
 import { Row } from "../../parts/Row";
 import { report } from "../../parts/Toast";
-import { showInLine } from "../../parts/unseen";
 import { formatAgo, t, useMinute } from "../../texts";
 import css from "./posts.module.css";
 
@@ -83,7 +82,7 @@ export function WentOut({ posts, channelOf, writer, projectId }: Props) {
             <Row
               key={post.id}
               leading={<Picture post={post} platform={channel?.platform ?? ""} />}
-              title={showInLine(post.subject || post.title || post.text || t("Story", "Příběh"))}
+              title={post.subject || post.title || post.text || t("Story", "Příběh")}
               detail={[whereTo(post, channel), formatAgo(post.sentAt ?? post.at)].filter(Boolean).join(" · ")}
               trailing={isThere && <ExternalLink aria-hidden />}
               actions={
