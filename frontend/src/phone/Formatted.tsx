@@ -135,7 +135,11 @@ function drawBlock(token: Token): ReactNode {
       if (token.lang === "tavrel-news") return <News text={token.text} />;
       if (token.lang === "tavrel-suggestions") return <Suggestions text={token.text} />;
       if (token.lang?.startsWith("tavrel-")) return null;
-      return <pre className={css.code}>{token.text}</pre>;
+      return (
+        <pre className={css.code} data-wrapped={!token.lang || undefined}>
+          {token.text}
+        </pre>
+      );
     case "blockquote":
       return <blockquote>{token.tokens?.map(drawKeyed)}</blockquote>;
     case "table":
