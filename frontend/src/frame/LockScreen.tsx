@@ -5,6 +5,7 @@ import { showModal } from "../parts/Dialog";
 import { Empty } from "../parts/Empty";
 import { Problem } from "../parts/Page";
 import { Working } from "../parts/Progress";
+import { goOnAt } from "../parts/focus";
 import { t } from "../texts";
 import css from "./LockScreen.module.css";
 import { isLocked, lockStatus, silence, unlock } from "./lock";
@@ -14,7 +15,14 @@ function Screen() {
   const [problem, setProblem] = useState<unknown>();
   const [wasRefused, setRefused] = useState(false);
   // Above whatever dialog was open.
-  useLayoutEffect(() => showModal(dialog.current!), []);
+  useLayoutEffect(() => {
+    const close = showModal(dialog.current!);
+    return () => {
+      close();
+      // A page that opened behind the lock could not give the keyboard to its field.
+      queueMicrotask(() => goOnAt(document.querySelector<HTMLElement>("main [data-writes] textarea")));
+    };
+  }, []);
   useEffect(silence, []);
   const open = async () => {
     setProblem(undefined);

@@ -110,7 +110,7 @@ test("a workspace that does not open is repaired from the first page", async () 
   expect(faults).toEqual([]);
 });
 
-test("a locked window shows nothing until the person proved who they are", async () => {
+async function openLocked() {
   let locked = true;
   await open(connected(), {
     app_lock: ({ action }) => {
@@ -118,6 +118,20 @@ test("a locked window shows nothing until the person proved who they are", async
       return { enabled: true, idleMinutes: 15, locked, available: "available" };
     },
   });
+}
+
+test("who unlocks the window writes at once", async () => {
+  await openLocked();
+  const question = page.locator("main textarea");
+  await question.waitFor({ state: "attached" });
+  await page.getByRole("button", { name: "Unlock" }).press("Enter");
+  await question.waitFor();
+  await page.keyboard.type("Hello");
+  expect([await question.inputValue(), faults]).toEqual(["Hello", []]);
+});
+
+test("a locked window shows nothing until the person proved who they are", async () => {
+  await openLocked();
   const question = page.getByRole("textbox", { name: "Your question" });
   await page.getByRole("heading", { name: "Tavrel is locked" }).waitFor();
   await page.keyboard.press("Escape");
