@@ -1,5 +1,6 @@
 import { type PointerEvent, useRef, useState } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
+import { doesPromotion } from "../../bridge/promotion";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import { address, go, wayOn } from "../../frame/place";
@@ -80,6 +81,13 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   // An agent begins where it works for the person: that has the files they speak of.
   const home = projects.find(({ id }) => id === agent?.projects?.[0]);
   const project = chosen ?? home?.id ?? "";
+  // Whoever works on posts finds the photos of the library, and some accounts were made to look into projects.
+  const findsFiles = useWorkspace(
+    ({ accounts, settings }) =>
+      agent &&
+      (doesPromotion(agent, settings) ||
+        accounts.find(({ id }) => id === (choice.accountId || agent.accountId))?.execution === "project-read"),
+  );
 
   if (!connected)
     return (
@@ -169,7 +177,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           {agents.length === 0 && <a href={address("agents", "new", project)}>{t("New agent", "Nový agent")}</a>}
         </p>
       )}
-      {project && agent && onlyReads(agent) && (
+      {project && agent && onlyReads(agent) && !findsFiles && (
         <p className={css.hint}>
           {t(
             "{0} only answers and can't see the project's files. Attach the ones that are needed.",
