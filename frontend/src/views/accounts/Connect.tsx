@@ -144,7 +144,7 @@ export function Connect({ another = false, onConnected }: Props) {
     );
     onConnected?.();
   };
-  /** A first sign-in that came to nothing leaves nothing. */
+  /** A first try that came to nothing leaves nothing. */
   const giveUp = ({ id }: Account) => {
     finish();
     const now = workspace.get().accounts.find((account) => account.id === id);
@@ -153,9 +153,10 @@ export function Connect({ another = false, onConnected }: Props) {
   const connect = async (program: Program) => {
     setProblem(undefined);
     const account = await connectProgram(program, another);
-    if (account.status === "connected") finish(account);
-    else if (methodOf(program).signin) setSigningIn(account);
-    else setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));
+    if (account.status === "connected") return finish(account);
+    if (methodOf(program).signin) return setSigningIn(account);
+    giveUp(account);
+    setProblem(account.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", program.name));
   };
 
   const get = async ({ page }: Program) => {
