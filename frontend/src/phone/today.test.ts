@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from "vitest";
+import { formatClock } from "../texts";
 import type { Home } from "./talk/home";
 import { comingToday, failedToday } from "./today";
 
@@ -41,7 +42,7 @@ const home = {
 test("the phone tells what starts today, what looks again and again, and which posts failed", () => {
   vi.useFakeTimers({ now: at(10) * 1000 });
   expect(comingToday(home).map(({ at, title, detail }) => [at?.getHours(), title, detail])).toEqual([
-    [undefined, "Prices", "Every 30 minutes until 23:00"],
+    [undefined, "Prices", `Every 30 minutes until ${formatClock("23:00")}`],
     [7, "News", "Ann"],
     [12, "Roses", "Shop"],
     [15, "News", "Ann"],

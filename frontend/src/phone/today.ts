@@ -1,5 +1,5 @@
 import { obstacleIn, timeAmong } from "../parts/sending";
-import { t } from "../texts";
+import { formatClock, t } from "../texts";
 import { intervalInWords } from "../texts/intervals";
 import { explain } from "../texts/problems";
 import { type Home, type PlannedPost, type Schedule, agentOf, channelOf } from "./talk/home";
@@ -21,7 +21,7 @@ const isToday = (time: Date) => time.toDateString() === new Date().toDateString(
 
 /** "Every 30 minutes until 23:00" */
 function often({ everyMinutes, until }: Schedule): string {
-  const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), until ?? "");
+  const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), formatClock(until ?? ""));
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 

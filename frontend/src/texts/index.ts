@@ -171,6 +171,8 @@ export const formatList = (items: readonly string[]) =>
 export const formatDate = (date: Date, options: Intl.DateTimeFormatOptions) =>
   Number.isNaN(date.getTime()) ? "" : formatOf(Intl.DateTimeFormat, options).format(date);
 export const formatTime = (seconds: number) => formatDate(new Date(seconds * 1000), { timeStyle: "short" });
+/** The time of any day, such as "07:30", on the person's clock. */
+export const formatClock = (time: string) => formatDate(new Date(`2026-01-01T${time}`), { timeStyle: "short" });
 
 /** The days of the week from Monday on. */
 export const formatDays = (weekday: "narrow" | "short" | "long"): string[] => {

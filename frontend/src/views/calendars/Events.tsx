@@ -1,14 +1,13 @@
-import { formatDate, t } from "../../texts";
+import { formatClock, formatDate, t } from "../../texts";
 import css from "./calendars.module.css";
 import type { Shown } from "./events";
 
 export const dateOf = (day: string, options: Intl.DateTimeFormatOptions) =>
   formatDate(new Date(`${day}T00:00`), options);
-const clock = (time: string) => formatDate(new Date(`2026-01-01T${time}`), { timeStyle: "short" });
 
 /** Nothing can be pressed here, because nothing can be changed. */
 export function EventLine({ event, withDay }: { event: Shown; withDay?: boolean }) {
-  const time = event.time ? clock(event.time) : !withDay && t("All day", "Celý den");
+  const time = event.time ? formatClock(event.time) : !withDay && t("All day", "Celý den");
   const until = event.until && t("Until {0}", "Do {0}", dateOf(event.until, { day: "numeric", month: "long" }));
   const day = withDay && dateOf(event.day, { weekday: "short", day: "numeric", month: "short" });
   const when = [day, time].filter(Boolean).join(", ");

@@ -5,7 +5,7 @@ import type { Agent, Setting, Task } from "../../bridge/records";
 import { type Workspace, refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { showInLine, showUnseen } from "../../parts/unseen";
-import { currentLanguage, formatDays, formatList, languages, t } from "../../texts";
+import { currentLanguage, formatClock, formatDays, formatList, languages, t } from "../../texts";
 import { intervalInWords } from "../../texts/intervals";
 
 declare module "../../bridge/commands" {
@@ -99,9 +99,10 @@ export function daysInWords(days: number[]): string {
 /** "Every day at 07:00" */
 export function whenInWords(schedule: Schedule): string {
   const days = daysInWords(schedule.days);
-  if (!schedule.watch) return t("{0} at {1}", "{0} v {1}", days, formatList(timesOf(schedule)));
+  if (!schedule.watch) return t("{0} at {1}", "{0} v {1}", days, formatList(timesOf(schedule).map(formatClock)));
   const often = intervalInWords(schedule.everyMinutes ?? 60);
-  return t("{0}, {1} from {2} to {3}", "{0}, {1} od {2} do {3}", days, often, schedule.time, schedule.until ?? "");
+  const [from, to] = [schedule.time, schedule.until ?? ""].map(formatClock);
+  return t("{0}, {1} from {2} to {3}", "{0}, {1} od {2} do {3}", days, often, from!, to!);
 }
 
 const dateOf = (date: Date) =>
