@@ -147,9 +147,7 @@ function Below({ editing, change, onPiece }: BelowProps) {
       />
     );
   if (kind === "cover" && length)
-    return (
-      <MomentStrip id={piece.id} length={length} moment={draft.moment} onChange={(moment) => change({ moment })} />
-    );
+    return <MomentStrip length={length} moment={draft.moment} onChange={(moment) => change({ moment })} />;
   if (pieces.length > 1)
     return (
       <Pieces
@@ -164,9 +162,7 @@ function Below({ editing, change, onPiece }: BelowProps) {
         }}
       />
     );
-  return kind === "video" && length ? (
-    <Strip id={piece.id} length={length} {...partOf(draft, length)} onChange={change} />
-  ) : null;
+  return kind === "video" && length ? <Strip length={length} {...partOf(draft, length)} onChange={change} /> : null;
 }
 
 /** The part of the piece that is played. */

@@ -1,11 +1,9 @@
 import { type KeyboardEvent, type PointerEvent, useRef } from "react";
 import { formatNumber, t } from "../../texts";
 import { clock, longest } from "./draft";
-import { smallPicture } from "./media";
 import css from "./editor.module.css";
 
 interface Props {
-  id: string;
   length: number;
   start: number;
   end: number;
@@ -14,8 +12,8 @@ interface Props {
 
 const shortest = 1;
 
-/** The whole video as a strip, with two handles around the part that is taken. */
-export function Strip({ id, length, start, end, onChange }: Props) {
+/** The length of a video, with two handles around the part that is taken. */
+export function Strip({ length, start, end, onChange }: Props) {
   const strip = useRef<HTMLDivElement>(null);
   const drag = useRef<{ x: number; start: number; end: number }>(undefined);
   const place = (seconds: number) => `${(seconds / length) * 100}%`;
@@ -65,9 +63,7 @@ export function Strip({ id, length, start, end, onChange }: Props) {
   );
   return (
     <div className={css.strip}>
-      <div ref={strip} style={{ backgroundImage: `url("${smallPicture(id)}")` }}>
-        <i style={{ left: 0, width: place(start) }} />
-        <i style={{ left: place(end), right: 0 }} />
+      <div ref={strip}>
         <div style={{ left: place(start), right: `calc(100% - ${place(end)})` }} {...follow("both")}>
           {handle("start", t("Begins at", "Začíná v"), start)}
           {handle("end", t("Ends at", "Končí v"), end)}
@@ -86,15 +82,14 @@ export function Strip({ id, length, start, end, onChange }: Props) {
 }
 
 interface MomentProps {
-  id: string;
   length: number;
   /** Without one a typical picture is found. */
   moment?: number;
   onChange: (moment: number) => void;
 }
 
-/** The whole video as a strip, with one handle at the moment that becomes a picture. */
-export function MomentStrip({ id, length, moment, onChange }: MomentProps) {
+/** The length of a video, with one handle at the moment that becomes a picture. */
+export function MomentStrip({ length, moment, onChange }: MomentProps) {
   const choose = (event: PointerEvent<HTMLElement>) => {
     const { left, width } = event.currentTarget.getBoundingClientRect();
     onChange(Math.min(length, Math.max(0, ((event.clientX - left) / width) * length)));
@@ -102,7 +97,6 @@ export function MomentStrip({ id, length, moment, onChange }: MomentProps) {
   return (
     <div className={css.strip}>
       <div
-        style={{ backgroundImage: `url("${smallPicture(id)}")` }}
         onPointerDown={(event) => {
           event.currentTarget.setPointerCapture(event.pointerId);
           choose(event);
