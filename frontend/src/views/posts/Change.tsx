@@ -22,7 +22,7 @@ import { Pictures } from "./Pictures";
 import { type Medium, Shown, mediaOf } from "./Shown";
 import { refuse } from "./answers";
 import css from "./posts.module.css";
-import { doubtOf, faultOf, rulesOf } from "./rules";
+import { cutText, doubtOf, faultOf, rulesOf } from "./rules";
 import { timeOf } from "./week";
 
 /** Two weeks from today on, and the day that is chosen if it comes later. */
@@ -185,7 +185,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
               doubtOf(draft, channel) ??
               (post.placement === "story"
                 ? t("A story shows no text.", "Příběh text neukazuje.")
-                : rulesOf(channel.platform).visible &&
+                : cutText(text, rulesOf(channel.platform).visible)[1] &&
                   t("The grey part is seen after “more”.", "Šedá část je vidět až po stisknutí „více“."))
             }
             onChange={(text) => change({ text })}
