@@ -76,11 +76,7 @@ export function useAsking(project: string): Asking | undefined {
     forPost: (copies, all) => {
       if (!writer) return go("promotion", channels.length > 0 ? "posts" : "channels");
       ask(
-        t(
-          "Write a post with this from our library: {0}",
-          "Napiš příspěvek, z knihovny použij: {0}",
-          namesOf(copies, all),
-        ),
+        t("Write a post with {0} from our library.", "Napiš příspěvek, z knihovny použij: {0}", namesOf(copies, all)),
         writer,
       );
     },
