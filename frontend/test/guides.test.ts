@@ -61,3 +61,10 @@ test.each(Object.keys(languages) as Language[])("everybody finds letters and new
   expect(found("email")).toContain("mail");
   expect(found("update")).toContain("problems");
 });
+
+test("a guide is found by other forms of its words, and by none that it hasn't", async () => {
+  const guide = await loadGuide("en");
+  const found = (search: string) => searchGuide(guide, search).map(([id]) => id);
+  expect(found("permissions")).toContain("agent-rights");
+  expect(found("helicopter")).toEqual([]);
+});

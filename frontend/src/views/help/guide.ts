@@ -213,9 +213,12 @@ export const readStep = (step: string): { text: string; href?: string }[] =>
     return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
   });
 
-export function searchGuide({ a }: Guide, search: string): [string, Topic][] {
+/** Where no topic has the words, those that begin alike do: "letters" finds what a guide says of a letter. */
+export function searchGuide(guide: Guide, search: string, endings = 3): [string, Topic][] {
   const has = finder(search);
   const words = ({ t, k, s, n = "" }: Topic) =>
     [t, k, ...[...s, n].flatMap(readStep).map(({ text }) => text)].join(" ");
-  return Object.entries(a).filter(([, topic]) => has(words(topic)));
+  const found = Object.entries(guide.a).filter(([, topic]) => has(words(topic)));
+  if (found.length > 0 || endings === 0) return found;
+  return searchGuide(guide, search.replace(/(?<=\S{5})\S(?!\S)/g, ""), endings - 1);
 }
