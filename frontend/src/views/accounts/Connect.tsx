@@ -1,4 +1,3 @@
-import { Bot, ChevronRight, KeyRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import { openLink } from "../../bridge/links";
 import { methodOf } from "../../bridge/methods";
@@ -197,11 +196,8 @@ export function Connect({ another = false, onConnected }: Props) {
             "OpenCode, Qwen Code, Goose or any other that speaks the Agent Client Protocol",
             "OpenCode, Qwen Code, Goose nebo jiný, který mluví protokolem Agent Client Protocol",
           )}
-          leading={<Bot aria-hidden />}
         >
-          <Button icon={ChevronRight} onPress={() => setWithProgram(true)}>
-            {t("Choose", "Vybrat")}
-          </Button>
+          <Button onPress={() => setWithProgram(true)}>{t("Choose", "Vybrat")}</Button>
         </Entry>
         <Entry
           title={t("Another service", "Jiná služba")}
@@ -209,11 +205,8 @@ export function Connect({ another = false, onConnected }: Props) {
             "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at your own address",
             "OpenAI, Mistral, OpenRouter a další s vlastním klíčem API, nebo služba na vlastní adrese",
           )}
-          leading={<KeyRound aria-hidden />}
         >
-          <Button icon={ChevronRight} onPress={() => setWithKey(true)}>
-            {t("Use a key", "Použít klíč")}
-          </Button>
+          <Button onPress={() => setWithKey(true)}>{t("Use a key", "Použít klíč")}</Button>
         </Entry>
       </Card>
       {signingIn && <SignIn account={signingIn} onClose={(done) => (done ? finish(signingIn) : giveUp(signingIn))} />}
