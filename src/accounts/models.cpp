@@ -91,11 +91,6 @@ std::vector<std::uint64_t> version_in(const std::string& name) {
     return numbers;
 }
 
-std::string quick_model(const Json& models) {
-    const Names small = small_models(models);
-    return small.empty() ? "" : *std::ranges::min_element(small);
-}
-
 std::string newest_small_model(const Json& models) {
     const Names small = small_models(models);
     return small.empty() ? "" : *std::ranges::max_element(small, {}, version_in);

@@ -25,8 +25,6 @@ Names list_account_models_for_phone(const Json& account);
 // "2.1.30" is 2, 1, 30, and so newer than "2.1.4".
 std::vector<std::uint64_t> version_in(const std::string& name);
 
-// Of the small ones; empty when there is none.
-std::string quick_model(const Json& models);  // for drafts: the first in text order
-std::string newest_small_model(const Json& models);
+std::string newest_small_model(const Json& models);  // empty when there is none
 
 }  // namespace accounts

@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 
 #include "accounts/limits.h"
-#include "accounts/models.h"
 #include "base/failure.h"
 #include "base/redact.h"
 #include "base/text.h"
@@ -14,6 +13,7 @@
 #include "providers/agent_programs.h"
 #include "providers/persons_sign_in.h"
 #include "runs/request_text.h"
+#include "runs/routing.h"
 #include "runs/why_failed.h"
 #include "store/records.h"
 #include "store/rights.h"
@@ -49,15 +49,10 @@ Json choose_account(store::Connection& db, const std::string& id) {
     return *used_up;
 }
 
-std::string model_for(const Json& account, const providers::AgentProgram& kind) {
-    if (!kind.economy_model.empty()) return std::string{kind.economy_model};
-    return accounts::quick_model(base::member(account, "models"));
-}
-
 std::string ask(const store::Profile& profile, const Json& account, const std::string& prompt) {
     const providers::AgentProgram& kind = providers::agent_program_of(account);
     platform::Program program = providers::prepare_agent(profile.folder, account);
-    const std::vector<std::string> arguments = kind.ask_once(model_for(account, kind));
+    const std::vector<std::string> arguments = kind.ask_once(runs::economy_model(account));
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
     providers::bring_persons_sign_in(program, account);
     program.folder = profile.folder / "readonly-runs";

@@ -27,7 +27,8 @@ struct Turn;
 struct AgentProgram {
     const accounts::Method& method;
     platform::ProgramHome home;
-    std::string_view economy_model;    // for quick answers; empty: the newest small one that the account has
+    // For work in the background, of the models that the account has; null: none but the person's choice.
+    std::string (*economy_model)(const Json& models) = nullptr;
     std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
     std::vector<std::string> sign_in;  // two, as for the status
     bool tells_identity = false;       // the answer names the person and the organisation

@@ -6,7 +6,6 @@
 
 #include "accounts/limits.h"
 #include "accounts/methods.h"
-#include "accounts/models.h"
 #include "base/failure.h"
 #include "base/text.h"
 #include "providers/agent_programs.h"
@@ -125,9 +124,8 @@ std::vector<Route> automatic_routes(store::Connection& db, std::string_view role
 
 std::string economy_model(const Json& account) {
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
-    if (!program) return {};
-    if (!program->economy_model.empty()) return std::string{program->economy_model};
-    return accounts::newest_small_model(base::member(account, "models"));
+    if (!program || !program->economy_model) return {};
+    return program->economy_model(base::member(account, "models"));
 }
 
 std::string wished_account(const Json& record) {

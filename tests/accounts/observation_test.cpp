@@ -71,8 +71,6 @@ TEST(Models, AreReadAndKeepTheUsersOrder) {
     EXPECT_THAT(list_account_models_for_phone(
                     Json::parse(R"({"method": "claude-code", "extraModels": [{"id": "x"}, 7]})")),
                 ElementsAre("opus", "sonnet", "haiku", "fable", "x"));
-    EXPECT_EQ(quick_model({"gpt-5", "o4-mini", 12, "gpt-5-nano", "gpt-5-mini"}), "gpt-5-mini");
-    EXPECT_EQ(quick_model({"gpt-5", "MINI"}), "");
 }
 
 TEST(Reports, AreReadLeniently) {

@@ -141,4 +141,9 @@ TEST(EconomyModel, OfCodexIsItsNewestSmallOne) {
     EXPECT_EQ(of_codex({"gpt-5.6"}), "");
 }
 
+// Those of OpenCode and the like may be another company's.
+TEST(EconomyModel, OverTheProtocolIsWhatThePersonChose) {
+    EXPECT_EQ(runs::economy_model({{"method", "acp"}, {"models", {"local", "openai/gpt-5-mini"}}}), "");
+}
+
 }  // namespace

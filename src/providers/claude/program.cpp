@@ -5,7 +5,7 @@ namespace providers {
 AgentProgram claude_program() {
     return {.method = *accounts::find_method("claude-code"),
             .home = platform::claude_home,
-            .economy_model = "haiku",
+            .economy_model = [](const Json&) { return std::string{"haiku"}; },
             .status = {"auth", "status"},
             .sign_in = {"auth", "login"},
             .tells_identity = true,

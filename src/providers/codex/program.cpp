@@ -1,3 +1,4 @@
+#include "accounts/models.h"
 #include "base/text.h"
 #include "providers/codex/codex.h"
 
@@ -45,7 +46,7 @@ bool is_inside_application(const Path& program) {
 AgentProgram codex_program() {
     return {.method = *accounts::find_method("codex"),
             .home = platform::codex_home,
-            .economy_model = "",
+            .economy_model = accounts::newest_small_model,
             .status = {"login", "status"},
             .sign_in = {"login", "--device-auth"},
             .tells_identity = false,

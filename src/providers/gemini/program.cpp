@@ -25,7 +25,7 @@ Turn run_gemini(AgentRun& agent, const platform::Program& program, const AgentIn
 AgentProgram gemini_program() {
     return {.method = *accounts::find_method("gemini-cli"),
             .home = platform::gemini_home,
-            .economy_model = "flash",
+            .economy_model = [](const Json&) { return std::string{"flash"}; },
             .sign_in_hint = "Choose Login with Google, finish in the browser, then type /quit.",
             .discover = discover_gemini,
             .efforts = {"LOW", "", "HIGH", "HIGH", "HIGH", "HIGH"},
