@@ -314,7 +314,7 @@ TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
     EXPECT_EQ(chosen("m", ""), "m[high]");
     EXPECT_EQ(chosen("x[fast]", "low"), "x[fast]");
     EXPECT_EQ(chosen(" ", "low"), "");
-    const Json by_setting = {
+    Json by_setting = {
         {"configOptions",
          {{{"id", "model"},
            {"category", "model"},
@@ -322,6 +322,9 @@ TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
           {{"id", "effort"}, {"category", "thought_level"}, {"options", {{{"value", "low"}}}}}}}};
     EXPECT_EQ(read_models(by_setting), Json({{"models", {"opus"}}, {"modelEfforts", {{"opus", {"low"}}}}}));
     EXPECT_EQ(choose_model(by_setting, "opus", "low").size(), 2);
+    by_setting["models"] = {{"availableModels", {{{"modelId", "opus"}}}}};
+    EXPECT_EQ(choose_model(by_setting, "opus", "")[0]["method"], "session/set_config_option")
+        << "the other way changes the sessions to come, too";
 }
 
 TEST(AgentProtocol, OnlyTheChangedPartOfAFileIsKept) {

@@ -71,10 +71,12 @@ std::string choose(const Json& session, std::string_view model, std::string_view
     return best.second;
 }
 
-void set(std::vector<Json>& requests, const Json& setting, std::string_view value) {
-    if (std::ranges::count(values_of(setting), value) == 0) return;
+// False where it isn't offered.
+bool set(std::vector<Json>& requests, const Json& setting, std::string_view value) {
+    if (std::ranges::count(values_of(setting), value) == 0) return false;
     requests.push_back({{"method", "session/set_config_option"},
                         {"params", {{"configId", base::member(setting, "id")}, {"value", value}}}});
+    return true;
 }
 
 }  // namespace
@@ -117,12 +119,13 @@ Json read_models(const Json& session) {
 std::vector<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
     std::vector<Json> requests;
     const std::string_view model = base::trim(wished);
-    const std::string chosen = model.empty() ? "" : choose(session, model, effort);
-    if (!chosen.empty()) {
-        requests.push_back({{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}});
+    // A setting is the session's own, and holds for the next message. What the older request says, Qwen Code
+    // takes for all sessions to come, and Codex may begin without it.
+    if (!set(requests, setting(session, "model"), model)) {
+        const std::string chosen = choose(session, model, effort);
+        if (!chosen.empty())
+            requests.push_back({{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}});
         if (split_effort(chosen)) return requests;
-    } else if (!model.empty()) {
-        set(requests, setting(session, "model"), model);
     }
     set(requests, setting(session, "thought_level"), effort);
     return requests;
