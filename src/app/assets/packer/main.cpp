@@ -1,5 +1,5 @@
 // Packs the front end's build output into the file that the program embeds:
-//   tavrel-pack FOLDER PACK QUALITY
+//   packer FOLDER PACK QUALITY
 // What the former pack already holds is taken from there.
 #include <algorithm>
 #include <brotli/encode.h>
@@ -93,11 +93,11 @@ void run(const std::filesystem::path& folder, const std::filesystem::path& targe
 
 int main(int count, char** arguments) {
     try {
-        if (count != 4) throw Failure{"Usage: tavrel-pack FOLDER PACK QUALITY"};
+        if (count != 4) throw Failure{"Usage: packer FOLDER PACK QUALITY"};
         run(arguments[1], arguments[2], std::stoi(arguments[3]));
         return 0;
     } catch (const std::exception& failure) {
-        std::cerr << "tavrel-pack: " << failure.what() << '\n';
+        std::cerr << "packer: " << failure.what() << '\n';
         return 1;
     }
 }
