@@ -10,7 +10,6 @@
 #include "base/text.h"
 #include "net/url.h"
 #include "phone/request.h"
-#include "pictures/convert.h"
 #include "promotion/media_files.h"
 
 namespace phone {
@@ -59,7 +58,7 @@ void receive(net::Arriving& body, int file) {
 
 // No agent can look at the photo of a phone: its JPEG stands in its place, where this system reads it.
 fs::path as_agents_see_it(const fs::path& file) {
-    const auto jpeg = promotion::is_phone_photo(file) ? pictures::convert_to_jpeg(file) : std::nullopt;
+    const auto jpeg = promotion::as_jpeg(file);
     if (!jpeg) return file;
     const fs::path seen = fs::path{file}.replace_extension("jpg");
     base::or_say(not_saved, [&] { base::write_file(seen, *jpeg); });

@@ -148,12 +148,10 @@ struct ImportFolder {
     const fs::path path;
 };
 
-// A JPEG with all of its pixels stands for a phone's photo.
 fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
-    constexpr int any_side = 1 << 16;
     std::error_code ignored;
-    const bool is_one = is_phone_photo(file) && file.is_absolute() && fs::is_regular_file(file, ignored);
-    const auto jpeg = is_one ? pictures::convert_to_jpeg(file, any_side) : std::nullopt;
+    const bool is_file = file.is_absolute() && fs::is_regular_file(file, ignored);
+    const auto jpeg = is_file ? as_jpeg(file) : std::nullopt;
     return jpeg ? folder.keep(file.filename().replace_extension("jpg"), *jpeg) : file;
 }
 
@@ -178,6 +176,11 @@ bool is_media(const fs::path& file) {
 
 bool is_phone_photo(const fs::path& file) {
     return std::ranges::count(phone_types, type_of(file)) > 0;
+}
+
+std::optional<std::string> as_jpeg(const fs::path& file) {
+    constexpr int any_side = 1 << 16;
+    return is_phone_photo(file) ? pictures::convert_to_jpeg(file, any_side) : std::nullopt;
 }
 
 std::string title_of(const Json& copy) {

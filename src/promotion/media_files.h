@@ -12,8 +12,10 @@ namespace promotion {
 
 bool is_media(const std::filesystem::path& file);  // a picture or video that the library takes, by its name
 
-bool is_phone_photo(
-    const std::filesystem::path& file);  // HEIC or AVIF: a JPEG takes its place in the library
+bool is_phone_photo(const std::filesystem::path& file);  // HEIC or AVIF, by its name
+
+// The JPEG that takes the place of a phone's photo, with all of its pixels; nothing for other files.
+std::optional<std::string> as_jpeg(const std::filesystem::path& file);
 
 // What people call a copy, without the ending of a file: "Mr. Baker" has none.
 std::string title_of(const Json& copy);
