@@ -4,6 +4,7 @@
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "restore_points/maintenance.h"
 #include "restore_points/operations.h"
@@ -49,6 +50,21 @@ std::string short_files_first(std::string_view diff, bool is_whole) {
     for (const std::string_view file : files)
         sorted += file;
     return sorted;
+}
+
+// Of each file the longer one of its two versions, as git knows them.
+std::vector<std::uint64_t> sizes_of(const Store& store, const std::vector<Difference>& differences) {
+    std::string objects;
+    for (const Difference& difference : differences)
+        objects += difference.before + '\n' + difference.object + '\n';
+    const std::string told =
+        store.git(store.own_tree(), {"cat-file", "--batch-check=%(objectsize)"}, objects);
+    std::vector<std::uint64_t> sizes;
+    const std::vector<std::string_view> lines = base::lines(told);
+    const auto size = [&](std::size_t i) { return base::read_number<std::uint64_t>(lines[i]).value_or(0); };
+    for (std::size_t i = 0; i + 1 < lines.size(); i += 2)
+        sizes.push_back(std::max(size(i), size(i + 1)));
+    return sizes;
 }
 
 std::optional<Restored> try_to_restore(const Store& store, const std::string& id, const Coverage& then,
@@ -118,26 +134,23 @@ std::optional<std::string> secure(const Store& store, Placement& placement, cons
 Changes describe(const Store& store, const Tree& tree, const std::string& id,
                  const std::vector<Difference>& differences, bool is_complete) {
     Changes changes;
-    std::vector<std::string> paths;
-    for (const auto& difference : differences) {
-        changes.files.push_back({std::string{difference.status}, difference.path});
-        paths.push_back(difference.path);
+    std::vector<std::string> paths, longest;
+    const std::vector<std::uint64_t> sizes = sizes_of(store, differences);
+    for (std::size_t i = 0; i < differences.size(); ++i) {
+        changes.files.push_back({std::string{differences[i].status}, differences[i].path});
+        // Of the longest not even the beginning would leave room for others.
+        (sizes[i] < most_read_of_a_diff / 4 ? paths : longest).push_back(differences[i].path);
     }
-    // Of the longest not even the beginning would leave room for others.
-    const auto longest = std::ranges::stable_partition(paths, [&](const std::string& path) {
-        std::error_code is_gone;
-        const auto size = fs::file_size(tree.files / path, is_gone);
-        return is_gone || size < most_read_of_a_diff / 4;
-    });
     bool is_whole = true;
     if (is_complete && longest.empty() && !paths.empty()) {
         is_whole = add_diff(changes.diff, store, tree, id, {});
     } else {
-        for (auto next = paths.begin(); next != paths.end() && is_whole;) {
-            const auto last = next < longest.begin() ? longest.begin() : paths.end();
-            const auto end = next + std::min(paths_in_a_diff, last - next);
-            is_whole = add_diff(changes.diff, store, tree, id, {next, end});
-            next = end;
+        for (const auto& part : {paths, longest}) {
+            for (auto next = part.begin(); next != part.end() && is_whole;) {
+                const auto end = next + std::min(paths_in_a_diff, part.end() - next);
+                is_whole = add_diff(changes.diff, store, tree, id, {next, end});
+                next = end;
+            }
         }
     }
     if (changes.diff.size() > most_diff_bytes) changes.diff = short_files_first(changes.diff, is_whole);

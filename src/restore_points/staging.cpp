@@ -324,8 +324,8 @@ std::vector<Difference> read_differences(std::string_view output) {
     for (std::size_t i = 0; i + 1 < parts.size(); i += 2) {
         const auto fields = base::split(parts[i], ' ');
         if (fields.size() != 5 || fields[4].empty()) throw Failure{"Cannot read restore point output"};
-        differences.push_back(
-            {fields[4].front(), std::string{parts[i + 1]}, std::string{fields[1]}, std::string{fields[3]}});
+        differences.push_back({fields[4].front(), std::string{parts[i + 1]}, std::string{fields[1]},
+                               std::string{fields[3]}, std::string{fields[2]}});
     }
     return differences;
 }
@@ -357,7 +357,7 @@ std::vector<Difference> compare(const Store& store, const Tree& tree, const std:
     auto differences = list();
     Paths unstaged = std::move(also);
     std::erase_if(unstaged, [&](const auto& path) { return !is_there(tree.files, path); });
-    for (const auto& [status, path, mode, object] : differences) {
+    for (const auto& [status, path, mode, object, before] : differences) {
         if (status == 'D' && is_there(tree.files, path)) unstaged.push_back(path);
     }
     if (unstaged.empty()) return differences;

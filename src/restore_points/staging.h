@@ -16,6 +16,7 @@ struct Difference {
     std::string path;
     std::string mode;  // what the tree has now
     std::string object;
+    std::string before;  // the object that the restore point has
     bool is_same_change(const Difference& other) const {
         return path == other.path && mode == other.mode && object == other.object;
     }

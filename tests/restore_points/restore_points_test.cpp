@@ -280,7 +280,9 @@ TEST_F(Project, ListsWhatARunChanged) {
 }
 
 TEST_F(Project, ALongDiffIsCutAndSaysSo) {
+    write("a former one.txt", std::string(20 << 20, 'x'));
     const auto id = create();
+    fs::remove(folder / "a former one.txt");
     std::string text;
     while (text.size() < 2'000'000)
         text += "Žluťoučký kůň\n";
