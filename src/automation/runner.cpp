@@ -108,8 +108,9 @@ std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
     Pass pass;
     const bool has_ended_some = switch_off_ended(moment);
     try {
-        start_schedules(pass, moment);
-        pass.workflows = start_workflows(moment);
+        const bool is_online = is_online_();  // the proxy's name may take long, so nobody holds the workspace
+        start_schedules(pass, moment, is_online);
+        pass.workflows = start_workflows(moment, is_online);
     } catch (const std::exception&) {
         if (pass.schedules.empty()) throw;  // else what has begun goes on
     }
@@ -140,8 +141,8 @@ bool Runner::switch_off_ended(const Moment& moment) {
     return !names.empty();
 }
 
-void Runner::start_schedules(Pass& pass, const Moment& moment) {
-    const std::vector<Record> due = find_due(*profile_.workspace.lock(), moment, is_online_());
+void Runner::start_schedules(Pass& pass, const Moment& moment, bool is_online) {
+    const std::vector<Record> due = find_due(*profile_.workspace.lock(), moment, is_online);
     if (due.empty()) return;
     const accounts::AllRuns runs = accounts::run_figures(profile_.workspace);
     for (const Record& schedule : due) {
@@ -158,9 +159,9 @@ void Runner::start_schedules(Pass& pass, const Moment& moment) {
 }
 
 // Each is marked and started in one go, so that none is lost between the two.
-bool Runner::start_workflows(const Moment& moment) {
+bool Runner::start_workflows(const Moment& moment, bool is_online) {
     bool has_started = false;
-    for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment, is_online_())) {
+    for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment, is_online)) {
         try {
             const Json run = start_due_workflow(*profile_.workspace.lock(), profile_.folder, id, moment);
             if (run.is_null()) continue;

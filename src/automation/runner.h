@@ -36,8 +36,8 @@ class Runner {
     std::optional<Pass> begin_pass(const Moment& moment);
     Json finish_pass(Pass pass);
     bool switch_off_ended(const Moment& moment);
-    void start_schedules(Pass& pass, const Moment& moment);
-    bool start_workflows(const Moment& moment);
+    void start_schedules(Pass& pass, const Moment& moment, bool is_online);
+    bool start_workflows(const Moment& moment, bool is_online);
     Json carry_out(Start start);
     Json not_started(const Json& id, const std::exception& failure);  // told to the person, too
     void tell_failure(const char* title, std::string_view record, const std::exception& failure, Json place);

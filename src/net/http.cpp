@@ -165,12 +165,6 @@ std::optional<std::string> first_variable(std::initializer_list<const char*> nam
     return std::nullopt;
 }
 
-// As the person's other programs find it.
-std::optional<std::string> proxy_for(const Url& url) {
-    return url.scheme == "https" ? first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
-                                 : first_variable({"http_proxy", "all_proxy", "ALL_PROXY"});
-}
-
 // One request and its answer, without redirects.
 class Exchange {
   public:
@@ -516,6 +510,11 @@ std::string_view header(const Headers& headers, std::string_view name) {
     for (const auto& [given, value] : headers)
         if (base::ascii_lower(given) == wanted) return value;
     return {};
+}
+
+std::optional<std::string> proxy_for(const Url& url) {
+    return url.scheme == "https" ? first_variable({"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"})
+                                 : first_variable({"http_proxy", "all_proxy", "ALL_PROXY"});
 }
 
 Response send(const Request& request) {

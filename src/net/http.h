@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/failure.h"
+#include "net/url.h"
 
 namespace net {
 
@@ -85,5 +86,8 @@ class HttpFailure : public Failure {
 // One exchange. Every answer of the server is a Response, whatever its status; HttpFailure when there was
 // none. Connections stay open for the next exchange with the same server.
 Response send(const Request& request);
+
+// The proxy for such addresses, as the person's other programs find it.
+std::optional<std::string> proxy_for(const Url& url);
 
 }  // namespace net

@@ -4,7 +4,7 @@
 
 namespace net {
 
-// Whether the system knows a way to the internet. Nothing is sent.
+// Whether the system knows a way to the internet, or to the proxy that leads there. Nothing is sent there.
 bool is_online();
 
 // After standby the network comes some seconds later. Waits for it, but not for ever; false when there was
