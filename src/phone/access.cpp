@@ -26,11 +26,6 @@ struct Switch {
     int port = usual_port;
 };
 
-Json load(Connection& db, const char* id) {
-    const store::Record row = store::load_needed(db, Table::settings, id);
-    return row ? *row : Json();
-}
-
 // To be shown, and where nothing opens without it.
 Json load_if_readable(Connection& db, const char* id) {
     const store::Record row = store::load_record(db, Table::settings, id);
@@ -154,7 +149,7 @@ std::unique_ptr<net::Server> Access::bind(int port, int ends) {
 }
 
 void Access::start_relay() {
-    const Json pairing = load(*workspace_.lock(), "mobile-relay");
+    const Json pairing = load_if_readable(*workspace_.lock(), "mobile-relay");
     if (base::flag(pairing, "enabled")) relay_.start(pairing);
 }
 
