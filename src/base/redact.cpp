@@ -255,24 +255,26 @@ class KeptLine {
     }
 
   private:
-    enum Name { none, key, password };
+    enum Name { none, key, secret, password };
 
     static Name name_in(std::string_view word) {
         std::string name = ascii_lower(core_of(word));
         std::ranges::replace_if(
             name, [](char c) { return !is_ascii_alphanumeric(c); }, ' ');
-        constexpr std::string_view passwords[] = {"password", "passwd", "pwd", "secret"};
+        constexpr std::string_view passwords[] = {"password", "passwd", "pwd"};
         constexpr std::string_view keys[] = {"token",  "cookie",     "authorization", "bearer",
                                              "apikey", "privatekey", "secretkey",     "accesskey"};
         for (const std::string_view part : words(name)) {
             const auto ends = [&](std::string_view known) { return part.ends_with(known); };  // accessToken
             if (std::ranges::any_of(passwords, ends)) return password;
+            if (ends("secret")) return secret;
             if (std::ranges::any_of(keys, ends)) return key;
         }
         return name == "key" || name.ends_with(" key") ? key : none;
     }
 
-    // Digits and letters, or capitals within a word. A password may be anything that stands there alone.
+    // Digits and letters, or capitals within a word. A secret may be a number, or cinnamon. A password may be
+    // anything that stands there alone.
     bool looks_secret(std::string_view value, Name name) const {
         const std::string_view core = core_of(value);
         if (core.empty()) return false;
@@ -284,7 +286,8 @@ class KeptLine {
         const bool is_last = value.data() + value.size() == all.data() + all.size();
         if (name == password && (has_digit || is_last || open_quote(value))) return true;
         constexpr std::size_t shortest = 4;
-        return core.size() >= shortest && has('a', 'z') && (has_digit || has('A', 'Z'));
+        if (core.size() < shortest) return false;
+        return (name == secret && has_digit) || (has('a', 'z') && (has_digit || has('A', 'Z')));
     }
 
     void take(std::string_view word) {

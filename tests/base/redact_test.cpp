@@ -49,7 +49,7 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
         {"API key: a1b2c3, GITHUB_TOKEN=x9y8z7 go", "API key: [skryto] GITHUB_TOKEN=[skryto] go"},
         {"Authorization: Basic dXNlcg== failed", "Authorization: Basic [skryto] failed"},
         {"Cookie: session=ab12cd; path=/", "Cookie: [skryto] path=/"},
-        {"secret: \"my own words\" here", "secret: [skryto] here"},
+        {"password: \"my own words\" here", "password: [skryto] here"},
     };
     for (const auto& [text, clean] : cases)
         EXPECT_EQ(kept(text), clean);
@@ -57,6 +57,7 @@ TEST(Redact, LeavesATextAsItIsButForCredentials) {
          {"", "\n", "see offers/2026-04-17/spring-catalogue-v2.pdf", "on 2026-04-17 10:00 UTC: asked: Why?",
           "Cookies: 12 crowns each", "Cookie: 250 g of flour", "Secretary: Anna", "Turkey: 6 kg",
           "in sk-SK and cs-CZ", "Tokens: 20 for the fair", "The key: under the mat",
+          "Grandma's secret: cinnamon", "The secret: 2 spoons of \"old\" vinegar",
           "commit 09f3de85c1b2a3948576e0d1c2b3a4f5e6d7c8b9 (HEAD -> main)",
           "IBAN MT84MALT011000012345MTLCAST001S, SK-81101 Bratislava, sk-podmienky-2027-04-v2.pdf",
           "sk-obchodnepodmienkyspolocnosti.pdf and SG.priloha-smlouvy-2027-04.pdf",
