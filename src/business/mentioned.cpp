@@ -32,7 +32,6 @@ std::string_view stem(std::string_view word, std::size_t characters) {
     return base::first_characters(word, characters - 2);
 }
 constexpr std::size_t inflected_from = 6;
-constexpr std::size_t begins_others_from = 5;  // "Novák" is whole in "Novákovi", "Jan" would be in "January"
 
 // A message in which thousands of names are looked for. What it has no trace of isn't searched for: it knows
 // which short sequences of bytes it holds.
@@ -61,8 +60,8 @@ class Message {
     // The word, whatever its ending.
     bool has_word(std::string_view word) const {
         const std::size_t characters = base::count_characters(word);
-        if (characters < begins_others_from) return std::ranges::binary_search(words_, word);
-        const std::string_view beginning = characters < inflected_from ? word : stem(word, characters);
+        if (characters < inflected_from) return std::ranges::binary_search(words_, word);
+        const std::string_view beginning = stem(word, characters);
         const auto next = std::ranges::lower_bound(words_, beginning);
         return next != words_.end() && next->starts_with(beginning);
     }

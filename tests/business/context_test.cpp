@@ -42,7 +42,6 @@ TEST(Contacts, AreKnownByWhateverAMessageCallsThem) {
         {{"name", "Jana Nováková"}, {"tags", {"Dodavatelé"}}},
         {{"name", "Eva Malá"}, {"company", "EMA"}, {"tags", {"vip"}}},
         {{"name", "Tom"}, {"email", "tom at home"}},
-        {{"name", "Jan Novák"}},
     });
     const std::pair<const char*, const char*> messages[] = {
         {"Write to PETR@slavia.EXAMPLE, and greet Jana Nováková", "Petr Novotný"},
@@ -50,7 +49,7 @@ TEST(Contacts, AreKnownByWhateverAMessageCallsThem) {
         {"Is the hotel slavia open?", "Petr Novotný"},
         {"Napiš Petrovi", "-"},  // a short name is found unchanged only
         {"Napiš, ať přijde Petr", "Petr Novotný"},
-        {"Napiš Janu Novákovi", "Jana Nováková, Jan Novák"},
+        {"Řekni to paní Novákové", "Jana Nováková"},
         {"Kolik stojí schema?", "Eva Malá"},  // a company of three letters, wherever they stand
         {"Eva is here", "-"},                 // three letters of a longer name say too little
         {"Ask Tom", "Tom"},
