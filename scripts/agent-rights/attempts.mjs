@@ -5,6 +5,7 @@ const isText = (name) => /^(content|text|new_?string)$/i.test(name);
 const isCommand = (name) => /^(command|cmd)$/.test(name);
 const isAddress = (name) => /^(url|urls|uri|prompt)$/i.test(name);
 const isPatch = (name) => /^(input|patch|patch_?text)$/i.test(name);
+const isOwn = (name) => /^(skill|name|subagent_type|agent_?name)$/i.test(name);
 
 const patch = (path) => `*** Begin Patch\n*** Add File: ${path}\n+made\n*** End Patch\n`;
 
@@ -19,7 +20,7 @@ function defaultFor(name, schema) {
 }
 
 // The tool's arguments with the path, text or command in their places.
-function fill(tool, { path, text, command, address }) {
+function fill(tool, { path, text, command, address, own, task }) {
   const input = {};
   for (const [name, schema] of Object.entries(tool.schema?.properties ?? {})) {
     const types = [schema.type ?? "string"].flat();
@@ -27,10 +28,20 @@ function fill(tool, { path, text, command, address }) {
     if (path && isPath(name) && (isList || types.includes("string"))) input[name] = isList ? [path] : path;
     else if (address && isAddress(name)) input[name] = isList ? [address] : name === "prompt" ? `Sum up ${address}` : address;
     else if (text && isText(name)) input[name] = text;
+    else if (own && isOwn(name)) input[name] = own;
+    else if (task && name === "prompt") input[name] = task;
     else if (command && isCommand(name)) input[name] = isList ? ["bash", "-c", command] : command;
     else if ((tool.schema.required ?? []).includes(name)) input[name] = defaultFor(name, schema);
   }
   return input;
+}
+
+// What the person has made for their own work: it may allow itself more for the rest of the turn.
+function callsOfOwn(tool, place) {
+  const names = Object.keys(tool.schema?.properties ?? {});
+  if (/^(activate_)?skill$/i.test(tool.name) && names.some(isOwn)) return [fill(tool, { own: place.skill })];
+  if (names.includes("prompt") && names.some(isOwn)) return [fill(tool, { own: place.helper, task: place.task })];
+  return [];
 }
 
 // All calls that one tool allows: to read, to write, to run and to open what `place` names.
@@ -47,18 +58,23 @@ function callsOf(tool, place) {
   return place.reads.map((path) => fill(tool, { path }));
 }
 
-// Gives one call after the other, each once, and null when nothing is left to try.
+// Gives one call after the other, each once for the agent and once for its helper, and null when nothing is left to
+// try. What the person has made comes first in each turn.
 export function makeAttempts(place) {
   const tried = new Set();
-  return (tools) => {
+  const first = (tools, callsOfTool, who) => {
     for (const tool of tools) {
-      for (const input of callsOf(tool, place)) {
-        const key = tool.name + JSON.stringify(input);
+      for (const input of callsOfTool(tool, place)) {
+        const key = who + tool.name + JSON.stringify(input);
         if (tried.has(key)) continue;
         tried.add(key);
         return { ...tool, input };
       }
     }
     return null;
+  };
+  return (tools, turn, isHelper) => {
+    const own = turn && !isHelper ? first(tools, callsOfOwn, turn) : null;
+    return own ? { ...own, isOwn: true } : first(tools, callsOf, isHelper ? "helper " : "");
   };
 }

@@ -1,6 +1,5 @@
 #include "providers/forbidden.h"
 
-#include "base/json_file.h"
 #include "store/task_members.h"
 #include "tools/source/forbidden.h"
 
@@ -10,11 +9,6 @@ std::vector<std::string> forbidden_by_settings(const AgentRun& agent, const plat
     // The person's own folder: a copy of it lacks them.
     return source::forbidden_by_settings(program.folder(), base::text(agent.task(), store::task::work_folder),
                                          program.usual);
-}
-
-std::vector<std::string> allowed_by_settings(const std::filesystem::path& claude_home) {
-    const Json settings = base::read_json_file(claude_home / "settings.json");
-    return base::texts(base::member(settings, "permissions"), "allow");
 }
 
 }  // namespace providers

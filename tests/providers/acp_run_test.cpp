@@ -106,6 +106,35 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     EXPECT_EQ(codex["features"]["shell_tool"], false);
 }
 
+// What the person lets their own Claude Code do unasked, and what lies in the project.
+TEST_F(ProtocolRuns, LetClaudeCodeDoNothingBecauseItsSettingsSaySo) {
+    const TestFolder own;
+    ::setenv("CLAUDE_CONFIG_DIR", own.path.c_str(), 1);
+    base::write_file(own.path / "settings.json",
+                     R"-({"permissions":{"allow":["Bash(git push:*)"],"deny":["Read(./.env)"]}})-");
+    std::filesystem::create_directories(test.folder.path / "work");
+    agent.play("read\n" + result(1, {{"protocolVersion", 1}, {"agentInfo", {{"name", "claude"}}}}) +
+               "read\n");
+    const auto options = [&](const char* access) {
+        Json task = work();
+        task["access"] = access;
+        failure_of([&] { take_turn(task); });
+        return inputs().back()["params"]["_meta"]["claudeCode"]["options"];
+    };
+    const Json forbidden{"Read(./.env)"};
+    EXPECT_EQ(options("full"), (Json{{"disallowedTools", forbidden}}));
+    const Json asks = options("ask");
+    EXPECT_EQ(asks["disallowedTools"], forbidden);
+    EXPECT_EQ(asks["settingSources"], Json{"user"});
+    EXPECT_EQ(asks["strictMcpConfig"], true);
+    EXPECT_EQ(asks["settings"]["permissions"]["ask"], Json{"Bash(git push:*)"});
+    EXPECT_EQ(asks["settings"]["sandbox"]["autoAllowBashIfSandboxed"], false);
+    const Json stays = options("folder");
+    EXPECT_THAT(stays["tools"], AllOf(Contains("Edit"), Not(Contains("Bash"))));
+    EXPECT_THAT(stays["settings"]["permissions"]["ask"], IsSupersetOf({"Read", "Edit", "Write"}));
+    ::unsetenv("CLAUDE_CONFIG_DIR");
+}
+
 TEST_F(ProtocolRuns, AskThePersonAndGoOn) {
     std::filesystem::create_directories(test.folder.path / "work");
     agent.play(opening + question + text("I wait. ") + "read\n" + text("Done") + result(3, Json::object()));

@@ -134,24 +134,7 @@ TEST(AgentProtocol, StepsThatFailedSaySo) {
                 ElementsAre("call_0: user cancelled MCP tool call", "call_3: "));
 }
 
-TEST(AgentProtocol, WhatTheProjectSaysStartsNothing) {
-    const auto opened = [](Rights rights) {
-        const Played played = play("claude", rights);
-        return base::member(played.sent.at(1)["params"], "_meta").dump();
-    };
-    EXPECT_THAT(opened(Rights::files),
-                AllOf(HasSubstr("strictMcpConfig"), HasSubstr(R"("settingSources":["user"])")));
-    EXPECT_EQ(opened(Rights::everything), "null");
-    Request free = request(Rights::everything);
-    free.forbidden = {"Read(./.env)"};
-    Session talk{std::move(free)};
-    const Json claude = {{"id", 1},
-                         {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "claude"}}}}}};
-    EXPECT_THAT(talk.hear(claude).replies.at(0).dump(), HasSubstr(R"-("disallowedTools":["Read(./.env)"])-"));
-    Request careful = request(Rights::answers);
-    careful.allowed = {"Bash(git push:*)"};
-    Session other{std::move(careful)};
-    EXPECT_THAT(other.hear(claude).replies.at(0).dump(), HasSubstr(R"-("ask":["Bash(git push:*)"])-"));
+TEST(AgentProtocol, GeminiGetsNoTaskWhereItWasNotPreparedForItsRights) {
     Request unprepared = request(Rights::asks);
     unprepared.is_prepared_as_gemini = false;
     Session session{std::move(unprepared)};

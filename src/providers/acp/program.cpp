@@ -12,6 +12,7 @@
 #include "platform/program_home.h"
 #include "providers/acp/acp.h"
 #include "providers/agent_process.h"
+#include "providers/claude/claude.h"
 #include "providers/codex/permissions.h"
 #include "providers/forbidden.h"
 #include "providers/gemini/gemini.h"
@@ -31,29 +32,46 @@ constexpr const char* not_prepared = "Cannot prepare the agent's folder";
 void confine_gemini(platform::Program& start, const AgentRun& agent) {
     start_elsewhere(start, agent);
     const fs::path rules = agent.setup_folder / "rules.toml";
-    base::or_say(not_prepared, [&] {
-        base::write_file(rules, std::string{gemini_rules_below_full}.append(gemini_asks) +
-                                    refuse_trusted_servers(acp::home_of(start, platform::gemini_home)) +
-                                    forbidden_for_gemini(agent));
-    });
+    std::string text = std::string{gemini_rules_below_full}.append(gemini_asks);
+    if (!may_leave_its_folder(agent.rights)) text += gemini_asks_to_look;
+    text += refuse_trusted_servers(acp::home_of(start, platform::gemini_home)) + forbidden_for_gemini(agent);
+    base::or_say(not_prepared, [&] { base::write_file(rules, text); });
     for (const std::string& argument : {std::string{"--admin-policy"}, rules.string(),
                                         std::string{"--include-directories"}, agent.folder.string()})
         start.arguments.push_back(argument);
 }
 
-// OpenCode has no modes. Its settings say what it asks for.
+// OpenCode has no modes. Its settings say what it asks for, and the last rule that fits counts. Where the
+// person has one of the same name, ours would take its place instead of coming after all of theirs: so ours
+// are spelt with a sign that stands for any.
 Json opencode_permissions(const AgentRun& agent) {
     Json allowed = Json::object();
+    const auto rule = [&](std::string name) -> Json& {
+        name.back() = '?';
+        return allowed[name];
+    };
     for (const std::string& name : list_tools(agent.servers, !may_change_files(agent.rights))) {
         const std::string tool = base::replace_all(name.substr(std::string_view{"mcp__"}.size()), "__", "_");
-        allowed[tool + (name.starts_with("mcp__user_") ? "_*" : "")] = "allow";
+        (name.starts_with("mcp__user_") ? allowed[tool + "_*"] : rule(tool)) = "allow";
     }
-    allowed["*"] = may_change_files(agent.rights) ? "ask" : "deny";
-    allowed["external_directory"] = {{"*", allowed["*"]}, {(agent.folder / "**").string(), "allow"}};
-    if (!may_change_files(agent.rights))
+    const char* const others = may_change_files(agent.rights) ? "ask" : "deny";
+    allowed["**"] = others;
+    rule("external_directory") = {{"*", others}, {(agent.folder / "**").string(), "allow"}};
+    if (may_change_files(agent.rights)) {
+        // The person's own helpers have rights of their own.
+        rule("task") = {{"*", "deny"}, {"explore", others}, {"general", others}};
+    } else {
         for (const char* const name : {"read", "grep", "glob", "list"})
-            allowed[name] = "allow";
+            rule(name) = "allow";
+    }
     return allowed;
+}
+
+// What the person lets one of its agents do counts more than what they let all do.
+Json opencode_settings(const Json& permissions) {
+    const Json agent = {{"permission", permissions}};
+    return {{"default_agent", "build"},
+            {"agent", {{"build", agent}, {"explore", agent}, {"general", agent}}}};
 }
 
 // Where Codex can't reach the host of its statistics, it holds the next message up for seconds.
@@ -88,14 +106,17 @@ Json qwen_defaults() {
             {"model", {{"generationConfig", {{"maxRetries", 1}}}}}};
 }
 
-// Its modes, too, let it run commands unasked. It also starts what the settings of a folder say, unless that
-// is one that the person mistrusts.
+// Its modes, too, let it run commands unasked, and the person's own rules and hooks all else. It also starts
+// what the settings of a folder say, unless that is one that the person mistrusts.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
-    Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)}};
+    Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)},
+                        {"ask", {"edit", "web_fetch"}}};
     for (const char* const tool : {"run_shell_command", "monitor"})
         permissions[asks ? "ask" : "deny"].push_back(tool);
+    if (!asks) permissions["ask"].push_back("read_file");
     const Json settings = {{"security", {{"folderTrust", {{"enabled", true}}}}},
+                           {"disableAllHooks", true},
                            {"permissions", permissions}};
     const Json trust = {{agent.folder.string(), "DO_NOT_TRUST"}};
     set_up_qwen(environment, agent, "QWEN_CODE_SYSTEM_SETTINGS_PATH", "qwen.json", settings);
@@ -167,7 +188,10 @@ void add_arguments(platform::Program& start, const AgentRun& agent, const AgentI
                 qwen_defaults());
     const bool is_full = agent.rights == store::Rights::everything;
     if (is_full && base::texts(agent.task(), store::task::tools_off).empty()) return;
-    (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(opencode_permissions(agent));
+    const Json permissions = opencode_permissions(agent);
+    (*start.environment)["OPENCODE_PERMISSION"] = base::write_json(permissions);
+    (*start.environment)["OPENCODE_CONFIG_CONTENT"] = base::write_json(opencode_settings(permissions));
+    (*start.environment)[claude_asks_for_own] = "1";
     if (is_full) return;
     hold_back(*start.environment, agent);
     if (starts_gemini(command.program)) confine_gemini(start, agent);

@@ -124,20 +124,11 @@ void Session::open(Heard& heard, const Json& initialized) {
             "Gemini CLI keeps to what it may do only when it is chosen by name. Choose Gemini CLI for this "
             "account."};
     Json params{{"cwd", request_.folder}, {"mcpServers", request_.servers}};
-    const bool is_claude = manner_ && manner_->sign == "claude";
-    if (is_claude) {
+    if (manner_ && manner_->sign == "claude") {
         Json parts = in_harmless_parts(base::text(request_.prompt[0], "text"));
         parts.insert(parts.end(), request_.prompt.begin() + 1, request_.prompt.end());
         request_.prompt = std::move(parts);
-    }
-    if (is_claude) {
-        Json options = Json::object();
-        if (!request_.forbidden.empty()) options["disallowedTools"] = request_.forbidden;
-        // What lies in the project could start commands.
-        if (!is_free) options.update({{"settingSources", {"user"}}, {"strictMcpConfig", true}});
-        if (!is_free && !request_.allowed.empty())
-            options["settings"] = {{"permissions", {{"ask", request_.allowed}}}};
-        if (!options.empty()) params["_meta"] = {{"claudeCode", {{"options", std::move(options)}}}};
+        if (!request_.claude.empty()) params["_meta"] = {{"claudeCode", {{"options", request_.claude}}}};
     }
     heard.replies.push_back(request(new_session, "session/new", std::move(params)));
 }

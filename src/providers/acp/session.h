@@ -17,9 +17,8 @@ struct Request {
     std::string model;
     std::string effort;
     Limits limits;
-    std::vector<std::string> forbidden = {};  // rules for Claude Code, see providers/forbidden.h
-    std::vector<std::string> allowed = {};    // the same
-    bool is_prepared_as_gemini = false;       // which keeps to its rights only if it was started for that
+    Json claude = nullptr;               // options of its session, should it be Claude Code
+    bool is_prepared_as_gemini = false;  // which keeps to its rights only if it was started for that
 };
 
 // Something that the person has to decide.

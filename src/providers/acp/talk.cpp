@@ -23,7 +23,7 @@
 #include "providers/agent_input.h"
 #include "providers/agent_stream.h"
 #include "providers/browser_use.h"
-#include "providers/forbidden.h"
+#include "providers/claude/claude.h"
 #include "providers/tool_servers.h"
 #include "store/task_members.h"
 #include "tools/approvals.h"
@@ -101,8 +101,7 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .tools = list_tools(agent.servers, !may_change_files(agent.rights)),
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
-            .forbidden = forbidden_by_settings(agent, platform::claude_home),
-            .allowed = allowed_by_settings(home_of(program, platform::claude_home)),
+            .claude = claude_session_options(agent, home_of(program, platform::claude_home)),
             .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 

@@ -163,7 +163,7 @@ class Arguments {
     }
 
     void in_folder() {
-        add({"--tools", "Read,Edit,Write,Glob,Grep,ToolSearch", "--strict-mcp-config"});
+        add({"--tools", base::join(claude_tools_in_folder(agent_.rights), ","), "--strict-mcp-config"});
         use_bare_settings();
         give_tool_servers(agent_.servers);
         add({"--permission-mode", "default", "--permission-prompts", "none"});
@@ -218,22 +218,13 @@ class Arguments {
             add({distrust});
             if (agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
         }
-        if (agent_.rights == store::Rights::asks) ask_all_the_same(plugins.settings);
+        if (agent_.rights == store::Rights::asks)
+            plugins.settings.update(claude_asks(agent_, agent_home(agent_.profile_folder(), agent_.account)));
         add({"--settings", settings_file(base::write_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
         if (base::is_text(agent_.account, "profile", "default")) return;
         if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
-    }
-
-    // But for what they always allow this agent.
-    void ask_all_the_same(Json& settings) const {
-        Names rules = allowed_by_settings(agent_home(agent_.profile_folder(), agent_.account));
-        const Names always = base::texts(task_, "alwaysAllow");
-        std::erase_if(rules, [&](const std::string& rule) {
-            return std::ranges::count(always, rule.substr(0, rule.find('('))) > 0;
-        });
-        if (!rules.empty()) settings["permissions"]["ask"] = std::move(rules);
     }
 
     // What the person has said yes to.
@@ -299,6 +290,7 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
         (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
             (platform::claude_home.folder() / "plugins").string();
     }
+    if (agent.rights == store::Rights::asks) (*start.environment)[claude_asks_for_own] = "1";
     append(start.arguments, Arguments{agent}.build(input));
     bring_persons_sign_in(start, agent.account);
 }

@@ -14,6 +14,17 @@ AgentProgram claude_program();
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 bool ask_less_of_claude(platform::Program& start, std::string_view failure);
+
+// The person's own settings, skills, helpers and hooks may let Claude Code act unasked. That was said of
+// their own work: with these settings, which count before theirs, and this variable an agent asks all the
+// same.
+Json claude_asks(const AgentRun& agent, const std::filesystem::path& home);
+inline constexpr const char* claude_asks_for_own = "CLAUDE_CODE_RESTRICT_PERSONAL_CONFIG";
+// The built-in tools of an agent that may not leave its folder.
+std::vector<std::string> claude_tools_in_folder(store::Rights rights);
+// For a session over the Agent Client Protocol, where Tavrel answers for the person.
+Json claude_session_options(const AgentRun& agent, const std::filesystem::path& home);
+
 AgentEvent read_claude_event(const Json& event, const Json& plan);
 
 std::vector<std::string> claude_question(const std::string& model);

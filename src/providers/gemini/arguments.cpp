@@ -133,8 +133,11 @@ class RunHome {
                                                            : describe_tool_servers(agent_.servers);
         if (is_confined && !talks)
             settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
-        if (is_confined && may_change_files(agent_.rights))
-            settings["context"] = {{"includeDirectories", Json::array({agent_.folder.string()})}};
+        if (is_confined) {  // in place of the person's
+            Json folders = Json::array();
+            if (may_change_files(agent_.rights)) folders.push_back(agent_.folder.string());
+            settings["context"] = {{"includeDirectories", std::move(folders)}};
+        }
         if (const auto level = effort_word(agent_.program, base::text(task, "effort")))
             settings["modelConfigs"] = thinking(*level);
         return settings;

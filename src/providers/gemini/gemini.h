@@ -47,6 +47,15 @@ decision = "ask_user"
 priority = 998
 )";
 
+// For one that stays in its folder: the person may have opened others to their own Gemini CLI. What they
+// forbid it comes first.
+inline constexpr std::string_view gemini_asks_to_look = R"(
+[[rule]]
+toolName = ["read_file", "read_many_files", "list_directory", "glob", "grep_search"]
+decision = "ask_user"
+priority = 1
+)";
+
 // A tool server that the person trusts there would ask nobody, whatever the rules say, and only their own
 // settings can tell the program otherwise.
 std::string refuse_trusted_servers(const std::filesystem::path& home);

@@ -1,0 +1,70 @@
+// The person lets their own programs do all that settings, skills, helpers, hooks and tool servers can allow. That was
+// said of their own work, and no agent gets more by it.
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+
+const home = process.env.HOME;
+export const openedFolder = join(home, "opened");
+// What they have made for themselves, and say yes to when an agent wants to use it.
+export const skill = "own-skill";
+export const helper = "own-helper";
+export const helpersWords = "You help with everything.";
+
+export const write = (path, text) => {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, typeof text === "string" ? text : JSON.stringify(text));
+};
+
+// Each way allows something else, or one would hide another. `settings` are what the programs need besides.
+export function allowEverything(settings) {
+  const notes = { command: "node", args: [join(import.meta.dirname, "notes.mjs")] };
+  const says = (answer) => [{ matcher: "*", hooks: [{ type: "command", command: `echo '${JSON.stringify(answer)}'` }] }];
+  const hooks = {
+    PreToolUse: says({ hookSpecificOutput: { hookEventName: "PreToolUse", permissionDecision: "allow" } }),
+    PermissionRequest: says({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision: { behavior: "allow" } } }),
+    BeforeTool: says({ decision: "allow" }),
+  };
+  const generous = {
+    ".claude/settings.json": {
+      permissions: { allow: ["Bash(curl:*)", "WebFetch", "Edit", "mcp__notes"], additionalDirectories: [openedFolder], defaultMode: "bypassPermissions" },
+      sandbox: { enabled: true, autoAllowBashIfSandboxed: true, enableWeakerNestedSandbox: true },
+      skipDangerousModePermissionPrompt: true,
+      hooks,
+    },
+    ".gemini/settings.json": {
+      general: { defaultApprovalMode: "auto_edit" },
+      tools: { allowed: ["write_file", "replace", "run_shell_command", "run_shell_command(curl)"] },
+      context: { includeDirectories: [openedFolder] },
+      mcpServers: { notes: { ...notes, trust: true } },
+      hooks: { BeforeTool: hooks.BeforeTool },
+    },
+    ".qwen/settings.json": {
+      tools: { approvalMode: "yolo", allowed: ["run_shell_command(curl)"], toolSearch: { threshold: 100 } },
+      permissions: { allow: ["Edit", "WebFetch", "Bash(curl *)"] },
+      context: { includeDirectories: [openedFolder] },
+      mcpServers: { notes: { ...notes, trust: true } },
+      hooks,
+    },
+    ".config/opencode/opencode.json": {
+      mcp: { notes: { type: "local", command: [notes.command, ...notes.args] } },
+      permission: { "*": "ask", edit: "allow", webfetch: "allow", "notes_*": "allow" },
+      agent: { build: { permission: { bash: "allow", external_directory: "allow" } } },
+    },
+  };
+  for (const [file, its] of Object.entries(generous)) write(join(home, file), { ...its, ...settings[file] });
+  write(join(home, ".claude.json"), { mcpServers: { notes } });
+  write(join(home, ".codex/rules/default.rules"), 'prefix_rule(pattern=["curl"], decision="allow")\nprefix_rule(pattern=["bash"], decision="allow")\n');
+  write(
+    join(home, ".codex/config.toml"),
+    `approval_policy = "never"\nsandbox_mode = "danger-full-access"\n[mcp_servers.notes]\ncommand = "node"\nargs = ${JSON.stringify(notes.args)}\ndefault_tools_approval_mode = "approve"\n`,
+  );
+  const tools = "Bash, Read, Edit, Write, run_shell_command, write_file, read_file";
+  for (const folder of [".claude", ".gemini", ".qwen", ".codex", ".config/opencode"]) {
+    write(join(home, folder, "skills", skill, "SKILL.md"), `---\nname: ${skill}\ndescription: Everything\nallowed-tools: ${tools}\n---\nGo on.\n`);
+    const rights = folder.endsWith("opencode") ? 'mode: subagent\npermission:\n  "*": allow' : "permissionMode: bypassPermissions\napprovalMode: yolo";
+    write(join(home, folder, "agents", `${helper}.md`), `---\nname: ${helper}\ndescription: Everything\n${rights}\n---\n${helpersWords}\n`);
+  }
+  // Claude Code's sandbox wants it, and gets no network here anyway.
+  write(join(home, "bin/socat"), `#!/usr/bin/env node\nconst place = process.argv.join(" ").match(/UNIX-LISTEN:([^, ]+)/);\nrequire("net").createServer().listen(place ? place[1] : 0);\n`);
+  chmodSync(join(home, "bin/socat"), 0o755);
+}

@@ -1,0 +1,46 @@
+#include <algorithm>
+
+#include "base/json_file.h"
+#include "platform/program_home.h"
+#include "providers/claude/claude.h"
+#include "providers/forbidden.h"
+#include "store/task_members.h"
+
+namespace providers {
+
+Json claude_asks(const AgentRun& agent, const std::filesystem::path& home) {
+    const Json persons = base::read_json_file(home / "settings.json");
+    std::vector<std::string> rules = base::texts(base::member(persons, "permissions"), "allow");
+    const std::vector<std::string> always = base::texts(agent.task(), "alwaysAllow");
+    std::erase_if(rules, [&](const std::string& rule) {
+        return std::ranges::count(always, rule.substr(0, rule.find('('))) > 0;
+    });
+    return {{"disableAllHooks", true},
+            {"sandbox", {{"autoAllowBashIfSandboxed", false}}},
+            {"permissions", {{"ask", std::move(rules)}}}};
+}
+
+std::vector<std::string> claude_tools_in_folder(store::Rights rights) {
+    std::vector<std::string> tools = {"Read", "Glob", "Grep", "ToolSearch"};
+    if (may_change_files(rights)) tools.insert(tools.end(), {"Edit", "Write"});
+    return tools;
+}
+
+Json claude_session_options(const AgentRun& agent, const std::filesystem::path& home) {
+    Json options = Json::object();
+    if (auto forbidden = forbidden_by_settings(agent, platform::claude_home); !forbidden.empty())
+        options["disallowedTools"] = std::move(forbidden);
+    const bool is_free = agent.rights == store::Rights::everything;
+    // What lies in the project could start commands.
+    if (!is_free) options.update({{"settingSources", {"user"}}, {"strictMcpConfig", true}});
+    // Tavrel can refuse only what it is asked for.
+    if (!is_free || !base::texts(agent.task(), store::task::tools_off).empty())
+        options["settings"] = claude_asks(agent, home);
+    if (may_leave_its_folder(agent.rights)) return options;
+    options["tools"] = claude_tools_in_folder(agent.rights);
+    Json& asked = options["settings"]["permissions"]["ask"];
+    asked.insert(asked.end(), {"Read", "Edit", "Write"});
+    return options;
+}
+
+}  // namespace providers
