@@ -10,6 +10,7 @@ import { stepInWords } from "../parts/steps";
 import { formatAgo, t } from "../texts";
 import { Face } from "./Pictures";
 import { Sheet } from "./Sheet";
+import { useLetters } from "./outbox";
 import css from "./phone.module.css";
 import { open, usePlace } from "./place";
 import { isNew } from "./seen";
@@ -80,6 +81,7 @@ function trailing(home: Home, { id, status }: Agent) {
 export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const { opened } = usePlace();
   const [isOpen, setOpen] = useState(false);
+  const [unsent] = useLetters(agent.id);
   const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.prompt;
   const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
@@ -93,6 +95,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
         leading={<Face agent={agent} />}
         title={agent.name}
         detail={
+          unsent?.text ||
           asks ||
           post ||
           asksThere ||
@@ -100,7 +103,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           chat?.preview ||
           t("Nothing yet. Say hello", "Zatím nic. Pozdravte")
         }
-        trailing={(waits || !works) && trailing(home, agent)}
+        trailing={unsent ? unsent.problem && failed() : (waits || !works) && trailing(home, agent)}
         chosen={opened?.kind === "chat" && opened.agent === agent.id}
         onPress={() => open({ kind: "chat", agent: agent.id })}
       />

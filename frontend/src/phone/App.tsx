@@ -16,6 +16,7 @@ import { ProjectPage } from "./ProjectPage";
 import { Projects } from "./Projects";
 import { Reception } from "./Reception";
 import { Tasks } from "./Tasks";
+import { useLetters } from "./outbox";
 import css from "./phone.module.css";
 import { type Opened, type Page, choosePage, usePlace } from "./place";
 import { away } from "./talk/computer";
@@ -25,12 +26,15 @@ import { useHome } from "./talk/home";
 const pages = { reception: Reception, projects: Projects, tasks: Tasks };
 
 function Dock({ page }: { page: Page }) {
+  const unsent = useLetters().filter(({ problem }) => problem);
   const counts = useHome(({ home }) => ({
     reception: (home?.approvals.length ?? 0) + (home?.posts.length ?? 0),
-    projects: 0,
+    projects: unsent.filter(({ place }) => place.startsWith("project/")).length,
     tasks:
-      home?.todos.filter(({ ownerId, status, due }) => ownerId === "user" && status !== "done" && due && due <= today())
-        .length ?? 0,
+      unsent.filter(({ place }) => place === "task").length +
+      (home?.todos.filter(
+        ({ ownerId, status, due }) => ownerId === "user" && status !== "done" && due && due <= today(),
+      ).length ?? 0),
   }));
   const items = [
     { id: "reception", name: t("Reception", "Recepce"), icon: ConciergeBell },

@@ -1,4 +1,4 @@
-import { useStore } from "../bridge/store";
+import type { MouseEvent } from "react";
 import { Button } from "../parts/Button";
 import { FileChip } from "../parts/FileChip";
 import { Problem } from "../parts/Page";
@@ -6,7 +6,6 @@ import { Progress } from "../parts/Progress";
 import { t } from "../texts";
 import { type Letter, sendAgain, takeBack, useLetters } from "./outbox";
 import page from "./phone.module.css";
-import { away } from "./talk/computer";
 import { type Chosen, useFiles } from "./useFiles";
 import css from "./writing.module.css";
 
@@ -26,7 +25,6 @@ export function Files({ files, onRemove }: { files: Chosen[]; onRemove?: (id: nu
 
 function Waiting({ letter }: { letter: Letter }) {
   const { place, text, files, problem } = letter;
-  const isAway = useStore(away) !== undefined;
   const chosen = useFiles(place).filter(({ id }) => files.includes(id));
   return (
     <article className={page.said} data-own data-waits>
@@ -34,7 +32,7 @@ function Waiting({ letter }: { letter: Letter }) {
       {text && <p>{text}</p>}
       {problem && <Problem problem={problem} retry={t("Send", "Odeslat")} onRetry={() => sendAgain(letter)} />}
       <footer>
-        {isAway && !problem && <span role="status">{t("Waits for your computer", "Čeká na váš počítač")}</span>}
+        {!problem && <span role="status">{t("Waits for your computer", "Čeká na váš počítač")}</span>}
         <Button size="small" tone="quiet" onPress={() => takeBack(letter)}>
           {t("Take it back", "Vzít zpět")}
         </Button>
@@ -43,12 +41,16 @@ function Waiting({ letter }: { letter: Letter }) {
   );
 }
 
+/** A press leaves the keyboard where it is, and with it all that would move under the thumb. */
+export const keepKeyboard = (event: MouseEvent) =>
+  (event.target as Element).closest("button") && event.preventDefault();
+
 /** What was sent and got no answer yet. */
 export function Letters({ place }: { place?: string }) {
   const letters = useLetters(place);
   if (letters.length === 0) return null;
   return (
-    <div className={css.letters}>
+    <div className={css.letters} onMouseDown={keepKeyboard}>
       <div>
         {letters.map((letter) => (
           <Waiting key={letter.request} letter={letter} />

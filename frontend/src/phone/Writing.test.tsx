@@ -78,6 +78,8 @@ test("what met a gap goes in its order into its own chat, whatever the person lo
 test("what is taken back is in the field again, and stopped if it had come", async () => {
   const { request } = sent()[0]!;
   fireEvent.change(field(), { target: { value: "And cups" } });
+  // The keyboard stays: without it the button would be elsewhere before the finger has left it.
+  expect(fireEvent.mouseDown(screen.getByRole("button", { name: "Take it back" }))).toBe(false);
   press("Take it back");
   await waitFor(() => expect(field().value).toBe("Buy tea\nAnd cups"));
   heard.length = 0;

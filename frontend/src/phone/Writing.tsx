@@ -4,7 +4,7 @@ import { IconButton } from "../parts/Button";
 import { TextArea } from "../parts/Field";
 import { Problem } from "../parts/Page";
 import { t } from "../texts";
-import { Files, Letters } from "./Letters";
+import { Files, Letters, keepKeyboard } from "./Letters";
 import { Quiet } from "./Quiet";
 import { Speaking } from "./Speaking";
 import { useDraft } from "./drafts";
@@ -49,13 +49,7 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before }
       <Letters place={place} />
       <Quiet />
       {refused && <Problem problem={refused.problem} />}
-      <div
-        data-writes
-        className={css.writing}
-        data-files={files.length > 0 || undefined}
-        // The keyboard stays, and with it all that would move under the thumb.
-        onMouseDown={(event) => (event.target as Element).closest("button") && event.preventDefault()}
-      >
+      <div data-writes className={css.writing} data-files={files.length > 0 || undefined} onMouseDown={keepKeyboard}>
         <Files files={files} onRemove={(id) => dropFiles([id])} />
         <div className={css.line}>
           {before}
