@@ -120,7 +120,8 @@ Json steer(Connection& db, const Request& request, bool any_account) {
     store::Savepoint savepoint{db, "steering"};
     store::append_message(
         db, request.conversation, "user", request.prompt,
-        {{"followUpOf", base::member(*running, "id")}, {"accountId", base::member(*running, "accountId")}});
+        {{"followUpOf", base::member(*running, "id")}, {"accountId", base::member(*running, "accountId")}},
+        std::nullopt, request.id);
     if (!providers::steer(base::text(*running, "id"), request.prompt)) return nullptr;
     savepoint.release();
     Json task = store::summarize_task(*running);

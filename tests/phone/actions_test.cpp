@@ -2,7 +2,9 @@
 
 #include "base/ids.h"
 #include "phone/paired_phone.h"
+#include "providers/steering.h"
 #include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/chats/organization.h"
 
 using store::Table;
@@ -158,6 +160,17 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
         EXPECT_FALSE(made.contains("error")) << made;
         EXPECT_EQ(after_crash(path, wish), made) << path;
     }
+
+    // It joined what the agent was working on.
+    save(Table::agents, {{"id", "ann"}, {"name", "Ann"}, {"permission", "full"}});
+    const std::string chat = post("/api/new-chat", {{"agentId", "ann"}}).json()["conversationId"];
+    save(Table::tasks, {{"id", "run"}, {"agentId", "ann"}, {"conversationId", chat}, {"status", "running"}});
+    const providers::Mailbox box{"run"};
+    const Json more{
+        {"request", base::new_uuid()}, {"agentId", "ann"}, {"conversationId", chat}, {"text", "And cups"}};
+    EXPECT_EQ(after_crash("/api/send", more)["steered"], true);
+    EXPECT_FALSE(after_crash("/api/send", more).contains("error"));
+    EXPECT_EQ(store::count_messages(*test.lock(), chat), 1);
 
     const Json todo{{"request", "a"}, {"title", "Buy cups"}};
     EXPECT_EQ(post("/api/todo", todo).json(), post("/api/todo", todo).json());

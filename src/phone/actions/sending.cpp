@@ -11,6 +11,7 @@
 #include "runs/routing.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
+#include "store/chats/messages.h"
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
@@ -96,12 +97,14 @@ bool has_failed_before_it_began(const Json& task) {
 
 }  // namespace
 
-// The task is known by the name of the request, so that nothing is sent twice after a crash either.
+// The task is known by the name of the request, as is a message that joined running work, so that nothing is
+// sent twice after a crash either.
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
     const std::string message = request.new_id();
     const Record sent = store::load_needed(*profile.workspace.lock(), Table::tasks, message);
     if (sent && !has_failed_before_it_began(*sent)) return shown_task(*sent);
+    if (store::message_exists(*profile.workspace.lock(), message)) return Json::object();
     const std::string id{base::text(request.body, "agentId")};
     const Record earlier = tried_again(*profile.workspace.lock(), request.body);
     const std::vector<std::string> files = uploaded_files(profile.folder, request.body);

@@ -71,8 +71,8 @@ bool is_plain_chat(const Json& header) {
 
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
                            std::string_view text, const Json& metadata,
-                           const std::optional<std::string>& parent) {
-    const std::string id = base::new_uuid();
+                           const std::optional<std::string>& parent, const std::string& wished) {
+    const std::string id = wished.empty() ? base::new_uuid() : wished;
     const Json message{{"id", id},
                        {"sourceId", id},
                        {"parentId", parent ? Json(*parent) : Json()},
@@ -90,6 +90,10 @@ std::string append_message(Connection& db, std::string_view conversation, std::s
     index_message(db, conversation, text);
     savepoint.release();
     return id;
+}
+
+bool message_exists(Connection& db, std::string_view id) {
+    return db.query("SELECT 1 FROM messages WHERE id=?1", id).next();
 }
 
 Json open_message(Connection& db, std::string_view sealed, std::int64_t row) {

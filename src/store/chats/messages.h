@@ -9,10 +9,12 @@
 namespace store {
 
 // Adds a message at the end of the conversation and to the search; gives its id. It follows the one before
-// it, unless `parent` names another; an empty parent is the beginning.
+// it, unless `parent` names another; an empty parent is the beginning. An empty `wished` is a new id.
 std::string append_message(Connection& db, std::string_view conversation, std::string_view role,
                            std::string_view text, const Json& metadata,
-                           const std::optional<std::string>& parent = std::nullopt);
+                           const std::optional<std::string>& parent = std::nullopt,
+                           const std::string& wished = "");
+bool message_exists(Connection& db, std::string_view id);
 
 // What was said, by the person or an agent.
 bool is_turn(const Json& message);
