@@ -242,6 +242,21 @@ TEST_F(PhoneViews, ShowAChat) {
     EXPECT_EQ(chats[0]["project"], "Shop");
 }
 
+TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
+    const std::string used = store::create_conversation(*test.lock(), "service", "", "ann");
+    const std::string newer = store::create_conversation(*test.lock(), "service", "", "ann");
+    save_run("asks", "completed", now + 9, {{"conversationId", used}});
+    EXPECT_EQ(state()["chats"][0]["conversationId"], used);
+    EXPECT_EQ(get("/api/chat?agent=ann").json()["conversationId"], newer);
+    EXPECT_THAT(ids(get("/api/conversations?agent=ann").json()["conversations"]), ElementsAre(newer, used));
+    const Json chats = get("/api/conversations?agent=ann&order=used").json()["conversations"];
+    EXPECT_THAT(ids(chats), ElementsAre(used, newer));
+    EXPECT_EQ(chats[0]["at"], now + 9);
+
+    save_run("reports", "completed", now + 10, {{"conversationId", newer}, {"scheduleId", "schedule:a"}});
+    EXPECT_EQ(state()["chats"][0]["conversationId"], nullptr);
+}
+
 TEST_F(PhoneViews, TellWhichWordsAreAFailure) {  // the phone says these in the person's language
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     store::append_message(*test.lock(), chat, "assistant", "Tea", Json::object());

@@ -82,12 +82,12 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
   const { opened } = usePlace();
   const [isOpen, setOpen] = useState(false);
   const [unsent] = useLetters(agent.id);
-  const asks = home.approvals.find(({ agentId }) => agentId === agent.id)?.prompt;
+  const asks = home.approvals.find(({ agentId }) => agentId === agent.id);
   const post = home.posts.find(({ agentId }) => agentId === agent.id)?.text;
   const chat = home.chats.find(({ agentId }) => agentId === agent.id);
   const running = home.running.filter(({ agentId }) => agentId === agent.id);
   const works = running.length > 0;
-  const asksThere = running.some(({ asks }) => asks) && asksAtComputer();
+  const asksThere = running.find(({ asks }) => asks);
   const waits = Boolean(asks || post);
   return (
     <div className={css.withWork}>
@@ -96,16 +96,22 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
         title={agent.name}
         detail={
           unsent?.text ||
-          asks ||
+          asks?.prompt ||
           post ||
-          asksThere ||
+          (asksThere && asksAtComputer()) ||
           stepInWords(running.find(({ status }) => status === "running")?.step) ||
           chat?.preview ||
           t("Nothing yet. Say hello", "Zatím nic. Pozdravte")
         }
         trailing={unsent ? unsent.problem && failed() : (waits || !works) && trailing(home, agent)}
         chosen={opened?.kind === "chat" && opened.agent === agent.id}
-        onPress={() => open({ kind: "chat", agent: agent.id })}
+        onPress={() =>
+          open({
+            kind: "chat",
+            agent: agent.id,
+            conversation: (asks ?? asksThere ?? chat)?.conversationId ?? undefined,
+          })
+        }
       />
       {works && (
         <button

@@ -127,7 +127,7 @@ export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
   const chats = useAnswer(
     () =>
       answer<{ conversations: { id: string; title: string; project: string | null; at: number }[] }>(
-        `/api/conversations?${query}`,
+        `/api/conversations?${query}&order=used`,
       ),
     [query],
   );

@@ -331,7 +331,8 @@ net::Answer chat(Computer& computer, const Request& request) {
 
 Json conversations(Computer& computer, const Request& request) {
     constexpr std::size_t most_listed = 30;
-    const store::Search search{.agent = request.parameter("agent"), .kind = "native"};
+    const bool by_use = request.parameter("order") == "used";
+    const store::Search search{.agent = request.parameter("agent"), .kind = "native", .by_use = by_use};
     const store::Found found = store::find_conversations(*computer.profile.workspace.lock(), search);
     const Json items = store::list_conversations(found, search)["items"];
     Json list = Json::array();
@@ -340,7 +341,7 @@ Json conversations(Computer& computer, const Request& request) {
         const std::string title =
             runs::title_or_request(*db, base::text(item, "id"), base::text(item, "title"));
         list.push_back({{"id", base::member(item, "id")},
-                        {"at", seconds_of(base::member(item, "timestamp"))},
+                        {"at", seconds_of(base::member(item, by_use ? "lastUsed" : "timestamp"))},
                         {"title", base::collapse(title, 80)},
                         {"project", project_name(*db, base::member(item, "organization"))}});
     }

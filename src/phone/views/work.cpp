@@ -79,8 +79,13 @@ Json Work::chats() const {
         if (work.running && !open(work.running).step.is_null())
             live = beginning(base::text(open(work.running).step, "text"), longest);
         const std::int64_t at = begun(work.latest);
-        chats.emplace_back(at,
-                           Json{{"agentId", agent->id}, {"at", at}, {"preview", preview}, {"live", live}});
+        // A report stands apart: the person goes on in the agent's own chat.
+        const bool is_persons = (*work.latest)->purpose->chat == store::Purpose::persons;
+        chats.emplace_back(at, Json{{"agentId", agent->id},
+                                    {"conversationId", is_persons ? Json(latest.conversation) : Json()},
+                                    {"at", at},
+                                    {"preview", preview},
+                                    {"live", live}});
     }
     std::ranges::stable_sort(chats, std::ranges::greater{}, &std::pair<std::int64_t, Json>::first);
     Json list = Json::array();

@@ -21,9 +21,8 @@ Json claude_asks(const AgentRun& agent, const std::filesystem::path& home) {
 }
 
 std::vector<std::string> claude_tools_in_folder(store::Rights rights) {
-    std::vector<std::string> tools = {"Read", "Glob", "Grep", "ToolSearch"};
-    if (may_change_files(rights)) tools.insert(tools.end(), {"Edit", "Write"});
-    return tools;
+    if (!may_change_files(rights)) return {"Read", "Glob", "Grep", "ToolSearch"};
+    return {"Read", "Edit", "Write", "Glob", "Grep", "ToolSearch"};
 }
 
 Json claude_session_options(const AgentRun& agent, const std::filesystem::path& home) {

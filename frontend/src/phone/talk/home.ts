@@ -164,7 +164,7 @@ export interface Home {
   running: RunningWork[];
   activity: PastWork[];
   posts: WaitingPost[];
-  chats: { agentId: string; at: number; preview: string }[];
+  chats: { agentId: string; conversationId: string | null; at: number; preview: string }[];
   results: Result[];
   projects: Project[];
   avatars: { id: string; accent: string }[];
