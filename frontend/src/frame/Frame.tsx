@@ -93,7 +93,7 @@ export function Frame() {
       </div>
       <Palette />
       <Leaving />
-      <Toasts />
+      <Toasts page={page.id} />
       <Announcements />
       <Tooltips />
     </div>

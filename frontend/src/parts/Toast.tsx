@@ -68,17 +68,10 @@ export function useOutcome() {
   };
 }
 
-const pageShown = () => location.hash.split("/")[1];
-
-function Item(toast: Toast) {
+function Item({ toast, page }: { toast: Toast; page: unknown }) {
   const { id, text, tone, action } = toast;
-  const [stays, setStays] = useState(tone === "problem");
-  useEffect(() => {
-    const page = pageShown();
-    const look = () => pageShown() !== page && setStays(false);
-    window.addEventListener("hashchange", look);
-    return () => window.removeEventListener("hashchange", look);
-  }, []);
+  const [first] = useState(page);
+  const stays = tone === "problem" && page === first;
   useEffect(() => {
     if (stays) return;
     const timer = setTimeout(() => close(id), action ? 9000 : 4500);
@@ -146,7 +139,8 @@ function place(list: HTMLElement) {
 // The end of the window is that of every notice.
 window.addEventListener("beforeunload", () => void closeNotices());
 
-export function Toasts() {
+/** `page` is what the person looks at, another one each time they go on. */
+export function Toasts({ page }: { page?: unknown }) {
   const all = useStore(toasts);
   const list = useRef<HTMLUListElement>(null);
   /** Where somebody was who went from there to a notice, and is again when that is gone. */
@@ -191,7 +185,7 @@ export function Toasts() {
   return (
     <ul ref={list} popover="manual" role="status" aria-live="polite" className={css.toasts} onBlur={leave}>
       {all.map((toast) => (
-        <Item key={toast.id} {...toast} />
+        <Item key={toast.id} toast={toast} page={page} />
       ))}
     </ul>
   );

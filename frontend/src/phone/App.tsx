@@ -101,10 +101,11 @@ export function App() {
   const { token } = useStore(device);
   const isAway = useStore(away) !== undefined;
   const isKnown = useHome(({ home }) => home !== undefined);
+  const place = usePlace();
   return (
     <>
       {!token ? <Connecting /> : isAway && !isKnown ? <Asleep /> : <Pages />}
-      <Toasts />
+      <Toasts page={place} />
       <Told />
     </>
   );
