@@ -1,7 +1,7 @@
 import { type ReactNode, useId, useState } from "react";
 import { methodOf } from "../bridge/methods";
 import type { Task } from "../bridge/records";
-import { type ToolRequest, askedOf, decideRun, isFromAgent } from "../bridge/runs";
+import { type ToolRequest, askedOf, decideRun, isFromAgent, requestOf } from "../bridge/runs";
 import { useAnswer } from "../bridge/useAnswer";
 import { answerToolRequest, useToolRequests } from "../bridge/waiting";
 import { useWholeRun } from "../bridge/wholeRuns";
@@ -19,6 +19,8 @@ import { permissionOf } from "./permission";
 import { showInLine } from "./unseen";
 
 const written = (content: unknown) => (typeof content === "string" ? content : JSON.stringify(content, null, 2));
+
+const longestSpoken = 300;
 
 /** For whoever wants to know every word before saying yes. */
 export function ExactlySent({ label, children }: { label?: string; children: () => ReactNode }) {
@@ -80,6 +82,7 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
   return (
     <Asking
       title={t("{0} is ready and waiting for your approval", "{0} čeká jen na vaše schválení", name)}
+      about={requestOf(task).slice(0, longestSpoken)}
       answers={[
         ...(fromAgent && task.cut ? [] : [start]), // not before all of it is there to read
         // Where the agent may begin anyway, this one task waits for a reason of its own.
@@ -96,8 +99,6 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
     </Asking>
   );
 }
-
-const longestSpoken = 300;
 
 type Asker = Pick<Task, "id" | "access">;
 

@@ -10,6 +10,7 @@ import { Empty } from "../../parts/Empty";
 import { Menu } from "../../parts/Menu";
 import { Page } from "../../parts/Page";
 import { Remove } from "../../parts/Remove";
+import { Pause } from "../../parts/Row";
 import { freshFace } from "../../parts/faces";
 import { t } from "../../texts";
 import { readyMade } from "../gallery/readyMade";
@@ -27,7 +28,9 @@ function Member({ agent, working, onRemove }: { agent: Agent; working: boolean; 
         <strong id={name} className="two-lines">
           {agent.name}
         </strong>
+        <Pause />
         {agent.role && <p>{agent.role}</p>}
+        <Pause />
         <small>{working ? t("Working now", "Právě pracuje") : rightOf(agent, known).label}</small>
       </a>
       <footer>
