@@ -274,11 +274,13 @@ TEST_F(Teams, SayWhoCannotTakePart) {
 
 TEST_F(Teams, WorkWithAnAccountThatWasChosenForThemAlone) {
     save(Table::agents, {{"id", "new"}, {"name", "Eve"}});
-    const Json route{{"accountId", "own"}, {"model", "opus"}};
-    const Json preview =
-        teams::preview(test.profile, request({{"leadAgentId", "new"}, {"routes", {{"new", route}}}}));
-    EXPECT_EQ(preview["lead"]["account"]["id"], "own");
-    EXPECT_EQ(preview["lead"]["model"], "opus");
+    for (const char* const model : {"opus", ""}) {
+        const Json route{{"accountId", "own"}, {"model", model}};
+        const Json preview =
+            teams::preview(test.profile, request({{"leadAgentId", "new"}, {"routes", {{"new", route}}}}));
+        EXPECT_EQ(preview["lead"]["account"]["id"], "own");
+        EXPECT_EQ(preview["lead"]["model"], model);
+    }
     EXPECT_FALSE(load(Table::agents, "new").contains("accountId"));
 }
 

@@ -5,7 +5,7 @@
 
 import type { MethodName } from "./methods";
 
-type ModelEntry = string | { id: string; name?: string; isDefault?: boolean };
+type ModelEntry = string | { id: string; name?: string };
 
 export interface Account {
   id: string;

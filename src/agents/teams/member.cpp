@@ -50,8 +50,11 @@ Json account_of(store::Connection& db, const Json& agent, const Json& lead, std:
     return account;
 }
 
-std::string model_of(const Json& agent, const Json& account, const Json& lead, std::string_view name) {
+// Empty: the one that is set in the agent program itself.
+std::string model_of(const Json& agent, const Json& account, const Json& lead, std::string_view name,
+                     bool is_chosen) {
     const std::string_view own = base::text(agent, "model");
+    if (is_chosen && own.empty()) return {};
     if (!base::trim(own).empty() && own.size() <= longest_model) return std::string{own};
     if (!lead.is_null() && base::member(account, "id") == base::member(base::member(lead, "account"), "id"))
         return std::string{base::text(lead, "model")};
@@ -143,7 +146,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
     const Record agent = find_agent(id);
     const std::string_view name = base::text(*agent, "name", id);
     const Json account = account_of(db_, *agent, lead, name);
-    const std::string model = model_of(*agent, account, lead, name);
+    const std::string model = model_of(*agent, account, lead, name, base::member(routes_, id).is_object());
     const Json context = context_of(agent, account, model);
 
     const store::Rights rights = store::rights_of_agent(*agent);

@@ -12,7 +12,8 @@ namespace teams {
 // Freezes what a team's agents are, may do and know, so that the person confirms exactly that.
 class Members {
   public:
-    // `routes` has the accounts and models that the person has chosen for this team alone, by agent.
+    // `routes` has the accounts and models that the person has chosen for this team alone, by agent; no model
+    // is the account's default.
     Members(store::Connection& db, const std::filesystem::path& profile, std::string project,
             std::string objective, Json routes)
         : db_(db),

@@ -6,7 +6,7 @@ import { IconButton } from "../../parts/Button";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { ModelChoice } from "../accounts/ModelChoice";
-import { canJoin, routesOf, teamAccounts, usualModel } from "./team";
+import { canJoin, routesOf, teamAccounts } from "./team";
 import css from "./team.module.css";
 import type { Team } from "./useTeam";
 
@@ -34,10 +34,7 @@ function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
         accounts={accounts}
         chosen={team.routes[agent.id] ?? {}}
         automatic={{ label: t("Choose a model", "Vyberte model") }}
-        onChange={({ accountId = "", model }) => {
-          const account = accounts.find(({ id }) => id === accountId);
-          team.route(agent.id, { accountId, model: model || (account ? usualModel(account) : "") });
-        }}
+        onChange={(route) => team.route(agent.id, route)}
       />
     </div>
   ));

@@ -8,10 +8,10 @@ const own = { accountId: "a", model: "opus" };
 
 test("a team asks for an account and model only where there are several", () => {
   const cases: [lead: Agent, worker: Agent, accounts: string[], expected: object][] = [
-    [agent("ada"), agent("ben"), ["a"], { ada: own }],
+    [agent("ada"), agent("ben"), ["a"], { ada: { accountId: "a", model: "" } }],
     [agent("ada"), agent("ben"), ["a", "b"], { ada: null }],
     [agent("ada", own), agent("ben"), ["a", "b"], {}],
-    [agent("ada", own), agent("ben", { accountId: "b" }), ["a", "b"], { ben: { accountId: "b", model: "opus" } }],
+    [agent("ada", own), agent("ben", { accountId: "b" }), ["a", "b"], { ben: { accountId: "b", model: "" } }],
   ];
   for (const [lead, worker, accounts, expected] of cases)
     expect(routesOf(lead, [worker], accounts.map(account), {})).toEqual(expected);

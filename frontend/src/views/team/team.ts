@@ -114,8 +114,7 @@ export function routesOf(
   const routeOf = (agent: Agent): Required<Route> | null => {
     const own = accounts.find(({ id }) => id === agent.accountId);
     const account = own ?? (able.length === 1 ? able[0] : undefined);
-    const model = account && usualModel(account);
-    return chosen[agent.id] ?? (fits(account) && model ? { accountId: account!.id, model } : null);
+    return chosen[agent.id] ?? (fits(account) ? { accountId: account!.id, model: "" } : null);
   };
   const isComplete = (agent: Agent) =>
     Boolean(agent.model?.trim()) && fits(accounts.find(({ id }) => id === agent.accountId));
@@ -123,10 +122,4 @@ export function routesOf(
     !accounts.some(({ id }) => id === agent.accountId) || agent.accountId === lead.accountId;
   const incomplete = [lead, ...workers.filter((agent) => !usesLeads(agent))].filter((agent) => !isComplete(agent));
   return Object.fromEntries(incomplete.map((agent) => [agent.id, routeOf(agent)]));
-}
-
-export function usualModel(account: Account): string {
-  const all = [...(methodOf(account).names ?? account.models ?? []), ...(account.extraModels ?? [])];
-  const usual = all.find((model) => typeof model === "object" && model.isDefault) ?? all[0] ?? "";
-  return typeof usual === "string" ? usual : usual.id;
 }
