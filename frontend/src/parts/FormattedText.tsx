@@ -170,7 +170,7 @@ function Step({ label, done }: { label: string; done: boolean }) {
 
 const Item = memo(
   ({ item, growing }: { item: Tokens.ListItem; growing: boolean }) => (
-    <li dir="auto" data-task={item.task || undefined}>
+    <li dir="auto" value={item.value} data-task={item.task || undefined}>
       {item.tokens.map((token, at) => (
         <Fragment key={at}>
           {token.type === "text" || token.type === "checkbox" ? drawInline(token) : drawBlock(token, growing)}
@@ -179,7 +179,10 @@ const Item = memo(
     </li>
   ),
   (before, after) =>
-    before.item.raw === after.item.raw && before.item.loose === after.item.loose && before.growing === after.growing,
+    before.item.raw === after.item.raw &&
+    before.item.value === after.item.value &&
+    before.item.loose === after.item.loose &&
+    before.growing === after.growing,
 );
 
 function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
@@ -187,7 +190,7 @@ function drawList({ ordered, start, items }: Tokens.List, growing: boolean) {
     <Item key={index} item={item} growing={growing && index === items.length - 1} />
   ));
   return ordered ? (
-    <ol dir="auto" start={Number(start) || undefined}>
+    <ol dir="auto" start={Number(start)}>
       {entries}
     </ol>
   ) : (

@@ -5,6 +5,10 @@ test("a copied answer keeps its form in a letter, and brings nothing along that 
   const cases: [text: string, html: string][] = [
     ["**Einstieg:** 10 < 20", "<p><strong>Einstieg:</strong> 10 &lt; 20</p>"],
     ["- [x] Termin\n- [ ] Brief", "<ul><li>☑ Termin</li><li>☐ Brief</li></ul>"],
+    [
+      "3. Januar\n5. Januar\n6. Januar\n\nText\n\n1. a\n1. b",
+      '<ol start="3"><li>Januar</li><li value="5">Januar</li><li>Januar</li></ol><p>Text</p><ol><li>a</li><li>b</li></ol>',
+    ],
     ["a <img src=x onerror=alert(1)> b", "<p>a &lt;img src=x onerror=alert(1)&gt; b</p>"],
     ["[a](https://a.example) [b](javascript:b)", '<p><a href="https://a.example">a</a> b</p>'],
     ["![Tafelbild](/home/jonas/a.png)", "<p>Tafelbild</p>"],

@@ -12,6 +12,9 @@ const marked = new Marked({
       return /^(https?|mailto):/i.test(href) ? `<a href="${plain(href)}">${text}</a>` : text;
     },
     image: ({ text, href }) => plain(text || href),
+    listitem({ tokens, value }) {
+      return `<li${value === undefined ? "" : ` value="${value}"`}>${this.parser.parse(tokens)}</li>`;
+    },
     checkbox: ({ checked }) => (checked ? "☑ " : "☐ "),
   },
   extensions: [

@@ -4,6 +4,15 @@ import { formulas } from "./formulas";
 
 // What models write beside plain Markdown.
 
+declare module "marked" {
+  namespace Tokens {
+    interface ListItem {
+      /** The number before it, where that isn't the next one. */
+      value?: number;
+    }
+  }
+}
+
 interface Lexer {
   inline: (text: string) => Token[];
 }
@@ -66,10 +75,20 @@ function nameStep({ text, tokens: [first] }: Tokens.ListItem) {
   if (box?.type === "checkbox") (box as Tokens.Generic).label = text.replace(/[*_`]/g, "");
 }
 
+/** "3. May", "5. May" are no list: each line keeps its number. Where all are the same, they count. */
+function keepNumbers({ items }: Tokens.List) {
+  const written = items.map(({ raw }) => parseInt(raw));
+  if (written.every((number) => number === written[0])) return;
+  items.forEach((item, index) => {
+    if (index > 0 && written[index] !== written[index - 1]! + 1) item.value = written[index];
+  });
+}
+
 /** A cell can have several lines only by "<br>". */
 export function mend(token: Token, inCell = false): void {
   if (inCell && token.type === "html" && /^<br\s*\/?>$/i.test(token.raw)) token.type = "br";
   if (token.type === "blockquote") nameNote(token as Tokens.Blockquote);
+  if (token.type === "list" && token.ordered) keepNumbers(token as Tokens.List);
   if (token.type === "list_item") nameStep(token as Tokens.ListItem);
   if (token.type === "footnote") token.tokens!.unshift(raised(token.number), { type: "text", raw: " ", text: " " });
   if (token.type === "table") {

@@ -128,8 +128,12 @@ function drawBlock(token: Token): ReactNode {
     case "list":
       return createElement(
         token.ordered ? "ol" : "ul",
-        token.ordered && token.start ? { start: token.start } : null,
-        ...(token as Tokens.List).items.map((item, index) => <li key={index}>{item.tokens.map(drawKeyed)}</li>),
+        token.ordered ? { start: token.start } : null,
+        ...(token as Tokens.List).items.map((item, index) => (
+          <li key={index} value={item.value}>
+            {item.tokens.map(drawKeyed)}
+          </li>
+        )),
       );
     case "code":
       if (token.lang === "tavrel-news") return <News text={token.text} />;
