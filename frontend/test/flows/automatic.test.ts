@@ -91,6 +91,26 @@ test("where nobody works yet somebody is hired with a press, and begins a task w
   expect(faults).toEqual([]);
 });
 
+test("with a local model alone, nobody is offered for what they can't do", async () => {
+  await open({
+    accounts: [{ id: "o", alias: "Ollama", method: "ollama", provider: "ollama", status: "connected", models: ["a"] }],
+    agents: [{ id: "ada", name: "Ada", accountId: "o", permission: "read-only" }],
+  });
+  await visit("plan/plans/ada");
+  await page.getByText("Ada has no plans yet.", { exact: true }).waitFor();
+  await visit("projects/boards");
+  await button("New board").press("Enter");
+  await page.getByRole("textbox", { name: "What is it about?" }).fill("Garden");
+  await button("Create").press("Enter");
+  await page.getByText("Drop something here").waitFor();
+  expect(await button("Ask an agent").count()).toBe(0);
+  await visit("chat/new/ada");
+  await button("With a team").press("Enter");
+  await button("Go to accounts").press("Enter");
+  await page.getByText("Ollama").first().waitFor();
+  expect(faults).toEqual([]);
+});
+
 test("the journal keeps a note while the person looks at another day", async () => {
   await open(sample(40));
   await visit("plan/journal/2026-03-09");

@@ -1,22 +1,28 @@
 import { MessageCircle } from "lucide-react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import type { Board } from "../../bridge/boards";
+import { useWorkspace } from "../../bridge/workspace";
 import { useNarrowWindow } from "../../frame/modes";
 import { beginMessage } from "../../frame/newMessage";
 import { Button, IconButton } from "../../parts/Button";
 import { t } from "../../texts";
+import { knownOf, onlyAnswering } from "../agents/rights";
 
 /** The board's name in the request is what lets an agent use it. */
 export function AskAgent({ board: { name, agentIds, projectIds } }: { board: Board }) {
-  const [latest] = useAgentsInOrder();
+  const known = useWorkspace(knownOf);
+  const agents = useAgentsInOrder();
+  const able = agents.filter((agent) => onlyAnswering(agent, known).length === 0);
+  const isNarrow = useNarrowWindow();
+  if (agents.length > 0 && able.length === 0) return null;
   const label = t("Ask an agent", "Požádat agenta");
   const press = () =>
     beginMessage(
       t("Add to my board “{0}”: ", "Přidej na mou nástěnku „{0}“: ", name),
-      agentIds[0] ?? latest?.id,
+      (able.find(({ id }) => id === agentIds[0]) ?? able[0])?.id,
       projectIds[0],
     );
-  if (useNarrowWindow()) return <IconButton icon={MessageCircle} label={label} onPress={press} />;
+  if (isNarrow) return <IconButton icon={MessageCircle} label={label} onPress={press} />;
   return (
     <Button icon={MessageCircle} onPress={press}>
       {label}

@@ -2,11 +2,13 @@ import { Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { hasUnsaved } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
+import { useWorkspace } from "../../bridge/workspace";
 import { Button } from "../../parts/Button";
 import { Problem } from "../../parts/Page";
 import { Working } from "../../parts/Progress";
 import { Row } from "../../parts/Row";
 import { formatAgo, t } from "../../texts";
+import { knownOf, onlyAnswering } from "../agents/rights";
 import { PlanForm, PlanText } from "./PlanText";
 import { type Plan, listPlans, placeOf, usePlans } from "./plans";
 import css from "./plans.module.css";
@@ -14,6 +16,7 @@ import css from "./plans.module.css";
 /** The plans of one agent, and the one that is read. Those of an agent that is gone are kept as they are. */
 export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boolean }) {
   const plans = usePlans(() => listPlans(agent.id), [agent.id]);
+  const onlyAnswers = onlyAnswering(agent, useWorkspace(knownOf)).length > 0;
   const [chosen, setChosen] = useState<string>();
   const newPlan = { agentId: agent.id, title: "", text: "" };
   const [writing, setWriting] = useState(hasUnsaved(placeOf(newPlan)));
@@ -38,11 +41,13 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
     return (
       <div className={css.none}>
         <p>
-          {t(
-            "{0} has no plans yet. Ask for one in the chat, such as a launch plan, or write it yourself.",
-            "{0} zatím nemá žádný plán. Řekněte si o něj v chatu, třeba o plán pro uvedení novinky, nebo ho napište sami.",
-            agent.name,
-          )}
+          {onlyAnswers
+            ? t("{0} has no plans yet.", "{0} zatím nemá žádný plán.", agent.name)
+            : t(
+                "{0} has no plans yet. Ask for one in the chat, such as a launch plan, or write it yourself.",
+                "{0} zatím nemá žádný plán. Řekněte si o něj v chatu, třeba o plán pro uvedení novinky, nebo ho napište sami.",
+                agent.name,
+              )}
         </p>
         {write}
       </div>

@@ -1,8 +1,10 @@
 import { Users } from "lucide-react";
 import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
+import { go } from "../../frame/place";
 import { Avatar } from "../../parts/Avatar";
-import { IconButton } from "../../parts/Button";
+import { Button, IconButton } from "../../parts/Button";
+import { Status } from "../../parts/Status";
 import { t } from "../../texts";
 import { Hire } from "../gallery/Hire";
 import { ModelChoice } from "../accounts/ModelChoice";
@@ -46,6 +48,20 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
   const others = agents.filter((agent) => agent.id !== lead.id && canJoin(agent, accounts));
   const chosen = others.filter(({ id }) => team.members.includes(id));
   const routes = routesOf(lead, chosen, accounts, {});
+  if (teamAccounts(accounts).length === 0)
+    return (
+      <div className={css.route}>
+        <Status>
+          {t(
+            "A team works with Claude Code, Codex or an agent program. Connect one first.",
+            "Tým pracuje s Claude Code, Codexem nebo agentním programem. Nejdřív některý připojte.",
+          )}
+        </Status>
+        <Button size="small" onPress={() => go("connections", "accounts")}>
+          {t("Go to accounts", "K účtům")}
+        </Button>
+      </div>
+    );
   if (others.length === 0)
     return (
       <Hire
