@@ -26,7 +26,6 @@ test("a schedule is written as a sentence, and one that was paused goes on once 
 
 test("a briefing that waits for the person says so beside the last one", async () => {
   const run = { conversationId: "reports", agentId: "ada", scheduleId: "schedule:news", prompt: "", chatPrompt: "" };
-  const news = JSON.stringify({ summary: "The roses are in bloom.", sections: [] });
   await open({
     ...connected(),
     agents: [{ id: "ada", name: "Ada", accountId: "a", permission: "read-only" }],
@@ -43,7 +42,7 @@ test("a briefing that waits for the person says so beside the last one", async (
         conversationId: "earlier",
         createdAt: 1,
         status: "completed",
-        output: `\`\`\`tavrel-news\n${news}\n\`\`\``,
+        output: "The roses are in bloom.", // not every model keeps to the form that is asked for
       },
       { ...run, id: "today", createdAt: 2, status: "waiting-approval", output: "" },
     ],

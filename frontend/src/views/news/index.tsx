@@ -17,8 +17,6 @@ import { lookAtFeeds } from "../schedules/feeds";
 import { type Schedule, isOpen, isSchedule, whenInWords } from "../schedules/schedules";
 import css from "../schedules/schedules.module.css";
 
-const isBriefing = (task: Task) => task.status === "completed" && task.output.includes("```tavrel-news");
-
 /** The latest briefing as a page to read, and those before it. */
 function Briefings({ schedule }: { schedule: Schedule }) {
   const [chosen, choose] = useState<string>();
@@ -36,6 +34,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
   });
   const runs = useAnswer(async () => {
     const all = chats ? chats.split(",").map((chat) => workspaceCall("runsOfConversation", { id: chat })) : [];
+    const isBriefing = ({ status, scheduleId }: Task) => status === "completed" && scheduleId === id;
     return latestFirst((await Promise.all(all)).flat().filter(isBriefing));
   }, [chats, lastTaskId, working]);
   const shown = runs.value?.find(({ id }) => id === chosen) ?? runs.value?.[0];
