@@ -120,7 +120,8 @@ std::optional<std::filesystem::path> find_program(const std::string& name, const
 std::vector<std::filesystem::path> installers_folders() {
     const std::filesystem::path home = home_folder();
     std::vector<std::filesystem::path> folders;
-    for (const char* const folder : {".local/bin", ".claude/local", ".npm-global/bin", ".bun/bin"})
+    for (const char* const folder :
+         {".local/bin", ".claude/local", ".opencode/bin", ".npm-global/bin", ".bun/bin"})
         folders.push_back(home / folder);
     for (const std::filesystem::path& versions :
          {home / ".nvm/versions/node", home / ".volta/tools/image/node", home / ".asdf/installs/nodejs",
