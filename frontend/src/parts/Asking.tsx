@@ -7,9 +7,14 @@ import { showInLine } from "./unseen";
 const pause = 500;
 const still = 8;
 
+/** When the page last moved because the person scrolled it. */
+let scrolled = -Infinity;
+for (const by of ["wheel", "touchmove"])
+  addEventListener(by, () => (scrolled = performance.now()), { capture: true, passive: true });
+
 /**
  * A press is meant for what the person saw when they began it. Answers take none for half a second after they appeared
- * or moved: give `ref` and `onClickCapture` to what holds them.
+ * or moved by themselves: give `ref` and `onClickCapture` to what holds them.
  */
 export function useSettled(ref: RefObject<HTMLElement | null>) {
   const place = useRef({ x: Infinity, y: Infinity, moved: 0, appeared: 0 });
@@ -18,8 +23,11 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
     const { x, y } = ref.current!.getBoundingClientRect();
     const now = performance.now();
     const before = place.current;
-    if (Math.abs(x - before.x) + Math.abs(y - before.y) > still)
-      place.current = { x, y, moved: now, appeared: before.appeared || now };
+    if (Math.abs(x - before.x) + Math.abs(y - before.y) > still) {
+      const byHand = before.appeared > 0 && now - scrolled < pause;
+      if (byHand) scrolled = now; // it glides on for a while
+      place.current = { x, y, moved: byHand ? before.moved : now, appeared: before.appeared || now };
+    }
     return now - place.current.moved >= pause;
   };
   useLayoutEffect(() => {

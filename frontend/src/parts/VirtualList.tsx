@@ -89,6 +89,7 @@ export function VirtualList<Item>({
     gap,
     overscan: 6,
     anchorTo: onStart ? "end" : "start",
+    scrollEndThreshold: -1, // whether the list follows its end is settled here alone
   });
   const rows = list.getVirtualItems();
   const height = list.getTotalSize();
@@ -100,6 +101,7 @@ export function VirtualList<Item>({
     },
     reveal: (index) => list.scrollToIndex(index, { align: "auto" }),
     showEnd: () => {
+      opened.current = false;
       atEnd.current = true;
       onAway?.(false);
       scroller.current?.scrollTo({ top: scroller.current.scrollHeight });
@@ -108,11 +110,26 @@ export function VirtualList<Item>({
 
   useEffect(() => void (asked !== undefined && scroller.current?.scrollTo({ top: 0 })), [asked]);
 
+  /** What somebody opens grows downwards, also when it comes later: the list stays there until they go on. */
+  const opened = useRef(false);
+  const notePress = ({ target }: MouseEvent) => {
+    const opener = '[aria-expanded="false"]:not([aria-haspopup]), details:not([open]) > summary';
+    opened.current = (target as Element).closest(opener) !== null;
+    if (opened.current) atEnd.current = false;
+  };
+  const goOn = () => void (opened.current = false);
+
+  const settle = (element: Element, leaves = false) => {
+    const ends = isNearEnd(element);
+    if (!opened.current) atEnd.current = ends || (atEnd.current && !leaves);
+    onAway?.(!atEnd.current && !ends);
+  };
+
   const stay = () => {
     const element = scroller.current;
     if (!followEnd || !element) return;
     if (atEnd.current) element.scrollTop = element.scrollHeight;
-    else onAway?.(!isNearEnd(element)); // what stood below may be gone
+    else settle(element); // what stood below may be gone
   };
   useEffect(stay, [followEnd, height, items.length]);
   useEffect(() => {
@@ -129,20 +146,7 @@ export function VirtualList<Item>({
     // Only the person goes up in a list that has not become shorter; all else is items finding their size.
     const up = scrollTop < before.current.scrollTop && scrollHeight >= before.current.scrollHeight;
     before.current = { scrollTop, scrollHeight };
-    atEnd.current = isNearEnd(currentTarget) || (atEnd.current && !up);
-    onAway?.(!atEnd.current);
-  };
-
-  /** What somebody opens grows downwards: the list stays where they pressed. */
-  const release = ({ target }: MouseEvent) => {
-    if (!followEnd || !(target as Element).closest("[aria-expanded]:not([aria-haspopup])")) return;
-    atEnd.current = false;
-    setTimeout(() => {
-      const element = scroller.current;
-      if (!element) return;
-      atEnd.current = isNearEnd(element);
-      onAway?.(!atEnd.current);
-    }, 300);
+    settle(currentTarget, up);
   };
 
   const [current, setCurrent] = useState(0);
@@ -232,7 +236,9 @@ export function VirtualList<Item>({
       }
       tabIndex={choosing ? undefined : 0}
       onScroll={follow}
-      onClickCapture={release}
+      onClickCapture={notePress}
+      onWheel={goOn}
+      onPointerDown={goOn}
     >
       <div role="list" aria-label={label} className={css.list} style={{ height }}>
         {rows.map((row) => (

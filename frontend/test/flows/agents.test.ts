@@ -38,6 +38,39 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   expect(faults).toEqual([]);
 });
 
+test("whoever looks at the changes in a copy can apply them, also right after scrolling through them", async () => {
+  const records = sample(3);
+  const run = records.tasks!.find(({ pendingMerge }) => pendingMerge)!;
+  const lines = Array.from({ length: 60 }, (_, at) => `+const row${at} = ${at};\n`).join("");
+  const now = Math.floor(Date.now() / 1000);
+  const diff = `diff --git a/src/prices.ts b/src/prices.ts\n@@ -0,0 +1,60 @@\n${lines}`;
+  const changed = { ...run, createdAt: now - 60, finishedAt: now, diff };
+  records.tasks = [changed];
+  const applied: string[] = [];
+  await open(records, {
+    merge_run: ({ id }) => {
+      applied.push(id);
+      return { ...changed, pendingMerge: false, merged: true };
+    },
+  });
+  await visit(`chat/${run.conversationId}`);
+  const apply = page.getByRole("button", { name: "Apply" });
+  await apply.waitFor();
+  const rests = () => expect.poll(() => page.locator("[data-unsettled]").count()).toBe(0);
+  await rests();
+  await page.getByRole("button", { name: "Review" }).click();
+  await page.getByText("const row5 = 5;").waitFor();
+  await page.locator("[data-unsettled]").first().waitFor();
+  await rests();
+  const { x, y } = (await apply.boundingBox())!;
+  await page.mouse.move(x + 10, y + 100);
+  await page.mouse.wheel(0, -50);
+  await expect.poll(async () => (await apply.boundingBox())!.y).toBe(y + 50);
+  await page.mouse.click(x + 10, y + 60);
+  await expect.poll(() => applied).toEqual([run.id]);
+  expect(faults).toEqual([]);
+});
+
 test("what is written while an agent works reaches it, and a stopped answer keeps what had come", async () => {
   await open(sample(3));
   await visit("chat/new/cleo");
