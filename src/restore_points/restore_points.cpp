@@ -53,12 +53,12 @@ std::string short_files_first(std::string_view diff, bool is_whole) {
 }
 
 // Of each file the longer one of its two versions, as git knows them.
-std::vector<std::uint64_t> sizes_of(const Store& store, const std::vector<Difference>& differences) {
+std::vector<std::uint64_t> sizes_of(const Store& store, const Tree& tree,
+                                    const std::vector<Difference>& differences) {
     std::string objects;
     for (const Difference& difference : differences)
         objects += difference.before + '\n' + difference.object + '\n';
-    const std::string told =
-        store.git(store.own_tree(), {"cat-file", "--batch-check=%(objectsize)"}, objects);
+    const std::string told = store.git(tree, {"cat-file", "--batch-check=%(objectsize)"}, objects);
     std::vector<std::uint64_t> sizes;
     const std::vector<std::string_view> lines = base::lines(told);
     const auto size = [&](std::size_t i) { return base::read_number<std::uint64_t>(lines[i]).value_or(0); };
@@ -135,7 +135,7 @@ Changes describe(const Store& store, const Tree& tree, const std::string& id,
                  const std::vector<Difference>& differences, bool is_complete) {
     Changes changes;
     std::vector<std::string> paths, longest;
-    const std::vector<std::uint64_t> sizes = sizes_of(store, differences);
+    const std::vector<std::uint64_t> sizes = sizes_of(store, tree, differences);
     for (std::size_t i = 0; i < differences.size(); ++i) {
         changes.files.push_back({std::string{differences[i].status}, differences[i].path});
         // Of the longest not even the beginning would leave room for others.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <fstream>
+#include <thread>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -281,8 +282,12 @@ void take_back_half_apply(const fs::path& profile, const fs::path& folder, const
 
 void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
-    base::remove_whole(copy);
+    fs::path aside = copy;
+    aside += base::removed_ending;
+    fs::remove_all(aside, ignored);  // from the last time
+    fs::rename(copy, aside, ignored);
     fs::remove(index_of(copy), ignored);
+    std::thread{base::remove_whole, aside}.detach();  // thousands of files take seconds
 }
 
 bool has_work_copies(const fs::path& store) {

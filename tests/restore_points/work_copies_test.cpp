@@ -157,6 +157,13 @@ TEST_F(WorkCopy, AMissingCopyDeletesNothing) {
     remove_run_work_copy(copy);
 }
 
+TEST_F(WorkCopy, TellsWhatARunDidWhileTheProjectIsAway) {
+    begin();
+    edit("a.txt", "the run's");
+    fs::rename(folder, home / "moved");
+    EXPECT_EQ(by_path(list()), (std::map<std::string, std::string>{{"a.txt", "A"}}));
+}
+
 TEST_F(WorkCopy, IsNeverFilledOverARunsWork) {
     begin();
     edit("a.txt", "the run's");
