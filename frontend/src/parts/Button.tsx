@@ -2,7 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import { type ComponentProps, type ReactNode, useRef, useState } from "react";
 import { Symbol } from "../design/Symbol";
 import css from "./Button.module.css";
-import { report } from "./Toast";
+import { useOutcome } from "./Toast";
 
 type Press = (event: React.MouseEvent<HTMLButtonElement>) => unknown;
 
@@ -22,16 +22,19 @@ interface ButtonProps extends Common {
 function usePress(onPress: Press | undefined) {
   const [working, setWorking] = useState(false);
   const running = useRef(false);
+  const tell = useOutcome();
   const press: Press = (event) => {
     if (running.current) return;
     const outcome = onPress?.(event);
     if (!(outcome instanceof Promise)) return;
     running.current = true;
     setWorking(true);
-    outcome.catch(report).finally(() => {
+    tell(outcome);
+    const end = () => {
       running.current = false;
       setWorking(false);
-    });
+    };
+    outcome.then(end, end);
   };
   return { press, working };
 }

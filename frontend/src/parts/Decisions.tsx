@@ -66,6 +66,7 @@ function changedBy(path: string, task: Task): string | undefined {
 
 /** Putting a folder back takes along what came later; whoever did that reads it first. */
 function AlsoGoesBack({ task, found, onClose }: { task: Task; found: LaterChanges; onClose: () => void }) {
+  const [brings] = useState(task.reverted); // the run changes before the dialog closes
   return (
     <Dialog
       title={t("Later changes are undone, too", "Zmizí i pozdější změny")}
@@ -89,7 +90,7 @@ function AlsoGoesBack({ task, found, onClose }: { task: Task; found: LaterChange
         <>
           <Button onPress={onClose}>{t("Cancel", "Zrušit")}</Button>
           <Button tone="danger" onPress={() => turnBack(task).then(onClose)}>
-            {task.reverted ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
+            {brings ? t("Bring them back", "Vrátit změny") : t("Undo", "Vrátit zpět")}
           </Button>
         </>
       }
