@@ -79,6 +79,8 @@ class Arguments {
         add({"--skip-git-repo-check"});
         if (session.resumes()) add({session.id});
         add({"-"});
+        // Where it can't reach the host of its statistics, it goes on for seconds after its answer.
+        configure({"analytics.enabled=false"});
     }
 
     // It has no secrets to hide. For an agent that asks, Codex judges what it does on pages, not that it

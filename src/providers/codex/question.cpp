@@ -20,6 +20,8 @@ std::vector<std::string> codex_question(const std::string& model) {
                                     "mcp_servers={}",
                                     "-c",
                                     R"(web_search="disabled")",
+                                    "-c",
+                                    "analytics.enabled=false",
                                     "--sandbox",
                                     "read-only"};
     if (!model.empty()) all.insert(all.end(), {"-m", model});
