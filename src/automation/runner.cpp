@@ -26,16 +26,6 @@ namespace {
 
 const Json place_of_schedules = {{"screen", "library"}};
 
-LastTasks load_last_tasks(store::Connection& db, const Moment& moment) {
-    constexpr std::int64_t two_days = 2 * 86'400;
-    const auto ids = [&](const store::Choice& choice) {
-        const std::vector<std::string> found = store::find_ids(db, Table::tasks, choice);
-        return std::set<std::string, std::less<>>{found.begin(), found.end()};
-    };
-    return {.open = ids({.statuses = {"queued", "running", "waiting-approval"}}),
-            .interrupted = ids({.statuses = {"interrupted"}, .since = moment.now - two_days})};
-}
-
 std::vector<Record> find_due(store::Connection& db, const Moment& moment, bool is_online) {
     std::vector<Record> schedules = store::find_records(db, Table::settings, {.id_prefix = schedule_prefix});
     const LastTasks tasks = load_last_tasks(db, moment);

@@ -22,6 +22,7 @@
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/records.h"
+#include "store/task_states.h"
 
 namespace automation {
 
@@ -38,16 +39,6 @@ constexpr const char* no_agent = "The schedule's agent no longer exists";
 
 Record load_schedule(Connection& db, const Json& schedule) {
     return store::load_needed(db, Table::settings, base::text(schedule, "id"));
-}
-
-LastTasks last_task_of(Connection& db, const Json& schedule) {
-    LastTasks tasks;
-    const std::string id{base::text(schedule, "lastTaskId")};
-    const Record task = store::load_record(db, Table::tasks, id);
-    const std::string_view status = task ? base::text(*task, "status") : std::string_view{};
-    if (status == "queued" || status == "running" || status == "waiting-approval") tasks.open.insert(id);
-    if (status == "interrupted") tasks.interrupted.insert(id);
-    return tasks;
 }
 
 // The page of a schedule still shows what it reported before the person went on in that chat.
@@ -275,12 +266,22 @@ void mark(Json& schedule, const Moment& moment, const std::string& conversation,
 
 }  // namespace
 
+LastTasks load_last_tasks(Connection& db, const Moment& moment) {
+    constexpr std::int64_t two_days = 2 * day;
+    const auto ids = [&](const store::Choice& choice) {
+        const std::vector<std::string> found = store::find_ids(db, Table::tasks, choice);
+        return std::set<std::string, std::less<>>{found.begin(), found.end()};
+    };
+    return {.open = ids({.statuses = store::holding_task_states}),
+            .interrupted = ids({.statuses = {"interrupted"}, .since = moment.now - two_days})};
+}
+
 std::optional<Start> note_start(Connection& db, const accounts::AllRuns& runs, const Json& schedule,
                                 const Moment& moment, Occasion occasion) {
     const Record stored = load_schedule(db, schedule);
     if (!stored || *stored != schedule) return std::nullopt;
-    const LastTasks tasks = last_task_of(db, schedule);
-    if (!tasks.open.empty()) return std::nullopt;
+    const LastTasks tasks = load_last_tasks(db, moment);
+    if (tasks.open.contains(base::text(schedule, "lastTaskId"))) return std::nullopt;
     const bool is_retry = was_interrupted(schedule, moment, tasks);
     try {
         Start start{.schedule = schedule,

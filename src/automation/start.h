@@ -24,6 +24,8 @@ struct Start {
     bool is_retry = false;
 };
 
+LastTasks load_last_tasks(store::Connection& db, const Moment& moment);
+
 // Nothing where the schedule was changed since it was read, or its last task is not done yet. A failure
 // stands in the record, too. `runs` were read before the lock.
 std::optional<Start> note_start(store::Connection& db, const accounts::AllRuns& runs, const Json& schedule,

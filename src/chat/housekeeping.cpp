@@ -14,6 +14,7 @@
 #include "store/deletion.h"
 #include "store/records.h"
 #include "store/rights.h"
+#include "store/task_states.h"
 
 namespace chat {
 
@@ -126,10 +127,9 @@ base::Background::Work clear_away_left(const store::Profile& profile) {
 }
 
 void hide_run(store::Connection& db, std::string_view id) {
-    static constexpr std::string_view ended[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
     const store::Record stored = store::load_needed(db, Table::tasks, id);
     if (!stored) throw Failure{"Run not found"};
-    if (std::ranges::count(ended, base::text(*stored, "status")) == 0)
+    if (std::ranges::count(store::fruitless_task_states, base::text(*stored, "status")) == 0)
         throw Failure{"Only a stopped or failed run can be hidden"};
     Json run = *stored;
     run["hidden"] = true;

@@ -15,6 +15,7 @@
 #include "promotion/media_jobs.h"
 #include "promotion/small_pictures.h"
 #include "store/records.h"
+#include "store/task_states.h"
 
 namespace promotion {
 
@@ -106,8 +107,7 @@ bool needs(const Json& post, const fs::path& file) {
 bool is_used(Connection& db, std::string_view id, const fs::path& file) {
     const auto posts = find_records(db, Table::attachments, {.id_prefix = "post-"});
     const auto jobs = working_media_jobs(db);
-    const auto tasks =
-        find_records(db, Table::tasks, {.statuses = {"queued", "running", "waiting-approval"}});
+    const auto tasks = find_records(db, Table::tasks, {.statuses = store::holding_task_states});
     return std::ranges::any_of(posts, [&](const Record& post) { return needs(*post, file); }) ||
            std::ranges::any_of(jobs, [&](const Record& job) { return names(*job, "sources", id); }) ||
            std::ranges::any_of(tasks, [&](const Record& task) { return names(*task, "mediaAssets", id); });

@@ -16,6 +16,7 @@
 #include "store/records.h"
 #include "store/rights.h"
 #include "store/task_members.h"
+#include "store/task_states.h"
 #include "store/tasks.h"
 
 namespace runs {
@@ -106,7 +107,6 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
 enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {
-    constexpr std::string_view failures[] = {"failed", "blocked", "rejected", "cancelled", "interrupted"};
     Dependencies outcome = Dependencies::done;
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
@@ -116,9 +116,7 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
         const Record whole = is_part ? store::common_work(db, *needed) : nullptr;
         const Record last = whole || !needed ? whole : last_part(db, needed);
         const std::string_view status = last ? base::text(*last, "status") : std::string_view{};
-        if (std::find(std::begin(failures), std::end(failures), status) != std::end(failures)) {
-            return Dependencies::failed;
-        }
+        if (std::ranges::count(store::fruitless_task_states, status) > 0) return Dependencies::failed;
         if (status == "completed") continue;
         if (!needed || whole || base::is_text(*needed, "status", "completed")) {
             outcome = Dependencies::aside;

@@ -16,9 +16,11 @@ inline const std::vector<std::string_view> holding_task_states = {"queued", "run
 // They keep their conversation from being deleted.
 inline const std::vector<std::string_view> open_task_states = {"queued", "running", "cancelling",
                                                                "waiting-approval", "preparing-attachments"};
-// Nothing more comes of them by itself.
+// Nothing more comes of them by itself. All but the first have no answer.
 inline const std::vector<std::string_view> ended_task_states = {"completed", "failed",  "cancelled",
                                                                 "rejected",  "blocked", "interrupted"};
+inline const std::vector<std::string_view> fruitless_task_states{ended_task_states.begin() + 1,
+                                                                 ended_task_states.end()};
 
 // Why a task is "interrupted".
 inline constexpr const char* interrupted_run =

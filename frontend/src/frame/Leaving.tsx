@@ -4,7 +4,7 @@ import { closeWindow } from "../bridge/call";
 import { placeOfUnsaved } from "../bridge/drafts";
 import { listen } from "../bridge/events";
 import { isWritingDown } from "../bridge/recordings";
-import { isShown } from "../bridge/runs";
+import { isOver, isShown } from "../bridge/runs";
 import { workspace } from "../bridge/workspace";
 import { Settled } from "../parts/Asking";
 import { Button } from "../parts/Button";
@@ -33,7 +33,7 @@ const reasons: Reason[] = [
   {
     holds: () =>
       Object.values(workspace.get().tasks).some(
-        (task) => ["running", "queued", "preparing-attachments"].includes(task.status) && isShown(task),
+        (task) => !isOver(task) && task.status !== "waiting-approval" && isShown(task),
       ),
     title: () => t("Agents are still at work", "Agenti ještě pracují"),
     lead: () =>

@@ -8,6 +8,7 @@
 #include "store/health/copies.h"
 #include "store/records.h"
 #include "store/settings.h"
+#include "store/task_states.h"
 
 namespace app {
 
@@ -53,9 +54,7 @@ Json update_check(Services& services, const Arguments&) {
 void need_idle(const store::ActiveWork& active, store::Connection& db) {
     constexpr const char* is_busy = "Finish active agents, imports and team runs before updating.";
     if (!active.keys().empty() ||
-        !store::find_ids(db, store::Table::tasks,
-                         {.statuses = {"queued", "running", "preparing-attachments"}})
-             .empty() ||
+        !store::find_ids(db, store::Table::tasks, {.statuses = store::abandoned_task_states}).empty() ||
         !store::find_ids(db, store::Table::settings, {.kind = "team-run", .statuses = {"running"}}).empty())
         throw Failure{is_busy};
 }

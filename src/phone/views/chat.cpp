@@ -24,6 +24,7 @@
 #include "store/purposes.h"
 #include "store/records.h"
 #include "store/task_members.h"
+#include "store/task_states.h"
 #include "tools/approvals.h"
 
 namespace phone {
@@ -214,10 +215,8 @@ std::map<std::size_t, std::vector<Json>> unanswered(Connection& db, std::string_
                                                     const std::vector<Json>& messages, const Json& last,
                                                     const Drawn& drawn) {
     std::map<std::size_t, std::vector<Json>> found;
-    const std::vector<std::int64_t> rows =
-        store::find_rows(db, Table::tasks,
-                         {.statuses = {"error", "blocked", "failed", "interrupted", "rejected", "cancelled"},
-                          .conversation = conversation});
+    const std::vector<std::int64_t> rows = store::find_rows(
+        db, Table::tasks, {.statuses = store::fruitless_task_states, .conversation = conversation});
     for (const std::int64_t row : rows | std::views::drop(rows.size() - std::min(rows.size(), most))) {
         const Record task = store::load_row(db, Table::tasks, row);
         if (!task || !store::purpose_of(*task).is_work || base::flag(*task, "hidden") ||

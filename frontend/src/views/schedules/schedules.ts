@@ -2,6 +2,7 @@ import { call } from "../../bridge/call";
 import { dropUnsaved, keepUnsaved } from "../../bridge/drafts";
 import { methodOf } from "../../bridge/methods";
 import type { Agent, Setting, Task } from "../../bridge/records";
+import { isOver } from "../../bridge/runs";
 import { type Workspace, refreshWorkspace } from "../../bridge/workspace";
 import { go } from "../../frame/place";
 import { showInLine, showUnseen } from "../../parts/unseen";
@@ -169,8 +170,7 @@ export const atOnceInWords = (schedule: Plan) =>
         "Dnešní čas už uplynul, takže se spustí hned po uložení.",
       ));
 
-const openStates = ["queued", "running", "waiting-approval"];
-export const isOpen = (task: Task | undefined) => task !== undefined && openStates.includes(task.status);
+export const isOpen = (task: Task | undefined) => task !== undefined && !isOver(task);
 
 /** The person has seen what it may do: the form and the question before it goes on show it. */
 export async function saveSchedule(value: Schedule): Promise<Schedule> {
