@@ -8,12 +8,9 @@
 #include "chat/settings_rows.h"
 #include "providers/put_away.h"
 #include "providers/sessions.h"
-#include "runs/routing.h"
-#include "runs/title.h"
 #include "store/chats/conversations.h"
 #include "store/deletion.h"
 #include "store/records.h"
-#include "store/rights.h"
 #include "store/task_states.h"
 
 namespace chat {
@@ -76,20 +73,6 @@ void clear_away_noted(const store::Profile& profile, const std::string& row) {
 }
 
 }  // namespace
-
-std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
-                             std::string_view agent, std::string_view title) {
-    const store::Record worker = store::load_record(db, store::Table::agents, agent);
-    const store::Rights rights = worker ? store::rights_of_agent(*worker) : store::Rights::answers;
-    const std::string own = runs::wished_account(worker ? *worker : Json());
-    const runs::Route route =
-        runs::route_account(db, "planning", account.empty() ? own : account, "", {rights});
-    store::Savepoint savepoint{db, "new_conversation"};
-    const std::string id = store::create_conversation(db, base::text(*route.account, "id"), project, agent);
-    runs::title_conversation(db, id, title);
-    savepoint.release();
-    return id;
-}
 
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids) {
     std::vector<std::string> notes;

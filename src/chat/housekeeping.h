@@ -9,11 +9,6 @@
 
 namespace chat {
 
-// A new chat with the account of that id, or with the one that "auto" gives. Without a title it gets one from
-// what is asked there first.
-std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
-                             std::string_view agent, std::string_view title = "");
-
 // With everything that belongs to them, their files in the profile folder too. One that can't go keeps no
 // other: that is said in the end.
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids);

@@ -4,6 +4,7 @@
 
 #include "accounts/limits.h"
 #include "runs/routing.h"
+#include "runs/title.h"
 #include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/page/run_lists.h"
@@ -54,6 +55,20 @@ Answering answering_in(Connection& db, const Json& agent, std::string_view conve
     if (answering.account == "auto" && answering.model.empty())
         stay(db, conversation, {store::rights_of_agent(agent), has_files}, answering);
     return answering;
+}
+
+std::string new_conversation(Connection& db, std::string_view account, std::string_view project,
+                             std::string_view agent, std::string_view title, const std::string& id) {
+    const Record worker = store::load_record(db, Table::agents, agent);
+    const Json& means = worker ? *worker : Json();
+    const Route route = route_account(db, "planning", account.empty() ? wished_account(means) : account, "",
+                                      {store::rights_of_agent(means)});
+    store::Savepoint savepoint{db, "new_conversation"};
+    const std::string made =
+        store::create_conversation(db, base::text(*route.account, "id"), project, agent, id);
+    title_conversation(db, made, title);
+    savepoint.release();
+    return made;
 }
 
 }  // namespace runs

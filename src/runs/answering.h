@@ -20,4 +20,9 @@ struct Answering {
 Answering answering_in(store::Connection& db, const Json& agent, std::string_view conversation,
                        bool has_files = false);
 
+// A new chat with the account of that id, with the one that "auto" gives, or with the agent's own. Without a
+// title it gets one from what is asked there first.
+std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
+                             std::string_view agent, std::string_view title = "", const std::string& id = "");
+
 }  // namespace runs

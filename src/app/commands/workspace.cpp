@@ -26,6 +26,7 @@
 #include "providers/acp/acp.h"
 #include "providers/agent_programs.h"
 #include "providers/prompt_additions.h"
+#include "runs/answering.h"
 #include "runs/folder_commands.h"
 #include "runs/routing.h"
 #include "skills/catalog.h"
@@ -242,7 +243,7 @@ Json runs_of_conversation(Services& services, const Json& payload) {
 
 Json new_conversation(Connection& db, const Json& payload) {
     const std::string account{base::text(payload, "accountId", "auto")};
-    return {{"id", chat::new_conversation(db, account, text_of(payload, "projectId"),
+    return {{"id", runs::new_conversation(db, account, text_of(payload, "projectId"),
                                           text_of(payload, "agentId"), text_of(payload, "title"))}};
 }
 

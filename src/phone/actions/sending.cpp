@@ -6,14 +6,13 @@
 #include "base/text.h"
 #include "phone/uploads.h"
 #include "phone/views/chat.h"
+#include "runs/answering.h"
 #include "runs/new_run.h"
 #include "runs/request_text.h"
-#include "runs/routing.h"
 #include "store/agent_record.h"
 #include "store/chats/conversations.h"
 #include "store/chats/messages.h"
 #include "store/records.h"
-#include "store/rights.h"
 #include "store/task_members.h"
 
 namespace phone {
@@ -75,12 +74,9 @@ Record find_agent(Connection& db, const Json& wish) {
 
 std::string create_chat(Connection& db, const Json& agent, std::string_view wish,
                         const std::string& id = "") {
-    const runs::Route route =
-        runs::route_account(db, "planning", runs::wished_account(agent), "", {store::rights_of_agent(agent)});
     const bool is_its_own = std::ranges::count(base::array(agent, "projects"), Json(wish)) > 0;
-    return store::create_conversation(db, base::text(*route.account, "id"),
-                                      is_its_own ? wish : store::first_project(agent),
-                                      base::text(agent, "id"), id);
+    return runs::new_conversation(db, "", is_its_own ? wish : store::first_project(agent),
+                                  base::text(agent, "id"), "", id);
 }
 
 // What was sent along can be long, and the phone may be where there is hardly any network.
