@@ -140,8 +140,7 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
         const store::QuickRecord task{run.sealed};
         const std::string_view agent = find(records.agents, task.text("agentId"));
         const std::string_view project = find(records.projects, task.text("conversationId"));
-        const Json places{{"originConversation", task.value("originConversation")},
-                          {"conversationId", task.value("conversationId")}};
+        const Json heading = store::read_heading(task);
         count(agents, agent);
         count(projects, project);
         done += task.text("status") == "completed" ? 1 : 0;
@@ -149,14 +148,15 @@ Json journal_day(store::Workspace& workspace, const std::string& day) {
         for (const Json& plan : updated.is_array() ? updated : Json::array()) {
             if (plan.is_string() && std::ranges::count(plans, plan) == 0) plans.push_back(plan);
         }
-        items.push_back({{"at", time},
-                         {"status", task.text("status")},
-                         {"agent", agent},
-                         {"agentId", task.value("agentId")},
-                         {"project", project},
-                         {"title", base::shorten(runs::line_of_request(task), longest_title)},
-                         {"conversationId", store::chat_of(places)},
-                         {"scheduleId", task.value("scheduleId")}});
+        items.push_back(
+            {{"at", time},
+             {"status", task.text("status")},
+             {"agent", agent},
+             {"agentId", task.value("agentId")},
+             {"project", project},
+             {"title", base::shorten(base::collapse(runs::request_alone(heading)), longest_title)},
+             {"conversationId", store::chat_of(heading)},
+             {"scheduleId", task.value("scheduleId")}});
     }
     std::ranges::stable_sort(items, {}, [](const Json& item) { return base::integer(item, "at"); });
     return {{"day", day},

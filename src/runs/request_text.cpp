@@ -4,7 +4,6 @@
 
 #include "base/text.h"
 #include "store/purposes.h"
-#include "store/quick_record.h"
 #include "store/rights.h"
 #include "store/task_members.h"
 
@@ -94,13 +93,6 @@ std::string request_alone(const Json& task) {
     std::string request = original_request(task);
     const std::size_t heading = store::is_from_agent(task) ? request.find("\n\n") : std::string::npos;
     return heading == std::string::npos ? request : request.substr(heading + 2);
-}
-
-std::string line_of_request(const store::QuickRecord& task) {
-    Json members;
-    for (const char* const member : {"chatPrompt", "prompt", "askedBy", "answeredBy"})
-        members[member] = task.value(member);
-    return base::collapse(request_alone(members));
 }
 
 std::string given_with(const Json& task) {

@@ -7,10 +7,6 @@
 
 #include "store/connection.h"
 
-namespace store {
-class QuickRecord;
-}
-
 // What the texts of a task say. Nothing here fails or reads anything but its arguments.
 namespace runs {
 
@@ -26,9 +22,6 @@ std::string original_request(const Json& task);
 
 // Above what agents write to each other stands who wrote it. Here it is left out.
 std::string request_alone(const Json& task);
-
-// The same in one line, by which lists call it. All of it, as the first line is often a greeting.
-std::string line_of_request(const store::QuickRecord& task);
 
 // What the app has put behind the words of the message: the news of a schedule, the result of the step
 // before. Whoever goes on needs it, too, since no message tells it.

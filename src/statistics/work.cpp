@@ -15,6 +15,7 @@
 #include "store/page/run_lists.h"
 #include "store/quick_record.h"
 #include "store/records.h"
+#include "store/tasks.h"
 
 namespace statistics {
 
@@ -278,8 +279,7 @@ class Summary {
 
 std::string title_of(const store::StoredRun& run) {
     constexpr std::size_t longest = 90;
-    const std::string line = runs::line_of_request(store::QuickRecord{run.sealed});
-    return std::string{base::first_characters(line, longest)};
+    return base::collapse(runs::request_alone(store::read_heading(store::QuickRecord{run.sealed})), longest);
 }
 
 }  // namespace

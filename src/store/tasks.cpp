@@ -184,6 +184,14 @@ const Json& chat_of(const Json& task) {
     return origin.is_string() ? origin : base::member(task, "conversationId");
 }
 
+Json read_heading(const QuickRecord& task) {
+    Json heading;
+    for (const char* const member :
+         {"originConversation", "conversationId", "chatPrompt", "prompt", "askedBy", "answeredBy"})
+        heading[member] = task.value(member);
+    return heading;
+}
+
 Record common_work(Connection& db, const Json& task) {
     for (const char* const work : {"teamRunId", "workflowRunId"})
         if (const std::string_view id = base::text(task, work); !id.empty())

@@ -10,6 +10,8 @@
 
 namespace store {
 
+class QuickRecord;
+
 // A task without what only its own page shows: messages, logs, differences, snapshots. One that waits for
 // approval stays whole, since the person decides about all of it.
 Json summarize_task(Json task);
@@ -41,6 +43,9 @@ TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor
 
 // Where the person reads of the task: what helps with other work has a conversation that no list shows.
 const Json& chat_of(const Json& task);
+
+// The members of a sealed task that tell that, what was asked and who wrote it.
+Json read_heading(const QuickRecord& task);
 
 // The record of the team's or the workflow's work that the task is a part of; null for all others.
 Record common_work(Connection& db, const Json& task);

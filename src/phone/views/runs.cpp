@@ -10,6 +10,7 @@
 #include "store/page/run_lists.h"
 #include "store/records.h"
 #include "store/task_members.h"
+#include "store/tasks.h"
 
 namespace phone {
 
@@ -35,11 +36,7 @@ std::string name_of(store::Workspace& workspace, const store::QuickRecord& task)
             schedule ? base::collapse(base::text(*schedule, "name"), longest_name) : std::string{};
         if (!name.empty()) return name;
     }
-    Json members;
-    for (const char* const member :
-         {"chatPrompt", "prompt", "askedBy", "answeredBy", "originConversation", "conversationId"})
-        members[member] = task.value(member);
-    return base::collapse(runs::name_of_run(*workspace.lock(), members), longest_name);
+    return base::collapse(runs::name_of_run(*workspace.lock(), store::read_heading(task)), longest_name);
 }
 
 // A team's answer is given in the chat in which it was asked for. No list shows those of its members.
