@@ -19,12 +19,6 @@ std::string write_date(std::chrono::local_days day) {
                        static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()));
 }
 
-bool names_weekday(const Json& days, int weekday) {
-    return days.is_array() && std::ranges::any_of(days, [&](const Json& day) {
-               return day.is_number_integer() && day == weekday;
-           });
-}
-
 std::string day_after(const std::string& date) {
     const auto noon = base::read_date_time(date + "T12:00:00Z");
     return noon ? base::utc_date(*noon + 86400) : date;
@@ -78,6 +72,12 @@ Moment moment_at(std::int64_t now) {
             .date = write_date(day),
             .minute = static_cast<int>((here - day).count() / 60),
             .weekday = static_cast<int>(std::chrono::weekday{day}.iso_encoding())};
+}
+
+bool names_weekday(const Json& days, int weekday) {
+    return days.is_array() && std::ranges::any_of(days, [&](const Json& day) {
+               return day.is_number_integer() && day == weekday;
+           });
 }
 
 std::vector<int> times_of_day(const Json& schedule) {

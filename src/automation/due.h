@@ -26,6 +26,7 @@ struct LastTasks {
     std::set<std::string, std::less<>> interrupted;  // by the end of the app
 };
 
+bool names_weekday(const Json& days, int weekday);
 std::vector<int> times_of_day(const Json& schedule);  // as minutes, in their order
 bool has_ended(const Json& schedule, std::int64_t now);
 

@@ -42,11 +42,6 @@ std::string name_in(const store::KeptList<Shown>& list, std::string_view id) {
     return found == list.end() ? "" : std::string{base::text((*found)->card, "name")};
 }
 
-bool names_weekday(const Json& schedule, int weekday) {
-    return std::ranges::any_of(base::array(schedule, "days"),
-                               [&](const Json& day) { return day.is_number_integer() && day == weekday; });
-}
-
 std::vector<std::string> times_of(const Json& schedule) {
     if (base::flag(schedule, "watch")) return {std::string{base::text(schedule, "time")}};
     std::vector<std::string> times;
@@ -120,7 +115,7 @@ Json schedules_of_today(Connection& db) {
     const automation::Moment now = automation::moment_at(base::now_seconds());
     std::vector<std::pair<std::vector<std::string>, Json>> found;
     for (const Record& schedule : store::find_records(db, Table::settings, {.kind = "schedule"})) {
-        if (!names_weekday(*schedule, now.weekday)) continue;
+        if (!automation::names_weekday(base::member(*schedule, "days"), now.weekday)) continue;
         Json shown = base::members(*schedule, {"agentId", "everyMinutes", "id", "name", "until"});
         std::vector<std::string> times = times_of(*schedule);
         shown.update({{"paused", !base::flag(*schedule, "enabled")},
