@@ -58,8 +58,7 @@ bool needs_the_person(const Json& asked, const Json& asking) {
 }
 
 bool fits(Connection& db, std::string_view conversation, std::string_view agent, std::string_view project) {
-    const Record header = store::load_header(db, conversation);
-    return header && base::is_text(*header, "type", "native") && base::is_text(*header, "agentId", agent) &&
+    return store::load_header_of(db, conversation, agent) &&
            base::text(*store::load_organization(db, conversation), "projectId") == project;
 }
 

@@ -33,10 +33,8 @@ using store::Table;
 
 bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string& chat, const Json& agent,
                const std::string& account) {
-    const Record header = chat.empty() ? nullptr : store::load_header(db, chat);
-    return header && base::is_text(*header, "type", "native") &&
-           base::member(*header, "agentId") == base::member(agent, "id") &&
-           base::is_text(*header, "accountId", account) &&
+    const Record header = store::load_header_of(db, chat, base::text(agent, "id"));
+    return header && base::is_text(*header, "accountId", account) &&
            base::text(*store::load_organization(db, chat), "projectId") == store::first_project(agent) &&
            std::ranges::none_of(*runs, [&](const auto& run) {
                return run->conversation == chat && run->purpose->chat == Purpose::persons;

@@ -255,6 +255,11 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
 
     save_run("reports", "completed", now + 10, {{"conversationId", newer}, {"scheduleId", "schedule:a"}});
     EXPECT_EQ(state()["chats"][0]["conversationId"], nullptr);
+    Json inside = *store::load_header(*test.lock(), newer);
+    inside["teamInternal"] = true;
+    store::save_header(*test.lock(), inside);
+    EXPECT_EQ(get("/api/chat?agent=ann&conversation=" + newer).json()["conversationId"], used)
+        << "nobody finds what is written there";
 }
 
 TEST_F(PhoneViews, TellWhichWordsAreAFailure) {  // the phone says these in the person's language

@@ -304,13 +304,8 @@ std::string answer(const std::string& conversation, const Json& shown, const std
 
 }  // namespace
 
-bool is_chat_of(Connection& db, std::string_view conversation, std::string_view agent) {
-    const Record header = conversation.empty() ? nullptr : store::load_header(db, conversation);
-    return header && base::is_text(*header, "agentId", agent) && base::is_text(*header, "type", "native");
-}
-
 std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish) {
-    if (is_chat_of(*workspace.lock(), wish, agent)) return wish;
+    if (store::load_header_of(*workspace.lock(), wish, agent)) return wish;
     return automation::own_chat(workspace, agent);
 }
 

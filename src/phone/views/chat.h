@@ -13,6 +13,5 @@ Json conversations(Computer& computer, const Request& request);
 // The chat that the phone names when it is one of this agent's, else the agent's own latest one; empty when
 // there is none.
 std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish);
-bool is_chat_of(store::Connection& db, std::string_view conversation, std::string_view agent);
 
 }  // namespace phone

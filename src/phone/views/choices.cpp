@@ -5,8 +5,8 @@
 #include "accounts/methods.h"
 #include "accounts/models.h"
 #include "base/failure.h"
-#include "phone/views/chat.h"
 #include "runs/answering.h"
+#include "store/chats/conversations.h"
 #include "store/chats/organization.h"
 #include "store/records.h"
 
@@ -86,14 +86,14 @@ Json choices(Connection& db, const Request& request) {
               {"effort", base::member(*agent, "effort")},
               {"model", base::member(*agent, "model")}}},
             {"answers", shown_answering(db, *agent, conversation)},
-            {"chosen", is_chat_of(db, conversation, id) ? chosen_for(db, conversation) : Json()}};
+            {"chosen", store::load_header_of(db, conversation, id) ? chosen_for(db, conversation) : Json()}};
 }
 
 Json choose(Connection& db, const Request& request) {
     const std::string_view conversation = base::text(request.body, "conversationId");
     const std::string_view id = base::text(request.body, "agentId");
     const Record agent = store::load_needed(db, Table::agents, id);
-    if (!agent || !is_chat_of(db, conversation, id)) throw Failure{"Chat nenalezen."};
+    if (!agent || !store::load_header_of(db, conversation, id)) throw Failure{"Chat nenalezen."};
     const Json choice = base::flag(request.body, "clear") ? Json() : checked_choice(db, request.body);
     store::patch_organization(db, conversation, {{"chatChoice", choice}});
     return {{"chosen", choice}, {"answers", shown_answering(db, *agent, conversation)}};

@@ -137,6 +137,12 @@ Record load_header(Connection& db, std::string_view id) {
     }
 }
 
+Record load_header_of(Connection& db, std::string_view id, std::string_view agent) {
+    const Record header = load_header(db, id);
+    if (!header || is_hidden(*header) || !base::is_text(*header, "type", "native")) return nullptr;
+    return base::is_text(*header, "agentId", agent) ? header : nullptr;
+}
+
 void save_header(Connection& db, const Json& header) {
     db.run("UPDATE main.conversations SET payload=?2 WHERE id=?1", base::text(header, "id"),
            Blob{seal_payload(header)});

@@ -34,6 +34,9 @@ struct ReadableConversations {
 ReadableConversations readable_conversations(Connection& db);
 
 Record load_header(Connection& db, std::string_view id);  // null when there is none that can be read
+// The same for an agent's own chat; null for any other, also where the agent goes on with an imported one or
+// does its part for a team.
+Record load_header_of(Connection& db, std::string_view id, std::string_view agent);
 void save_header(Connection& db, const Json& header);
 bool conversation_exists(Connection& db, std::string_view id);
 
