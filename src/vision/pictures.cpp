@@ -4,6 +4,7 @@
 #include <mutex>
 #include <set>
 
+#include "accounts/run_pictures.h"
 #include "base/failure.h"
 #include "base/files.h"
 #include "base/guarded.h"
@@ -177,14 +178,11 @@ std::string store_picture_file(const fs::path& profile, const fs::path& file) {
 }
 
 std::vector<std::string> picture_files(const std::vector<std::string>& dropped) {
-    constexpr std::string_view endings[] = {".jpg",  ".jpeg", ".png", ".webp", ".gif",
-                                            ".heic", ".heif", ".avif"};  // the page reads the last ones
     std::vector<std::string> files;
     for (const std::string& path : dropped) {
         std::vector<fs::path> inside = base::entries_of(path);
         std::erase_if(inside, [&](const fs::path& file) {
-            return file.filename().native().starts_with('.') ||
-                   std::ranges::count(endings, base::ascii_lower(file.extension().native())) == 0;
+            return file.filename().native().starts_with('.') || !accounts::is_image_file_name(file.native());
         });
         std::ranges::sort(inside);
         if (inside.empty()) files.push_back(path);
