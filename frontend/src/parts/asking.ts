@@ -1,8 +1,10 @@
-import type { Account } from "../bridge/records";
+import type { Account, Agent } from "../bridge/records";
 import { inShort, t } from "../texts";
 
 /** An account with which an agent may come to work; `decides` as its kind has it in methods.json. */
 export type Possible = Pick<Account, "alias"> & { decides?: string };
+
+export type Permission = NonNullable<Agent["permission"]>;
 
 /** With which accounts an agent that is to ask doesn't. */
 export const neverAsksWith = (accounts: readonly Pick<Account, "alias">[]) =>
@@ -13,7 +15,7 @@ export const neverAsksWith = (accounts: readonly Pick<Account, "alias">[]) =>
   );
 
 /** What an agent does that is to ask before it acts: not every account lets it. */
-export function asksFirst(possible: readonly Possible[]): { label: string; hint: string } {
+function asksFirst(possible: readonly Possible[]): { label: string; hint: string } {
   const others = possible.filter(({ decides }) => decides !== "person");
   if (others.length > 0 && possible.every(({ decides }) => decides === "program"))
     return {
@@ -32,3 +34,29 @@ export function asksFirst(possible: readonly Possible[]): { label: string; hint:
     hint: `${asked} ${t("It looks around in its folder and opens pages without asking.", "Ve své složce se rozhlíží a stránky otevírá bez ptaní.")}`,
   };
 }
+
+/** What an agent may do, from the least to the most. */
+export const allRights = (possible: readonly Possible[]): { value: Permission; label: string; hint: string }[] => [
+  {
+    value: "read-only",
+    label: t("Only answers", "Jen odpovídá"),
+    hint: t("Changes no files. It can add and tick off tasks.", "Nemění soubory. Může přidávat a odškrtávat úkoly."),
+  },
+  { value: "ask", ...asksFirst(possible) },
+  {
+    value: "work",
+    label: t("Works in its folder", "Pracuje ve své složce"),
+    hint: t(
+      "Changes files there, and only runs the programs you choose.",
+      "Mění v ní soubory a spouští jen programy, které uvedete.",
+    ),
+  },
+  {
+    value: "full",
+    label: t("Works freely", "Pracuje volně"),
+    hint: t(
+      "Runs anything without asking. For agents you trust.",
+      "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
+    ),
+  },
+];

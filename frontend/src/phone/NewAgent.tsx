@@ -3,7 +3,7 @@ import { Button } from "../parts/Button";
 import { Choices } from "../parts/Choice";
 import { TextField } from "../parts/Field";
 import { Problem } from "../parts/Page";
-import { type Possible, asksFirst } from "../parts/asking";
+import { type Permission, type Possible, allRights } from "../parts/asking";
 import { t } from "../texts";
 import { Head } from "./Head";
 import { Face } from "./Pictures";
@@ -21,33 +21,14 @@ function freshFace(): string {
   return choice[Math.floor(Math.random() * choice.length)]?.id ?? "";
 }
 
-type Permission = "read-only" | "ask" | "full";
-
-function rights(possible: readonly Possible[]): { value: Permission; label: string; hint: string }[] {
-  const label = t("Only answers", "Jen odpovídá");
-  if (possible.length === 0) {
-    const hint = t(
-      "To let it do more, connect an agent program at your computer.",
-      "Aby mohl víc, připojte na počítači program agenta.",
-    );
-    return [{ value: "read-only", label, hint }];
-  }
-  return [
-    {
-      value: "read-only",
-      label,
-      hint: t("Changes no files. It can add and tick off tasks.", "Nemění soubory. Může přidávat a odškrtávat úkoly."),
-    },
-    { value: "ask", ...asksFirst(possible) },
-    {
-      value: "full",
-      label: t("Works freely", "Pracuje volně"),
-      hint: t(
-        "Runs anything without asking. For agents you trust.",
-        "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
-      ),
-    },
-  ];
+function rights(possible: readonly Possible[]) {
+  const [answers, ...more] = allRights(possible);
+  if (possible.length > 0) return [answers!, ...more.filter(({ value }) => value !== "work")];
+  const hint = t(
+    "To let it do more, connect an agent program at your computer.",
+    "Aby mohl víc, připojte na počítači program agenta.",
+  );
+  return [{ ...answers!, hint }];
 }
 
 export function NewAgent({ project }: { project?: string }) {

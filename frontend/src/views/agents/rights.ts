@@ -1,10 +1,8 @@
 import { methodOf } from "../../bridge/methods";
 import type { Account, Agent } from "../../bridge/records";
 import type { Workspace } from "../../bridge/workspace";
-import { asksFirst } from "../../parts/asking";
+import { allRights } from "../../parts/asking";
 import { formatList, inShort, t } from "../../texts";
-
-type Permission = NonNullable<Agent["permission"]>;
 
 type Known = Pick<Workspace, "accounts" | "accountsForAsking">;
 
@@ -29,34 +27,9 @@ export function onlyAnswering({ accountId, fallbackAccounts = [] }: Agent, { acc
 /** Whether it reaches beyond its folder, and so what the person has set up elsewhere. */
 export const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
-const allRights = (agent: Agent, known: Known): { value: Permission; label: string; hint: string }[] => [
-  {
-    value: "read-only",
-    label: t("Only answers", "Jen odpovídá"),
-    hint: t("Changes no files. It can add and tick off tasks.", "Nemění soubory. Může přidávat a odškrtávat úkoly."),
-  },
-  { value: "ask", ...asksFirst(possible(agent, known)) },
-  {
-    value: "work",
-    label: t("Works in its folder", "Pracuje ve své složce"),
-    hint: t(
-      "Changes files there, and only runs the programs you choose.",
-      "Mění v ní soubory a spouští jen programy, které uvedete.",
-    ),
-  },
-  {
-    value: "full",
-    label: t("Works freely", "Pracuje volně"),
-    hint: t(
-      "Runs anything without asking. For agents you trust.",
-      "Spouští cokoli bez ptaní. Pro agenty, kterým věříte.",
-    ),
-  },
-];
-
 /** What an agent may do, from the least to the most. With accounts that only answer, more is not offered. */
 export function rights(agent: Agent, known: Known) {
-  const all = allRights(agent, known);
+  const all = allRights(possible(agent, known));
   const without = onlyAnswering(agent, known);
   if (without.length === 0) return all;
   const names = formatList(without.map(({ alias }) => inShort(alias)));
