@@ -18,3 +18,12 @@ test.each([
 ])("a used-up account works again at %s, as %j tells", (time, told) => {
   expect(renewsAt(account, [told], 1000)).toBe(time);
 });
+
+test.each([
+  [1100, 800],
+  [1300, 950],
+])("it works again at %s where a check told of its limits at %s and a run at 900", (time, limitsObservedAt) => {
+  const told = row("account-limit", { limits: [{ primary: window(1100) }], at: 900 });
+  const observed = row("account-observation", { limits: [{ primary: window(1300) }], limitsObservedAt });
+  expect(renewsAt(account, [told, observed], 1000)).toBe(time);
+});

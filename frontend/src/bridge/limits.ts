@@ -49,16 +49,18 @@ interface Told extends Setting {
   limits?: Limit[] | null;
 }
 
-/**
- * When an account takes work again that has reached its limit, if its program or service told that. The newer one holds
- * of what a check found and what a run told.
- */
-export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
+/** The newer one holds of what a check found and what a run told, as in the back end's `read_limits()`. */
+function limitsOf(account: Account, settings: Setting[]) {
   const observed = rowOf<Observation>(settings, "account-observation", account);
   const told = rowOf<Told>(settings, "account-limit", account);
-  const isToldLater = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0);
-  if (isToldLater && told?.status === "rejected" && (told.resetsAt ?? 0) > now) return told.resetsAt!;
-  const limits = (isToldLater && told?.limits) || observed?.limits || [];
+  const latest = (told?.at ?? 0) > (observed?.limitsObservedAt ?? 0) ? told : undefined;
+  return { told: latest, limits: latest?.limits ?? observed?.limits ?? [] };
+}
+
+/** When an account takes work again that has reached its limit, if its program or service told that. */
+export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
+  const { told, limits } = limitsOf(account, settings);
+  if (told?.status === "rejected" && (told.resetsAt ?? 0) > now) return told.resetsAt!;
   const waits = limits.map(({ primary, secondary }) =>
     Math.max(...[primary, secondary].map((one) => ((one?.usedPercent ?? 0) >= 100 ? (one?.resetsAt ?? 0) : 0))),
   );
@@ -66,12 +68,9 @@ export function renewsAt(account: Account, settings: Setting[], now = Date.now()
   return first > now && first < Infinity ? first : undefined;
 }
 
-/** What a run told last counts as much as what a check found: the newer one holds. */
 export function useGauges(account: Account): Gauge[] {
-  const observed = useObservation(account);
-  const told = useWorkspace(({ settings }) => rowOf<Told>(settings, "account-limit", account));
-  const isToldLater = told?.limits && (told.at ?? 0) > (observed?.limitsObservedAt ?? 0);
-  return gaugesOf((isToldLater ? told.limits : observed?.limits) ?? [], Date.now() / 1000);
+  const limits = useWorkspace(({ settings }) => limitsOf(account, settings).limits);
+  return gaugesOf(limits, Date.now() / 1000);
 }
 
 /** The services that tell what is left of the money. */
