@@ -10,6 +10,7 @@
 #include "automation_texts.h"
 #include "base/failure.h"
 #include "base/ids.h"
+#include "base/members.h"
 #include "base/text.h"
 #include "base/time.h"
 #include "knowledge/news/addresses.h"
@@ -79,10 +80,7 @@ void end_without_task(Connection& db, const Start& start, const std::vector<news
 // It is due again as if it had never begun.
 void take_back(Connection& db, Json schedule) {
     const Json previous = base::member(schedule, "dispatchPrevious");
-    if (previous.is_object()) {
-        for (const char* const member : {"lastDate", "lastSlot", "lastRunAt"})
-            schedule[member] = base::member(previous, member);
-    }
+    if (previous.is_object()) schedule.update(previous);
     schedule["dispatchId"] = schedule["dispatchPrevious"] = nullptr;
     store::save_record(db, Table::settings, schedule);
 }
@@ -252,11 +250,8 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
 
 void mark(Json& schedule, const Moment& moment, const std::string& conversation, bool is_retry) {
     // Where the person starts it again while it gathers, what was before the first start counts.
-    if (base::text(schedule, "dispatchId").empty()) {
-        schedule["dispatchPrevious"] = {{"lastDate", base::member(schedule, "lastDate")},
-                                        {"lastRunAt", base::member(schedule, "lastRunAt")},
-                                        {"lastSlot", base::member(schedule, "lastSlot")}};
-    }
+    if (base::text(schedule, "dispatchId").empty())
+        schedule["dispatchPrevious"] = base::members(schedule, {"lastDate", "lastRunAt", "lastSlot"});
     count_start(schedule, moment);
     report_in(schedule, conversation);
     schedule["lastError"] = nullptr;
