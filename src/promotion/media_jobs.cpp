@@ -29,7 +29,9 @@ std::vector<Record> find_jobs(Connection& db, store::Choice choice) {
     return jobs;
 }
 
-bool is_usable(Connection& db, const Json& task, const Json& job) {
+}  // namespace
+
+bool run_may_use_job(Connection& db, const Json& task, const Json& job) {
     const std::string_view status = base::text(task, "status");
     if (status != "running" && status != "completed") return false;
     if (std::ranges::count(run_projects(task), base::text(job, "projectId")) == 0) return false;
@@ -39,8 +41,6 @@ bool is_usable(Connection& db, const Json& task, const Json& job) {
                return asset_granted_to_run(db, task, load_record(db, Table::attachments, id));
            });
 }
-
-}  // namespace
 
 std::vector<Record> working_media_jobs(Connection& db) {
     return find_jobs(db, {.statuses = {"working"}});
@@ -183,7 +183,7 @@ bool media_job_should_stop(Connection& db, std::string_view id) {
         const auto run = base::optional_text(*job, "runId");
         if (!run) return false;
         const Record task = load_needed(db, Table::tasks, *run);
-        return !task || !is_usable(db, *task, *job);
+        return !task || !run_may_use_job(db, *task, *job);
     } catch (const Failure&) {
         return true;  // nobody can tell whether it still may
     }

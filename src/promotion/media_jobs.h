@@ -44,6 +44,9 @@ bool is_job(const store::Record& record);  // false for none
 bool is_working(const Json& job);          // says its record; its app may be gone
 bool has_live_owner(const Json& record);   // of a job, or of the app itself
 
+// Whether a run that was not stopped may use the job's project and all that the job is made of.
+bool run_may_use_job(store::Connection& db, const Json& task, const Json& job);
+
 // Changes the record as it stands now and gives it; null when it is gone.
 Json update_media_job(store::Connection& db, std::string_view id, const Json& changes);
 

@@ -164,6 +164,7 @@ TEST_F(MediaTools, FollowAJobInItsChatOnly) {
                                   {"kind", promotion::job_kind},
                                   {"status", "ready"},
                                   {"runId", task["id"]},
+                                  {"projectId", task["projectId"]},
                                   {"sources", sources}});
         save(Table::tasks, task);
     };

@@ -47,14 +47,8 @@ bool belongs_to_run(const Call& call, const Json& job) {
     const auto is_same = [&](const char* member) {
         return base::member(*earlier, member) == base::member(call.run, member);
     };
-    const Json& sources = base::member(job, "sources");
     return earlier && is_same("conversationId") && is_same("agentId") && is_same("projectId") &&
-           sources.is_array() && std::ranges::all_of(sources, [&](const Json& source) {
-               return source.is_string() &&
-                      promotion::asset_granted_to_run(
-                          call.db, call.run,
-                          store::load_record(call.db, Table::attachments, source.get<std::string>()));
-           });
+           promotion::run_may_use_job(call.db, call.run, job);
 }
 
 }  // namespace
