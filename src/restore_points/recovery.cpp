@@ -79,7 +79,8 @@ bool has_torn_history(const fs::path& store) {
 // because git holds that lock too for as long as it runs.
 void remove_leftovers(const fs::path& store) {
     std::error_code ignored;
-    fs::remove(store / "HEAD.lock", ignored);
+    for (const char* const name : {"HEAD.lock", "config.lock"})
+        fs::remove(store / name, ignored);
     for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
         if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
     }

@@ -406,8 +406,9 @@ TEST_F(Project, AnInterruptedGitStopsNothing) {
         const Store in_use{profile, folder};
         EXPECT_THROW(stop(), Failure);
     }
-    const auto id = create();
     const auto store = restore_point_store_path(profile, folder);
+    std::ofstream{store / "config.lock"} << "left behind by the very first";
+    const auto id = create();
     for (const char* name : {"index.lock", "HEAD.lock", "refs/heads/master.lock"}) {
         std::ofstream{store / name} << "left behind";
     }
