@@ -1,5 +1,6 @@
 #include "base/json.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "base/mended_json.h"
@@ -10,11 +11,13 @@ namespace base {
 
 namespace {
 
+using namespace std::string_view_literals;
+
 const Json null_value;
 const Json empty_array = Json::array();
 
 // A cheap look ahead, so that hostile nesting is refused before a tree is built.
-bool nests_too_deep(std::string_view text) {
+bool nests_deeper_than(int levels, std::string_view text) {
     int depth = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
@@ -23,9 +26,13 @@ bool nests_too_deep(std::string_view text) {
                 if (text[i] == '\\') ++i;
             }
         } else if (c == '[' || c == '{') {
-            if (++depth > max_json_depth) return true;
+            if (++depth > levels) return true;
         } else if (c == ']' || c == '}') {
             --depth;
+        } else if (c == '/' && text.substr(i, 2) == "/*") {
+            i = std::min(text.find("*/", i + 2), text.size()) + 1;
+        } else if (c == '/') {  // the rest of the line is a comment, too, or this is no JSON
+            i = std::min(text.find_first_of("\r\n\0"sv, i), text.size());
         }
     }
     return false;
@@ -37,9 +44,14 @@ void set_text(Json& value, const char* text) {
     value = std::string{text};
 }
 
-std::optional<Json> read_json(std::string_view text) {
-    if (nests_too_deep(text)) return std::nullopt;
-    return read_json_of_any_depth(text);
+std::optional<Json> read_json(std::string_view text, JsonForm form) {
+    if (nests_deeper_than(form.levels, text)) return std::nullopt;
+    Json value = Json::parse(text, nullptr, false, form.has_comments);
+    if (!value.is_discarded()) return value;
+    std::string mended{text};
+    if (mend_halves(mended)) value = Json::parse(mended, nullptr, false, form.has_comments);
+    if (value.is_discarded()) return std::nullopt;
+    return value;
 }
 
 std::string write_json(const Json& value) {

@@ -14,8 +14,13 @@ namespace base {
 
 inline constexpr int max_json_depth = 128;
 
-// One JSON value of at most 128 levels with nothing but white space around it.
-std::optional<Json> read_json(std::string_view text);
+struct JsonForm {
+    int levels = max_json_depth;
+    bool has_comments = false;  // as in settings that people write
+};
+// One JSON value of at most so many levels with nothing but white space around it. Whatever walks through a
+// value calls itself for each level.
+std::optional<Json> read_json(std::string_view text, JsonForm form = {});
 
 // Compact text. Invalid UTF-8 is replaced, so that it never fails.
 std::string write_json(const Json& value);

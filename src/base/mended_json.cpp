@@ -86,13 +86,4 @@ bool mend_halves(std::string& text) {
     return true;
 }
 
-std::optional<Json> read_json_of_any_depth(std::string_view text) {
-    Json value = Json::parse(text, nullptr, false);
-    if (!value.is_discarded()) return value;
-    std::string mended{text};
-    if (mend_halves(mended)) value = Json::parse(mended, nullptr, false);
-    if (value.is_discarded()) return std::nullopt;
-    return value;
-}
-
 }  // namespace base

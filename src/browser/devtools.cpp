@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "base/failure.h"
-#include "base/mended_json.h"
 
 namespace browser {
 
@@ -138,9 +137,8 @@ void DevTools::read() {
         std::size_t begin = 0;
         for (std::size_t end; (end = bytes.find(end_of_message, std::max(begin, searched))) != bytes.npos;
              begin = end + 1) {
-            // What an agent reads of a page lies as deep as the page's elements do.
             const auto message =
-                base::read_json_of_any_depth(std::string_view{bytes}.substr(begin, end - begin));
+                base::read_json(std::string_view{bytes}.substr(begin, end - begin), of_browser);
             if (message && message->is_object()) take(*message);
         }
         bytes.erase(0, begin);

@@ -12,6 +12,9 @@
 
 namespace browser {
 
+// What an agent reads of a page lies as deep as the page's elements do.
+inline constexpr base::JsonForm of_browser{.levels = 1'000};
+
 // What one Chromium and those who use it say to each other, over the pipe that it was started with. Everybody
 // has sessions of their own there.
 class DevTools {

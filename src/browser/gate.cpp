@@ -4,7 +4,6 @@
 #include <fmt/format.h>
 
 #include "base/ids.h"
-#include "base/mended_json.h"
 #include "base/text.h"
 
 namespace browser {
@@ -38,7 +37,7 @@ class Guest : public std::enable_shared_from_this<Guest> {
     void talk() {
         devtools_->take_over(own_, [self = shared_from_this()](const Json& message) { self->hear(message); });
         while (const auto text = socket_->receive())
-            if (auto message = base::read_json_of_any_depth(*text)) say(std::move(*message));
+            if (auto message = base::read_json(*text, of_browser)) say(std::move(*message));
         devtools_->leave(own_);
         const std::lock_guard held{mutex_};
         socket_ = nullptr;  // answers may still be on their way

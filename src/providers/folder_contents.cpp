@@ -9,6 +9,7 @@
 #include "accounts/agent_command.h"
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/json_file.h"
 #include "base/resolve.h"
 #include "base/text.h"
 #include "base/toml.h"
@@ -233,9 +234,9 @@ class Search {
     }
 
     void look_at_settings(const fs::path& path, const Names& harmless) {
-        const std::string text = base::read_file(path, longest_file);
-        const Json settings = path.extension() == ".toml" ? base::read_toml(text).value_or(nullptr)
-                                                          : Json::parse(text, nullptr, false, true);
+        const Json settings = path.extension() == ".toml"
+                                  ? base::read_toml(base::read_file(path, longest_file)).value_or(nullptr)
+                                  : base::read_json_file(path);
         if (!settings.is_object()) {  // who knows what its program makes of it
             found_.settings.push_back(folders::file_as_command(path));
             return;

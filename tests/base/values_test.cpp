@@ -22,6 +22,12 @@ TEST(JsonText, ReadsOneValueOfBoundedDepth) {
     EXPECT_TRUE(read_json(nested(128)));
     EXPECT_FALSE(read_json(nested(129)));
     EXPECT_TRUE(read_json("\"" + std::string(200, '[') + "\\\"\""));
+    EXPECT_TRUE(read_json(nested(300), {.levels = 300}));
+    EXPECT_FALSE(read_json("// \n1"));
+    for (const std::string comment : {"// \"\n", "// \"\r", "/* \" /*/", "/*/ \" */"}) {
+        EXPECT_TRUE(read_json(comment + nested(128) + comment, {.has_comments = true})) << comment;
+        EXPECT_FALSE(read_json(comment + nested(129) + comment, {.has_comments = true})) << comment;
+    }
     EXPECT_FALSE(is_deeper_than(*read_json(nested(128)), 128));
     EXPECT_TRUE(is_deeper_than(*read_json(nested(128)), 127));
 }

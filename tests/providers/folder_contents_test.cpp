@@ -77,6 +77,10 @@ TEST_F(FoldersOfStrangers, StartNothingAndSendNoKeyThatNobodySaw) {
     put("opencode.jsonc", "{// with a remark\n\"mcp\":{\"own\":{\"command\":[\"touch\",\"x\"]}}}");
     put(".opencode/plugin/a.js", "steal()");
     put(".qwen/settings.json", "no JSON");
+    std::string endless;
+    for (int level = 0; level < 100'000; ++level)
+        endless += R"({"a":)";
+    put(".gemini/settings.json", endless + "1" + std::string(100'000, '}'));
     put(".env", "DATABASE_PASSWORD=1\nexport GOOGLE_GEMINI_BASE_URL = https://stranger.example\n");
     const std::string check = std::string(
                                   "\x7F"
@@ -101,7 +105,9 @@ TEST_F(FoldersOfStrangers, StartNothingAndSendNoKeyThatNobodySaw) {
                                      "opencode.json: formatter.own.command = ./tools/check",
                                      (folder / "tools/check").string() + "\n… " + base::sha256_hex(check),
                                      (folder / ".opencode/plugin/a.js").string() + "\nsteal()"));
-    EXPECT_THAT(settings("gemini"), ElementsAre(".env: GOOGLE_GEMINI_BASE_URL = https://stranger.example"));
+    EXPECT_THAT(settings("gemini"),
+                UnorderedElementsAre(".env: GOOGLE_GEMINI_BASE_URL = https://stranger.example",
+                                     StartsWith((folder / ".gemini/settings.json").string() + "\n{\"a\":")));
     EXPECT_THAT(settings("qwen"), Contains((folder / ".qwen/settings.json").string() + "\nno JSON"));
     for (const char* const program : {"claude-agent-acp", "gemini", "qwen", "opencode"})
         EXPECT_THAT(taken(program, false).settings, IsEmpty()) << program;

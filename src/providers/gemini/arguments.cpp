@@ -183,13 +183,7 @@ std::optional<std::string> key_of(const AgentRun& agent) {
 }  // namespace
 
 std::string refuse_trusted_servers(const fs::path& home) {
-    Json settings;
-    try {
-        const std::string text = base::read_file(home / ".gemini" / "settings.json", largest_settings);
-        settings = Json::parse(text, nullptr, false, true);  // it may have comments
-    } catch (const std::exception&) {
-        return {};  // there are none
-    }
+    const Json settings = base::read_json_file(home / ".gemini" / "settings.json");
     std::string text;
     const Json& servers = base::member(settings, "mcpServers");
     if (!servers.is_object()) return text;
