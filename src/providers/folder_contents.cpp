@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <deque>
 #include <fmt/format.h>
 #include <set>
 #include <unistd.h>
@@ -16,6 +17,7 @@
 #include "folders/command_files.h"
 #include "folders/repository.h"
 #include "platform/folders.h"
+#include "platform/program_home.h"
 #include "store/task_members.h"
 
 namespace providers {
@@ -79,6 +81,34 @@ const Habit habits[] = {
      {}},
 };
 
+// The person can have given their program further names for such texts.
+std::vector<std::string> names_given(std::string_view program) {
+    const auto names = [](const Json& settings, const char* member) {
+        const Json& given = base::member(settings, member);
+        return given.is_string() ? std::vector{given.get<std::string>()} : base::texts(settings, member);
+    };
+    if (program == "gemini")
+        return names(
+            base::member(base::read_json_file(platform::gemini_home.folder() / ".gemini" / "settings.json"),
+                         "context"),
+            "fileName");
+    if (program == "qwen")
+        return names(
+            base::member(base::read_json_file(platform::qwen_home.folder() / "settings.json"), "context"),
+            "fileName");
+    if (program != "codex") return {};
+    try {
+        const std::string text = base::read_file(platform::codex_home.folder() / "config.toml", longest_file);
+        return names(base::read_toml(text).value_or(nullptr), "project_doc_fallback_filenames");
+    } catch (const std::exception&) {
+        return {};  // there are no settings
+    }
+}
+
+std::string_view without_sign(std::string_view name) {
+    return name.substr(name.starts_with('^') ? 1 : 0);
+}
+
 // They start nothing, name no files and no addresses.
 const Names harmless_settings = {"$schema",
                                  "$version",
@@ -133,8 +163,14 @@ class Search {
             top_ = above;
     }
 
+    // Some programs also read those of the folders below, once they look at a file there.
     void read_texts(const Names& names) {
-        for_each_place(names, [&](const fs::path& path) { look_at_text(path, 0); });
+        const auto look = [&](const fs::path& path) { look_at_text(path, 0); };
+        for_each_place(names, look);
+        for (const fs::path& place : places_below(names)) {
+            for (const std::string_view name : names)
+                look(place / without_sign(name));
+        }
     }
     void read_settings(const Names& names, const Names& harmless) {
         for_each_place(names, [&](const fs::path& path) {
@@ -174,11 +210,30 @@ class Search {
         for (const std::string_view name : names) {
             const bool also_above = name.starts_with('^');
             for (fs::path place = folder_;; place = place.parent_path()) {
-                use_open(place / name.substr(also_above ? 1 : 0));
+                use_open(place / without_sign(name));
                 if (!also_above || place == top_) break;
             }
             if (name == settings_of_all_trees && main_tree_ != own_) use_open(main_tree_ / name.substr(1));
         }
+    }
+
+    // The folders that hold any of these. There can be a hundred thousand files, so none is opened.
+    std::vector<fs::path> places_below(const Names& names) const {
+        std::set<std::string_view> beginnings;
+        for (const std::string_view name : names)
+            beginnings.insert(without_sign(name.substr(0, name.find('/'))));
+        std::vector<fs::path> places, left{folder_};
+        while (!beginnings.empty() && !left.empty()) {
+            const fs::path place = std::move(left.back());
+            left.pop_back();
+            std::error_code error, gone;
+            for (fs::directory_iterator entry{place, error}, end; !error && entry != end;
+                 entry.increment(error)) {
+                if (beginnings.contains(entry->path().filename().native())) places.push_back(place);
+                if (!entry->is_symlink(gone) && entry->is_directory(gone)) left.push_back(entry->path());
+            }
+        }
+        return places;
     }
 
     // What the person may not read, their programs can't take either.
@@ -208,7 +263,8 @@ class Search {
     }
 
     void look_at_text(const fs::path& path, int depth) {
-        if (is_closed(path) || !fs::exists(path) || !is_new(path) || note_if_elsewhere(path)) return;
+        std::error_code error;  // a link to itself
+        if (is_closed(path) || !fs::exists(path, error) || !is_new(path) || note_if_elsewhere(path)) return;
         if (fs::is_directory(path)) {
             if (depth == deepest) return;
             for (const fs::path& inner : base::entries_of(path))
@@ -229,7 +285,9 @@ class Search {
             if (name.empty() || name.size() > 1'000 || name.starts_with('/') || name.starts_with('~'))
                 continue;
             const fs::path other = (path.parent_path() / name).lexically_normal();
-            if (is_within(other, path.parent_path())) look_at_text(other, depth + 1);
+            // They bring no folders.
+            if (is_within(other, path.parent_path()) && !fs::is_directory(other, error))
+                look_at_text(other, depth + 1);
         }
     }
 
@@ -304,15 +362,22 @@ FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
     const Names left_out = taker.program == "claude" ? Names{"hooks"} : Names{};  // it is told to run none
     return base::or_say(unreadable, [&] {
         Search search{folder};
+        std::deque<std::string> given;
+        Names texts;
         for (const Habit& habit : habits) {
             if (is_known && !is_named(habit)) continue;
-            search.read_texts(habit.always);
+            texts.insert(texts.end(), habit.always.begin(), habit.always.end());
+            if (taker.is_free || habit.program == "gemini") {
+                for (std::string& name : names_given(habit.program))
+                    texts.push_back(given.emplace_back(std::move(name)));
+            }
             if (!taker.is_free) continue;
-            search.read_texts(habit.texts);
+            texts.insert(texts.end(), habit.texts.begin(), habit.texts.end());
             search.read_settings(habit.settings, left_out);
             search.read_scripts(habit.scripts);
             search.read_variables(habit.variables);
         }
+        search.read_texts(texts);
         return search.take();
     });
 }
