@@ -72,6 +72,7 @@ struct AgentProgram {
     // Changes the arguments so that what has failed can do no harm at another try; false where that is no
     // help.
     bool (*ask_less)(platform::Program& start, std::string_view failure) = nullptr;
+    bool (*fails_by_chance)(std::string_view failure) = nullptr;  // before it has done anything
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
     std::string_view heartbeat;  // the type of events that tell nothing but that it lives
     void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole

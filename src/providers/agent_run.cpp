@@ -171,13 +171,15 @@ void keep_pictures(const AgentRun& agent, fs::file_time_type since) {
 }
 
 Turn follow(AgentRun& agent, platform::Program& program, const AgentInput& input) {
-    while (true) {
+    const AgentProgram& known = agent.program;
+    for (int chances = 3;; --chances) {
         try {
             return follow_agent(
                 agent, base::or_say("Failed to start official CLI", [&] { return platform::Child{program}; }),
                 input);
         } catch (const Failure& failure) {
-            if (!agent.program.ask_less || !agent.program.ask_less(program, failure.what())) throw;
+            if (chances > 0 && known.fails_by_chance && known.fails_by_chance(failure.what())) continue;
+            if (!known.ask_less || !known.ask_less(program, failure.what())) throw;
         }
     }
 }

@@ -178,6 +178,15 @@ TEST_F(CodexRuns, WaitForThePersonsToolServersAndGoOnWithoutOneThatCannotStart) 
                                            "mcp_servers.user_gone.required=false"}));
 }
 
+TEST_F(CodexRuns, StartAgainWhenTwoSandboxesMetInTheFolder) {
+    codex.play(
+        "read all\nerror Error: thread/start: fs sandbox helper failed: bwrap: Can't open source "
+        "/home/ann/web/.vscode: No such file or directory\nexit 1\n");
+    EXPECT_THAT([&] { take_turn(work("ask")); }, Throws<Failure>());
+    EXPECT_EQ(
+        std::ranges::count_if(codex.calls(), [](const Json& call) { return call.contains("arguments"); }), 4);
+}
+
 TEST_F(CodexRuns, LeaveNothingOfTheirSandbox) {
     namespace fs = std::filesystem;
     constexpr fs::perms closed{0444};

@@ -207,6 +207,14 @@ void add_codex_arguments(platform::Program& start, const AgentRun& agent, const 
     bring_persons_sign_in(start, agent.account);
 }
 
+// As it begins, Codex looks into the folder from two sandboxes at once. Each lays an empty file over what is
+// missing there and may not be made, and can take that of the other for one of the project's, which is gone a
+// moment later.
+bool missed_cover_of_codex(std::string_view failure) {
+    return failure.find("Error: thread/") != failure.npos &&
+           failure.find("fs sandbox helper failed") != failure.npos;
+}
+
 bool ask_less_of_codex(platform::Program& start, std::string_view failure) {
     if (failure.find("required MCP servers failed to initialize") == failure.npos) return false;
     constexpr std::string_view section = "mcp_servers.", required = ".required=true";

@@ -14,6 +14,7 @@ AgentProgram codex_program();
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
 // A tool server of the person's that can't be started keeps Codex from working; then it goes on without.
 bool ask_less_of_codex(platform::Program& start, std::string_view failure);
+bool missed_cover_of_codex(std::string_view failure);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
 
 std::vector<std::string> codex_question(const std::string& model);

@@ -64,6 +64,7 @@ AgentProgram codex_program() {
             .needs_file_tools = true,
             .add_arguments = add_codex_arguments,
             .ask_less = ask_less_of_codex,
+            .fails_by_chance = missed_cover_of_codex,
             .read_event = read_codex_event,
             .count_turn = count_codex_turn,
             .steps_rule =
