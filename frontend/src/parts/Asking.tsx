@@ -7,10 +7,14 @@ import { showInLine } from "./unseen";
 const pause = 500;
 const still = 8;
 
-/** When the page last moved because the person scrolled it. */
+/** When the person last scrolled the page, or it glided on from there. */
 let scrolled = -Infinity;
-for (const by of ["wheel", "touchmove"])
-  addEventListener(by, () => (scrolled = performance.now()), { capture: true, passive: true });
+const isScrolled = () => performance.now() - scrolled < pause;
+const noteScroll = ({ type }: Event) => {
+  if (type !== "scroll" || isScrolled()) scrolled = performance.now();
+};
+for (const type of ["wheel", "touchmove", "scroll"])
+  addEventListener(type, noteScroll, { capture: true, passive: true });
 
 /**
  * A press is meant for what the person saw when they began it. Answers take none for half a second after they appeared
@@ -24,8 +28,7 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
     const now = performance.now();
     const before = place.current;
     if (Math.abs(x - before.x) + Math.abs(y - before.y) > still) {
-      const byHand = before.appeared > 0 && now - scrolled < pause;
-      if (byHand) scrolled = now; // it glides on for a while
+      const byHand = before.appeared > 0 && isScrolled();
       place.current = { x, y, moved: byHand ? before.moved : now, appeared: before.appeared || now };
     }
     return now - place.current.moved >= pause;

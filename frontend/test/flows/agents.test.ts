@@ -224,9 +224,13 @@ test("a press that was meant for something else answers no question", async () =
   await page.getByRole("code").filter({ hasText: "rm two" }).waitFor();
   await allow.click({ trial: true });
   await page.keyboard.press("Space"); // to scroll
-  await page.evaluate(() => {
+  await page.mouse.wheel(0, -10);
+  await page.evaluate(async () => {
     const card = document.querySelector<HTMLElement>("[data-asking]")!;
-    card.style.translate = "0 -60px";
+    for (let step = 1; step < 10; step++) {
+      card.style.translate = `0 ${-20 * step}px`;
+      await new Promise((go) => setTimeout(go, 100));
+    }
     card
       .querySelector(":scope > footer button")!
       .dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail: 1 }));
