@@ -16,7 +16,6 @@
 #include "knowledge/news/addresses.h"
 #include "knowledge/news/watched_pages.h"
 #include "net/online.h"
-#include "planning/todos.h"
 #include "runs/continuation.h"
 #include "runs/preparation.h"
 #include "runs/routing.h"

@@ -27,7 +27,7 @@ constexpr std::string_view words_for_people[] = {
     "bellen",  "zadzwo",      "ligar",    "call ",
 };
 
-// Words are inflected at their end: "Novákovi" is Novák.
+// Words are inflected at their end: "Novákové" is Nováková. Of a short one too little would be left.
 std::string_view stem(std::string_view word, std::size_t characters) {
     return base::first_characters(word, characters - 2);
 }

@@ -16,8 +16,8 @@ std::filesystem::path request_folders(const std::filesystem::path& profile);
 // Fails for an id that could lead elsewhere.
 std::filesystem::path request_folder(const std::filesystem::path& profile, std::string_view task);
 
-// A file of this name says that the run has read what is for its agent alone (store/private_answers.h). It
-// outlives the app, as the requests do.
+// A file of this name says that the run has read the person's mail, and its answer is private
+// (store/private_answers.h). It outlives the app, as the requests do.
 inline constexpr const char* private_mark = "private";
 
 // Writes what the agent's tools know of its colleagues, plans, tasks and calendars at this moment. Gives the
