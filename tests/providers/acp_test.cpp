@@ -100,7 +100,7 @@ TEST(AgentProtocol, EachProgramKeepsToItsRightInItsOwnWay) {
         {"codex", Rights::answers, "read-only", {}, {"allow_once", "cancel"}},
         {"gemini", Rights::asks, "default", {"edit", "execute"}, {"proceed_once", "cancel", "cancel"}},
         {"gemini", Rights::files, "default", {"execute"}, {"proceed_once", "proceed_once", "cancel"}},
-        {"opencode", Rights::files, "", {"", "execute"}, {"once", "reject", "reject"}},
+        {"opencode", Rights::files, "tavrel", {"", "execute"}, {"once", "reject", "reject"}},
     };
     for (const auto& [program, right, mode, asked, outcomes] : cases) {
         const Played played = play(program, right);

@@ -57,7 +57,7 @@ constexpr Manner manners[] = {
     {"codex", {"read-only", "read-only", "read-only", "agent-full-access"}, by_marked_input, true},
     // In "plan" it never says that the account is used up.
     {"gemini", {"default", "default", "default", "yolo"}, by_gemini_mark},
-    {"opencode", {}, none},
+    {"opencode", {opencode_agent, opencode_agent, opencode_agent, {}}, none, true},
 };
 
 // A mode that only asks is right for work in a folder, too: what lies inside is allowed without the person.
@@ -81,6 +81,8 @@ std::string choose_mode(const Manner* manner, const Json& session, store::Rights
     const Json& offered = base::array(base::member(session, "modes"), "availableModes");
     const auto place = static_cast<std::size_t>(rights);
     if (manner) {
+        // OpenCode lists its modes elsewhere, and refuses one that is not there.
+        if (offered.empty()) return std::string{manner->modes[place]};
         for (const Json& mode : offered)
             if (base::is_text(mode, "id", manner->modes[place])) return std::string{manner->modes[place]};
     }

@@ -18,6 +18,9 @@ struct Tool {
     std::string name;
 };
 
+// Of OpenCode, made by our settings (program.cpp).
+inline constexpr const char* opencode_agent = "tavrel";
+
 struct Manner {
     std::string_view sign;                          // in the name by which it introduces itself
     std::array<std::string_view, 4> modes;          // for each of its rights; empty: its environment says it

@@ -11,6 +11,7 @@
 #include "platform/folders.h"
 #include "platform/program_home.h"
 #include "providers/acp/acp.h"
+#include "providers/acp/manners.h"
 #include "providers/agent_process.h"
 #include "providers/claude/claude.h"
 #include "providers/codex/permissions.h"
@@ -67,11 +68,13 @@ Json opencode_permissions(const AgentRun& agent) {
     return allowed;
 }
 
-// What the person lets one of its agents do counts more than what they let all do.
+// What the person lets one of its agents do counts more than what they let all do, and they or a plugin can
+// have put another in the place of the usual one. So the session gets an agent that nobody else knows.
 Json opencode_settings(const Json& permissions) {
-    const Json agent = {{"permission", permissions}};
-    return {{"default_agent", "build"},
-            {"agent", {{"build", agent}, {"explore", agent}, {"general", agent}}}};
+    const Json helper = {{"permission", permissions}};
+    Json own = helper;
+    own["mode"] = "primary";
+    return {{"agent", {{acp::opencode_agent, own}, {"explore", helper}, {"general", helper}}}};
 }
 
 // Where Codex can't reach the host of its statistics, it holds the next message up for seconds.
