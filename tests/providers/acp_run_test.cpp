@@ -103,7 +103,7 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     const Json codex = base::read_json(base::text(call["environment"], "CODEX_CONFIG")).value();
     const Json& reach = codex["permissions"][std::string{base::text(codex, "default_permissions")}];
     EXPECT_EQ(reach["filesystem"][":root"], "deny");
-    EXPECT_EQ(codex["features"]["shell_tool"], false);
+    EXPECT_EQ(codex["features"], Json::parse(R"({"hooks":false,"shell_tool":false})"));
 }
 
 // What the person lets their own Claude Code do unasked, and what lies in the project.

@@ -88,7 +88,8 @@ Json codex_settings(const AgentRun& agent) {
     Json settings = as_codex_settings(asks                             ? codex_asks(agent)
                                       : may_change_files(agent.rights) ? codex_changes_folder(agent)
                                                                        : codex_reads_folder(agent));
-    if (!asks) settings["features"] = {{"shell_tool", false}};
+    settings["features"] = {{"hooks", false}};  // the person's own could answer for them
+    if (!asks) settings["features"]["shell_tool"] = false;
     settings.update(no_statistics());
     settings["projects"] = {{agent.folder.string(), {{"trust_level", "untrusted"}}}};
     return settings;

@@ -130,6 +130,7 @@ class Arguments {
         bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
+            if (agent_.rights == store::Rights::asks) disable({"hooks"});  // they could answer for the person
             if (agent_.takes_settings) settle_trust(*agent_.takes_settings);
         } else {
             add({"--ignore-user-config"});
