@@ -66,6 +66,18 @@ TEST(ClaudeEvents, TellThatTheAccountIsUsedUpInWhateverWords) {
     EXPECT_FALSE(is_used_up(500));
 }
 
+TEST(ClaudeEvents, TellThatAMistakeInThePersonsSettingsKeepsItFromWork) {
+    const providers::AgentEvent read = providers::read_claude_event(
+        Json::parse(
+            R"({"type":"system","subtype":"informational","content":"Claude Code is blocking every prompt",
+            "prompt_submit_outcome":{"kind":"no_verdict","no_verdict_kind":"personal_config_refused"}})"),
+        nullptr);
+    platform::Program start{.environment = {{{providers::claude_asks_for_own, "1"}}}};
+    EXPECT_TRUE(providers::ask_less_of_claude(start, read.failure.value()));
+    EXPECT_TRUE(start.environment->empty());
+    EXPECT_FALSE(providers::ask_less_of_claude(start, read.failure.value()));
+}
+
 TEST(ClaudeEvents, KeepThePlanInStep) {
     Json plan =
         read({uses("TaskCreate", {{"subject", "Look\n around"}}), uses("TaskCreate", {{"subject", "Build"}})})

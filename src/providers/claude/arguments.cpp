@@ -296,6 +296,7 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
 }
 
 bool ask_less_of_claude(platform::Program& start, std::string_view failure) {
+    if (failure.starts_with(claude_asks_for_own)) return start.environment->erase(claude_asks_for_own) > 0;
     const auto option = std::ranges::find(start.arguments, distrust);
     if (option == start.arguments.end() || failure.find(distrust) == failure.npos) return false;
     *option = "--setting-sources=user";  // one that doesn't know it takes nothing from the folder

@@ -227,6 +227,11 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         const std::string_view subtype = base::text(event, "subtype");
         if (subtype == "api_retry") read_retry(read, event);
         if (subtype == "background_tasks_changed") read_background(read, event);
+        // With that variable, one mistake in the person's settings keeps it from all work.
+        if (base::is_text(base::member(event, "prompt_submit_outcome"), "no_verdict_kind",
+                          "personal_config_refused"))
+            read.failure =
+                claude_asks_for_own + (": " + base::redacted_summary(base::text(event, "content")));
         if (subtype == "task_started")
             read.started = {.id = std::string{base::text(event, "task_id")},
                             .call = std::string{base::text(event, "tool_use_id")}};
