@@ -1,6 +1,6 @@
 # The standard library doesn't tell the compiler which of its functions take a lock and which give it back. So copies
 # of two of its headers, which do, come before its own. Whoever touches what is guarded (base/guarded.h) without the
-# lock isn't compiled then.
+# lock isn't compiled then. Where a header has another form, the program is built without this check.
 execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -x c++ -M -include mutex /dev/null
                 OUTPUT_VARIABLE used COMMAND_ERROR_IS_FATAL ANY)
 set(takes "__attribute__((acquire_capability(__m)))")
@@ -10,12 +10,16 @@ set(gives "__attribute__((release_capability()))")
 # tell_of_locks(NAME PATTERN REPLACEMENT…): writes the copy of a header with these changes.
 function(tell_of_locks name)
     string(REGEX MATCH "/[^ ]*/${name}" original "${used}")
-    file(READ "${original}" text)
+    if(original)
+        file(READ "${original}" text)
+    endif()
     while(ARGN)
         list(POP_FRONT ARGN pattern told)
         string(REGEX REPLACE "${pattern}" "${told}" changed "${text}")
-        if(changed STREQUAL text)
-            message(FATAL_ERROR "${original} has another form here: ${pattern}")
+        if("${changed}" STREQUAL "${text}")
+            message(WARNING "Locks aren't checked: ${name} has another form here: ${pattern}")
+            set(has_other_form TRUE PARENT_SCOPE)
+            return()
         endif()
         set(text "${changed}")
     endwhile()
@@ -39,5 +43,7 @@ tell_of_locks(bits/unique_lock.h
     "(unique_lock\\(mutex_type& __m,[ \t\n]+const chrono::[a-z_]+<[A-Za-z_]+, [A-Za-z_]+>& [a-z_]+\\))" "\\1 ${takes}"
     "(~unique_lock\\(\\))" "\\1 ${gives}"
     ${own_functions})
-include_directories(BEFORE SYSTEM ${CMAKE_BINARY_DIR}/locks)
-add_compile_options(-Wthread-safety)
+if(NOT has_other_form)
+    include_directories(BEFORE SYSTEM ${CMAKE_BINARY_DIR}/locks)
+    add_compile_options(-Wthread-safety)
+endif()
