@@ -7,6 +7,7 @@ import methods from "../../src/accounts/methods.json";
 import networks from "../../src/promotion/publishing/networks.json";
 import { commands } from "../src/bridge/commands";
 import { NetworkSign } from "../src/parts/NetworkSign";
+import { ownWords } from "../src/parts/problemOf";
 import { allWays } from "../src/views/channels/ways";
 
 const read = (path: string) => readFileSync(`../src/${path}`, "utf8");
@@ -27,8 +28,10 @@ function* needed(): Generator<[what: string, isThere: boolean]> {
     // Mailboxes with a password come from an earlier version.
     yield [`${id} in channels/ways.ts`, id === "email" || allWays().some(({ platforms }) => platforms.includes(id))];
   }
-  for (const kind of [...named(/^ {4}\{"(\w+)",\s/gm, "runs/why_failed.cpp"), "other"])
+  for (const kind of [...named(/^ {4}\{"(\w+)",\s/gm, "runs/why_failed.cpp"), "other"]) {
     yield [`fail-${kind} in localized_texts.inc`, has("base/localized_texts.inc", `fail-${kind}`)];
+    yield [`${kind} in problemOf.ts`, kind in ownWords];
+  }
   for (const [catalogue, server, begin] of [
     ["tools/agents/catalogue.json", "tools/agents/server.cpp", '.tool = "'],
     ["promotion/tools/texts/catalogue.json", "promotion/tools/server.cpp"],

@@ -12,7 +12,7 @@ struct WhyFailed {
     bool is_signed_out = false;
     bool is_limit = false;
 
-    // What the person is told: "long" (too long a request), "limit", "signin", "busy", "network" or "other".
+    // What the person is told: the name of a kind in why_failed.cpp, or "other".
     std::string_view kind;
 };
 WhyFailed why_failed(std::string_view sentence);
