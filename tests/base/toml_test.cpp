@@ -36,8 +36,9 @@ TEST(Toml, ThatIsNoneIsRefused) {
         deep_table += ".a";
     deep_table += "]";
     for (const std::string_view text : std::initializer_list<std::string_view>{
-             "[", "[[a", "a =", "a = -0x_1", "a = \"x", "a = 1 b = 2", "a = 1\na = 2", "a = {b = 1}\na.c = 2",
-             "a = \"\\", "a = \"\\u00", "a = 99999999999999999999", "a = \xff", deep, deep_table})
+             "[\n", "[[a", "a =", "a = -0x_1", "a = \"x", "a = 1 b = 2", "a = 1\na = 2",
+             "a = {b = 1}\na.c = 2", "a = \"\\", "a = \"\\u00", "a = 99999999999999999999", "a = \xff", deep,
+             deep_table})
         EXPECT_FALSE(base::read_toml(text)) << text.substr(0, 40);
 }
 
