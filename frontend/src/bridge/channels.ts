@@ -122,14 +122,12 @@ export const usePromoter = (): Agent | undefined =>
 
 /** Lets this agent alone write for a channel; nobody without one. It works for the channel's project from then on. */
 export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
-  const { agents, projects: all } = workspace.get();
-  const projectId = channel.projectId || (all.length === 1 && all[0]!.id);
-  for (const { id, publishChannels } of agents) {
+  for (const { id, publishChannels } of workspace.get().agents) {
     if (id !== agentId && !publishChannels?.includes(channel.id)) continue;
     await changeAgent(id, (agent) => {
       const others = (agent.publishChannels ?? []).filter((one) => one !== channel.id);
       if (id !== agentId) return { publishChannels: others };
-      return { publishChannels: [...others, channel.id], projects: withProject(agent, projectId || "") };
+      return { publishChannels: [...others, channel.id], projects: withProject(agent, channel.projectId || "") };
     });
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { setWriter } from "./channels";
 import { joinProject } from "./membership";
 import type { Agent, Project } from "./records";
 import { workspace } from "./workspace";
@@ -15,4 +16,17 @@ test("whoever gets work in another project joins it, and still begins in their o
   await joinProject("", "garden");
   const saved = call.mock.calls.map(([, { action, payload }]) => action === "save" && payload.value).filter(Boolean);
   expect(saved).toEqual([{ ...agents[0], projects: ["shop", "garden"] }]);
+});
+
+test("whoever writes for a channel joins its project, and none for a channel without one", async () => {
+  call.mockReset().mockResolvedValue({ lists: {} });
+  workspace.set((now) => ({
+    ...now,
+    agents: [{ id: "ada", name: "Ada" } as Agent],
+    projects: [{ id: "shop" } as Project],
+  }));
+  await setWriter({ id: "news" }, "ada");
+  await setWriter({ id: "offers", projectId: "shop" }, "ada");
+  const saved = call.mock.calls.map(([, { action, payload }]) => action === "save" && payload.value).filter(Boolean);
+  expect(saved.map(({ projects }) => projects)).toEqual([[], ["shop"]]);
 });

@@ -35,6 +35,7 @@ test("somebody without anything connects a channel, and an agent writes for it",
   const channels = records.settings!.filter(({ kind }) => kind === "publish-channel");
   expect(channels).toMatchObject([{ name: "Horák Bakery", enabled: true, mode: "approve" }]);
   expect(records.agents![0].publishChannels).toEqual([channels[0].id]);
+  expect(records.agents![0].projects).toEqual([records.projects![0].id]);
 
   await go("posts");
   await press("Ask Mila for posts");

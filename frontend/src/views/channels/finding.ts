@@ -28,6 +28,8 @@ export interface Found {
   platform: string;
   /** As the service tells it. */
   name: string;
+  /** The user's first project, created while connecting this account. Its writer joins it. */
+  firstProject?: string;
   /** Keeps it; gives what takes posts from now on, or the account with the photos. */
   accept: (privacy?: string) => Promise<Channel | ServiceAccount>;
   refuse: () => Promise<unknown>;
