@@ -257,7 +257,8 @@ test("an idea is written down, rewritten, done, taken back and talked over", asy
   const ideas = page.getByRole("list", { name: "Ideas" });
   await ideas.getByText("A shelf for tins").click();
   await page.keyboard.type(", by the door");
-  await page.keyboard.press("Enter");
+  await page.getByRole("link", { name: /^Plan \d/ }).click();
+  await visit("plan/ideas");
   const row = ideas.getByRole("listitem").filter({ hasText: "A shelf for tins, by the door" });
   await row.getByRole("checkbox", { checked: false }).press(" ");
   await row.getByRole("checkbox", { checked: true }).press("Delete");

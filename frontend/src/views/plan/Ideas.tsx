@@ -1,6 +1,6 @@
 import { Check, Ellipsis, MessageCircle, Plus, Trash2 } from "lucide-react";
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
-import { useDraft } from "../../bridge/drafts";
+import { useDraft, useUnsaved } from "../../bridge/drafts";
 import { useStore } from "../../bridge/store";
 import { useWorkspace } from "../../bridge/workspace";
 import { Button, IconButton } from "../../parts/Button";
@@ -72,11 +72,13 @@ async function remove(idea: Idea) {
 
 /** The idea in its place, to be written anew. Enter or a press elsewhere keeps it, Escape leaves it as it was. */
 function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
-  const [text, setText] = useState(idea.title);
+  const { draft, change, forget } = useUnsaved(`ideas/${idea.id}`, idea, true);
+  const text = draft.title;
   const [problem, setProblem] = useState<unknown>();
   const over = useRef(false);
   const end = () => {
     over.current = true;
+    forget();
     onEnd();
   };
   const save = async () => {
@@ -85,12 +87,15 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
     over.current = true;
     try {
       await rewriteIdea({ id: idea.id, text });
-      onEnd();
+      end();
     } catch (failure) {
       over.current = false;
       setProblem(failure);
     }
   };
+  const leave = useRef(save);
+  leave.current = save;
+  useEffect(() => () => void leave.current(), []); // the dock leads away and leaves the focus in the field
   const press = (event: KeyboardEvent) => {
     event.stopPropagation(); // arrows and Delete mean the text, not the list
     if (event.key === "Escape") end();
@@ -108,7 +113,7 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
         value={text}
         maxLength={longest}
         onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
-        onChange={setText}
+        onChange={(title) => change({ title })}
       />
       {problem !== undefined && <Problem problem={problem} />}
     </div>
