@@ -1,4 +1,4 @@
-import { useReducer } from "react";
+import { useMemo, useReducer } from "react";
 import { changeKept, interfaceState, openKept } from "./interfaceState";
 import { createStore, useStore } from "./store";
 
@@ -32,6 +32,20 @@ export function draftAt(place: string): string {
 export function useDraft(place: string): [text: string, write: WriteText] {
   useStore(begun);
   return [useStore(interfaceState, () => draftAt(place)), writeDraft(place)];
+}
+
+/** What the person has chosen for the text at a place, such as who gets it. It stays as long as the text. */
+export function useChosen<Value extends object>(place: string, name: string, first: Value) {
+  const [kept, keep] = useDraft(`${place}/for/${name}`);
+  const read = (draft: string): Value => (draft ? JSON.parse(draft) : first);
+  const change = (more: Partial<Value>) => keep((draft) => JSON.stringify({ ...read(draft), ...more }));
+  return [useMemo(() => read(kept), [kept]), change] as const;
+}
+
+/** Without a text or file there is no message that could be for somebody or wait: the next one is another. */
+export function dropChosen(place: string) {
+  if (!draftAt(place) && filesIn(draftAt(`${place}/files`)).length === 0)
+    dropDrafts([`${place}/for`, `${place}/after`]);
 }
 
 /** The files beside a text are kept as a draft of their own. */

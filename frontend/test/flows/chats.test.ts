@@ -39,8 +39,30 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   await toBen.waitFor({ state: "detached" });
   refuse();
   await page.getByText("not connected").waitFor();
+  await visit("chat/new/ada");
+  await toBen.waitFor();
   await visit("chat/chat-2");
   await expect.poll(() => chats.count(), { timeout: patience }).toBe(3);
+});
+
+test("a begun message can be sent although its agent and account were deleted meanwhile", async () => {
+  const records = sample(3);
+  records.accounts!.push({ ...records.accounts![0], id: "spare", alias: "Spare" });
+  await open(records);
+  await visit("chat/new");
+  await page.getByRole("radio", { name: "Ben" }).press(" ");
+  await page.getByRole("textbox", { name: "Write to Ben" }).fill("Important words");
+  await page.getByRole("button", { name: /^Model/ }).press("Enter");
+  await page.getByRole("option", { name: "Account default" }).last().click();
+  await page.getByRole("button", { name: "Model Spare" }).waitFor();
+  await visit("plan");
+  records.accounts!.pop();
+  records.agents = records.agents!.filter(({ id }) => id !== "ben");
+  await page.reload();
+  await visit("chat/new");
+  await page.getByRole("radio", { name: "Just an answer", checked: true }).waitFor();
+  await page.getByRole("textbox", { name: "Write what you need" }).press("Enter");
+  await page.getByRole("article").getByText("Important words").waitFor();
 });
 
 test("whoever looks elsewhere while a message is on its way stays there, with what they write on", async () => {

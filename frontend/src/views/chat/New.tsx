@@ -1,5 +1,6 @@
-import { type PointerEvent, useRef, useState } from "react";
+import { type PointerEvent, useRef } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
+import { useChosen } from "../../bridge/drafts";
 import { doesPromotion } from "../../bridge/promotion";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
@@ -14,7 +15,7 @@ import { Face } from "./Face";
 import { Write } from "./Write";
 import css from "./chat.module.css";
 import { organize } from "./organize";
-import { type ChatChoice, openChat, send, useFirstMessage } from "./sending";
+import { type ChatChoice, choiceOf, openChat, send, useFirstMessage } from "./sending";
 import { makeReady } from "./useChat";
 
 interface AgentChoiceProps {
@@ -63,24 +64,29 @@ function AgentChoice({ agents, value, onChange }: AgentChoiceProps) {
 
 export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; projectId?: string }) {
   const agents = useAgentsInOrder();
-  const { projects, known, connected } = useWorkspace(({ projects, accounts }) => ({
+  const { projects, accounts, known, connected } = useWorkspace(({ projects, accounts }) => ({
     projects,
+    accounts,
     known: accounts.length > 0,
     connected: accounts.some(({ status }) => status === "connected"),
   }));
-  const [agentOf, setAgent] = useState(agentId);
-  const [chosen, setProject] = useState(projectId || undefined);
-  const [choice, setChoice] = useState<ChatChoice>({});
+  const [kept, choose] = useChosen("new", `${agentId}/${projectId}`, {
+    agentOf: agentId,
+    chosen: projectId || undefined,
+    choice: {} as ChatChoice,
+  });
   // When the first message is refused, its chat is there already and takes the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const sendFirst = useFirstMessage();
-  const agent = agents.find(({ id }) => id === agentOf);
+  // The draft may name an agent, account or project that has been deleted since.
+  const agent = agents.find(({ id }) => id === kept.agentOf);
+  const agentOf = agent?.id ?? "";
+  const choice = choiceOf({ chatChoice: kept.choice }, accounts);
   // By where the chat begins: whoever chooses another project keeps the agents where they are.
   const knows = (agent: Agent) => agent.projects?.includes(projectId);
   const offered = [...agents.filter(knows), ...agents.filter((agent) => !knows(agent))];
   // An agent begins where it works for the person: that has the files they speak of.
-  const home = projects.find(({ id }) => id === agent?.projects?.[0]);
-  const project = chosen ?? home?.id ?? "";
+  const project = projects.find(({ id }) => id === (kept.chosen ?? agent?.projects?.[0]))?.id ?? "";
   // Whoever works on posts finds the photos of the library, and some accounts were made to look into projects.
   const findsFiles = useWorkspace(
     ({ accounts, settings }) =>
@@ -137,12 +143,14 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     <section className={css.start} onPointerUp={goOn}>
       <Strands />
       <h1>{t("What needs doing?", "Co je potřeba udělat?")}</h1>
-      {agents.length > 0 && <AgentChoice agents={offered} value={agentOf} onChange={setAgent} />}
+      {agents.length > 0 && (
+        <AgentChoice agents={offered} value={agentOf} onChange={(agentOf) => choose({ agentOf })} />
+      )}
       <Write
         place="new"
         agent={agent}
         choice={choice}
-        onChoice={setChoice}
+        onChoice={(choice) => choose({ choice })}
         placeholder={
           agent
             ? t("Write to {0}", "Zpráva pro: {0}", inShort(agent.name))
@@ -165,7 +173,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
           label={t("Project", "Projekt")}
           value={project}
           options={[{ value: "", label: t("None", "Žádný") }, ...projects.map(projectOption)]}
-          onChange={setProject}
+          onChange={(chosen) => choose({ chosen })}
         />
       )}
       {project && !agent && (

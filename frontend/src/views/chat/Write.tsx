@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { draftAt, moveDraft, useDraft } from "../../bridge/drafts";
+import { dropChosen, moveDraft, useDraft } from "../../bridge/drafts";
 import type { Agent } from "../../bridge/records";
 import { createStore, useStore } from "../../bridge/store";
 import { useFileDrop } from "../../bridge/useFileDrop";
@@ -60,10 +60,9 @@ export function Write({
   const sending = useStore(underWay).includes(place);
   const [problem, setProblem] = useState<unknown>();
   const over = useFileDrop(files.add);
-  const team = useTeam(teamPlace);
+  const team = useTeam(teamPlace, place);
   const [after, waitFor] = useDraft(`${place}/after`);
-  // Without a text there is no message that could wait: the next one is another.
-  useEffect(() => () => void (draftAt(place) || waitFor("")), [place]);
+  useEffect(() => () => dropChosen(place), [place]);
   const elsewhere = useWorkElsewhere(agent, place, after);
   const waits = elsewhere !== undefined && after === elsewhere.id;
 
@@ -80,6 +79,7 @@ export function Write({
       files.paths.forEach(files.remove);
       waitFor("");
       if (chat !== place && currentPlace().rest[0] === chat) moveDraft(place, chat);
+      dropChosen(place);
     } catch (failure) {
       (isHere() ? setProblem : report)(failure);
       void files.look();

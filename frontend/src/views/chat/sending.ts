@@ -13,7 +13,10 @@ export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 const none: ChatChoice = {};
 
 /** What the person has chosen for a chat. Without its account nothing of it holds. */
-export function choiceOf(organization: Organization | undefined, accounts: readonly Account[]): ChatChoice {
+export function choiceOf(
+  organization: Pick<Organization, "chatChoice"> | undefined,
+  accounts: readonly Account[],
+): ChatChoice {
   const choice = organization?.chatChoice ?? none;
   const account = accounts.find(({ id }) => id === choice.accountId);
   return choice.accountId && account?.status !== "connected" ? none : choice;

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Refusal } from "../../bridge/call";
+import { useChosen } from "../../bridge/drafts";
 import { listen } from "../../bridge/events";
 import type { Agent } from "../../bridge/records";
 import { isOver } from "../../bridge/runs";
@@ -42,8 +43,9 @@ const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
   ]);
 
 /** A message that goes to a team: who takes part, and what the person has to confirm first. */
-export function useTeam(place: Place | undefined) {
-  const [chosen, choose] = useState<string[]>();
+export function useTeam(place: Place | undefined, draft: string) {
+  const [{ chosen }, keep] = useChosen<{ chosen?: string[] }>(draft, "team", {});
+  const choose = (chosen?: string[]) => keep({ chosen });
   const [routes, setRoutes] = useState<Routes>({});
   const [wish, setWish] = useState<Wish>();
   const [scope, setScope] = useState<Scope>();
