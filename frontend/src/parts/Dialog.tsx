@@ -49,6 +49,7 @@ export function showModal(dialog: HTMLDialogElement): () => void {
   dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();
+    void document.body.offsetHeight; // WebKitGTK gives nothing behind it the focus before the page is laid out anew
     noteClosed();
     queueMicrotask(() => document.activeElement === document.body && opener?.focus());
   };
