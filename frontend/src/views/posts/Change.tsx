@@ -61,10 +61,9 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
   const place = `posts/${post.id}`;
-  const { draft: written, change, forget } = useUnsaved<Written>(place, writtenIn(post));
-  const { text, title, subject, to } = written;
-  const [day, setDay] = useState(today(planned));
-  const [clock, setClock] = useState(clockOf(planned));
+  const first = { ...writtenIn(post), day: today(planned), clock: clockOf(planned) };
+  const { draft: written, change, forget } = useUnsaved(place, first);
+  const { text, title, subject, to, day, clock } = written;
   const [media, setMedia] = useState(() => mediaOf(post));
   // The one in which it was written may be gone.
   const project = useWorkspace(
@@ -80,7 +79,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   // Who sends it by hand approves it there.
   const next = isSentByHand(channel) ? "draft" : "approved";
   const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
-  const hasOtherTime = day !== today(planned) || clock !== clockOf(planned);
+  const hasOtherTime = day !== first.day || clock !== first.clock;
   const draft = { ...post, ...written, media: media.map(({ key, film }) => (film ? `${key}.mp4` : key)) };
   const fault = faultOf(draft, channel);
   const isReady = !fault && isTime(clock);
@@ -193,8 +192,8 @@ function Change({ post, channel, onOpen, onClose }: Props) {
           <Pictures library={library} project={project} media={media} onChange={setMedia} />
           <div role="group" className={css.when} aria-label={t("When", "Kdy")}>
             <strong>{t("When", "Kdy")}</strong>
-            <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={setDay} />
-            <TimeField quiet label={t("Time", "Čas")} value={clock} onChange={setClock} />
+            <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={(day) => change({ day })} />
+            <TimeField quiet label={t("Time", "Čas")} value={clock} onChange={(clock) => change({ clock })} />
           </div>
           {writer && (
             <div>
