@@ -188,10 +188,13 @@ const shortDate = (date: Date, now: Date) =>
     ...(date.getFullYear() === now.getFullYear() ? {} : { year: "numeric" }),
   });
 
+const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
+/** How many midnights lie between. */
+const daysUntil = (date: Date, now: Date) => Math.round((midnight(date) - midnight(now)) / 86_400_000);
+
 /** "today 14:05", "tomorrow 07:00", "Fri 07:00", else the date: for what is still to come. */
 export function formatComing(date: Date, now = new Date()): string {
-  const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
-  const days = Math.round((midnight(date) - midnight(now)) / 86_400_000);
+  const days = daysUntil(date, now);
   const time = formatDate(date, { timeStyle: "short" });
   if (days < 2) return `${formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day")} ${time}`;
   return `${days < 7 ? formatDate(date, { weekday: "long" }) : shortDate(date, now)} ${time}`;
@@ -208,16 +211,16 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   if (past < 60) return relative.format(0, "second");
   if (past < 3600) return relative.format(-Math.floor(past / 60), "minute");
   if (past < 86_400) return relative.format(-Math.floor(past / 3600), "hour");
-  if (past < 7 * 86_400) return relative.format(-Math.floor(past / 86_400), "day");
-  return shortDate(new Date(seconds * 1000), new Date(now * 1000));
+  const [date, today] = [new Date(seconds * 1000), new Date(now * 1000)];
+  const days = daysUntil(date, today);
+  return days > -7 ? relative.format(days, "day") : shortDate(date, today);
 }
 
 /** "today", "tomorrow", "Friday" within a week, else the date. Takes a day such as 2026-11-20. */
 export function formatDay(day: string, now = new Date()): string {
   const [year, month, date] = day.split("-").map(Number) as [number, number, number];
   const then = new Date(year, month - 1, date);
-  const today = new Date(now.getFullYear(), now.getMonth(), now.getDate());
-  const days = Math.round((then.getTime() - today.getTime()) / 86_400_000);
+  const days = daysUntil(then, now);
   if (Math.abs(days) <= 1) return formatOf(Intl.RelativeTimeFormat, { numeric: "auto" }).format(days, "day");
   if (days > 1 && days < 7) return formatDate(then, { weekday: "long" });
   return shortDate(then, now);

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test } from "vitest";
 import { Refusal } from "../bridge/call";
-import { counted, firstLanguage, formatDuration, inShort, localeOf, setLanguage, t } from ".";
+import { counted, firstLanguage, formatAgo, formatDuration, inShort, localeOf, setLanguage, t } from ".";
 import { explain } from "./problems";
 
 afterEach(() => setLanguage("en"));
@@ -98,4 +98,9 @@ test.each([
 test("what is hidden in the words of other programs is called so in every language", async () => {
   await setLanguage("pl");
   expect(explain(new Refusal("File [skryto] is missing"))).toBe("File [ukryto] is missing");
+});
+
+test("only the day before is yesterday, however few hours have passed since the one before that", () => {
+  const at = (day: number, hour: number) => new Date(2026, 10, day, hour).getTime() / 1000;
+  expect([at(15, 9), at(14, 18)].map((then) => formatAgo(then, at(16, 10)))).toEqual(["yesterday", "2 days ago"]);
 });
