@@ -11,7 +11,7 @@ ActiveWork::Entry::~Entry() {
     if (!owner_) return;
     const std::lock_guard held{owner_->mutex_};
     const auto found = owner_->work_.find(key_);
-    // A newer entry of the same key stays.
+    // A newer entry may have taken over the key; it stays.
     if (found != owner_->work_.end() && found->second.source == source_) owner_->work_.erase(found);
 }
 
@@ -51,10 +51,10 @@ bool ActiveWork::stop(std::string_view key, std::string reason) {
         const auto found = work_.find(key);
         if (found == work_.end()) return false;
         source = found->second.source;
-        // The app's end also stops what the person has stopped already.
+        // Keeps the first reason: shutdown also stops work that the user has already stopped.
         if (!source.stop_requested()) found->second.reason = std::move(reason);
     }
-    source.request_stop();  // runs callbacks, so not under the lock
+    source.request_stop();  // runs callbacks, so the lock is released first
     return true;
 }
 

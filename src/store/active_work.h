@@ -12,18 +12,18 @@
 
 namespace store {
 
-// The long work that this process is doing: runs ("run:<task id>"), restores, imports, team runs. It is the
-// only record of which "running" rows are alive. Whoever needs the database too takes its lock first.
+// Registry of the long-running work in this process: runs ("run:<task id>"), restores, imports and team runs.
+// It alone tells which rows with the status "running" are alive. Lock order: the workspace lock comes first.
 class ActiveWork {
   public:
-    // While it lives the work counts as active. It belongs to the thread that does the work.
+    // Marks the work as active for as long as it exists. Owned by the thread that does the work.
     class Entry {
       public:
         Entry(Entry&& other) noexcept;
         ~Entry();
         const std::string& key() const { return key_; }
         std::stop_token stop() const { return source_.get_token(); }
-        std::string stop_reason() const;  // empty while nobody gave one
+        std::string stop_reason() const;  // empty until the work is stopped
 
       private:
         friend class ActiveWork;
@@ -34,12 +34,12 @@ class ActiveWork {
         std::stop_source source_;
     };
 
-    Entry begin(std::string key);                         // replaces an earlier entry of that key
-    std::optional<Entry> try_begin(std::string key);      // nothing while that key is active
-    std::optional<Entry> begin_alone(std::string key);    // nothing while anything at all is
-    bool stop(std::string_view key, std::string reason);  // false: no such work
+    Entry begin(std::string key);                         // replaces an existing entry with this key
+    std::optional<Entry> try_begin(std::string key);      // nullopt while the key is active
+    std::optional<Entry> begin_alone(std::string key);    // nullopt while any work is active
+    bool stop(std::string_view key, std::string reason);  // false if no such work is active
     bool contains(std::string_view key) const;
-    std::vector<std::string> keys(std::string_view prefix = {}) const;  // without the prefix
+    std::vector<std::string> keys(std::string_view prefix = {}) const;  // returned without the prefix
 
   private:
     struct Work {

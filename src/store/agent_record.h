@@ -6,11 +6,11 @@
 
 namespace store {
 
-// The project in which an agent works; empty where it has none.
+// Returns the id of the agent's first project, or an empty string.
 std::string first_project(const Json& agent);
 
-// Whether it works on posts, pictures and videos: as the person has said, else when it may publish anywhere
-// but by mail.
+// Whether the agent works on posts, pictures and videos: its `promotionKit` setting if there is one,
+// otherwise whether it has a publish channel other than a mailbox.
 bool does_promotion(Connection& db, const Json& agent);
 
 }  // namespace store

@@ -18,7 +18,7 @@ namespace store {
 
 namespace {
 
-constexpr int counted_bits = 40;  // of a version: a table's own writes; above them: everything else
+constexpr int counted_bits = 40;  // low bits of a version: the table's own writes; above: everything else
 
 [[noreturn]] void fail() {
     throw Failure{database_failure, database_refused};
@@ -29,7 +29,8 @@ void check(int result) {
 }
 
 thread_local std::string damaged_file;
-constexpr std::string_view workspace_name = "workspace.sqlite3";  // nobody opens a damaged copy to use it
+// The only file whose damage is noted for the next start, since a damaged copy is never used.
+constexpr std::string_view workspace_name = "workspace.sqlite3";
 
 void check(int result, const std::filesystem::path& file) {
     if (result == SQLITE_CORRUPT || result == SQLITE_NOTADB) {
@@ -39,14 +40,14 @@ void check(int result, const std::filesystem::path& file) {
     check(result);
 }
 
-// SQLite gives its other files the rights of this one. A file that exists is not touched: to close it would
-// drop the locks on it.
+// SQLite gives its side files the permissions of this one. An existing file is not opened, because closing it
+// would drop the locks on it.
 void make_private_file(const std::filesystem::path& file) {
     const base::Descriptor made{::open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600)};
 }
 
-// Whoever looked into the file while it could only be read has left an index of its log with the same rights,
-// and nothing could be saved any more.
+// Makes the files of the write-ahead log writable. If somebody opened the workspace while it was read-only,
+// they have the same permissions, and every save would fail.
 void make_log_writable(const std::filesystem::path& file) {
     const auto is_locked = [](const std::string& path) {
         return ::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES;
@@ -86,7 +87,7 @@ Rows::~Rows() {
 }
 
 bool Rows::next() {
-    if (ended_) return false;  // SQLite would begin again
+    if (ended_) return false;  // SQLite would restart the statement
     const int result = sqlite3_step(statement_);
     if (result == SQLITE_ROW) return true;
     ended_ = true;
@@ -100,8 +101,8 @@ std::string_view Rows::text(int column) const {
 }
 
 Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(file) {
-    // Else every allocation of every connection is counted under one lock, and readers on several threads
-    // wait for each other.
+    // Turns off memory statistics: they count every allocation under one global lock, for which readers on
+    // several threads would wait.
     [[maybe_unused]] static const int uncounted = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
     const int access = mode == read_only ? SQLITE_OPEN_READONLY | SQLITE_OPEN_URI
                                          : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
@@ -115,12 +116,12 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
         sqlite3_close_v2(handle_);
         fail();
     }
-    // SQLite opens a file that it may not write to all the same, and every later save would fail.
+    // SQLite opens a write-protected file without an error, and every later save would fail.
     if (mode == read_write && sqlite3_db_readonly(handle_, "main") == 1) {
         sqlite3_close_v2(handle_);
         throw Failure{"The workspace file cannot be written; nothing was changed"};
     }
-    // The workspace has no triggers. Whatever put one into the file does not act through it.
+    // The workspace has no triggers. If somebody adds one to the file, it doesn't run.
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_update_hook(
@@ -132,8 +133,8 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
     sqlite3_set_authorizer(handle_, authorize, this);
 }
 
-// A DELETE without WHERE would empty the table in one go and report no row. To refuse the permission for a
-// deletion makes SQLite take the rows one by one; only for DROP TABLE it means what it says.
+// SQLite empties a table at once for DELETE without WHERE and then reports no rows to the update hook.
+// SQLITE_IGNORE makes it delete row by row instead. For DROP TABLE it would prevent the deletion.
 int Connection::authorize(void* self, int action, const char* table, const char*, const char* database,
                           const char*) {
     std::string& dropped = static_cast<Connection*>(self)->dropped_;
@@ -180,7 +181,7 @@ void Connection::bind(sqlite3_stmt* statement, int position, std::string_view va
 }
 
 void Connection::bind(sqlite3_stmt* statement, int position, Blob value) {
-    // An empty blob is no null.
+    // A null pointer would bind NULL instead of an empty blob.
     const char* const bytes = value.bytes.data() ? value.bytes.data() : "";
     check(sqlite3_bind_blob64(statement, position, bytes, value.bytes.size(), SQLITE_TRANSIENT));
 }
@@ -226,7 +227,7 @@ std::uint64_t Connection::version_of_others() {
 }
 
 std::uint64_t Connection::version(std::string_view table) {
-    const std::uint64_t others = version_of_others();  // may note what was written
+    const std::uint64_t others = version_of_others();  // may call note_write()
     const auto found = written_.find(table);
     return ((others + undone_) << counted_bits) + (found == written_.end() ? 0 : found->second.count);
 }
@@ -245,7 +246,7 @@ void Connection::forget_derived() {
     derived_.clear();
     payloads.clear();
     ++undone_;
-    ++others_;  // what was noted of rows in the connection's memory is of other rows
+    ++others_;  // the record index describes rows of the old contents
 }
 
 Savepoint::Savepoint(Connection& connection, const char* name, Reach reach)
@@ -270,7 +271,7 @@ void Savepoint::release() {
 }
 
 void Savepoint::roll_back() noexcept {
-    // What was derived from the tables meanwhile is not true any more.
+    // Invalidates caches filled from the tables during the transaction.
     if (sqlite3_total_changes64(connection_.handle()) != changes_before_) ++connection_.undone_;
     // Some failures, such as a full disk, have already rolled the whole transaction back.
     if (!connection_.in_transaction()) return;

@@ -17,17 +17,17 @@
 
 namespace store {
 
-// What the user reads for every failure of the database itself.
+// Error message for every failure of the database itself.
 inline constexpr const char* database_failure = "Local database operation failed; data was not reset";
 
-// The name of a table, column or index in a statement, whatever signs it has.
+// Quotes the name of a table, column or index for SQL.
 std::string in_quotes(std::string_view name);
 
 struct Blob {
     std::string_view bytes;
 };
 
-// The rows of a running statement. Texts and bytes are valid until the next row.
+// Result rows of a running statement. Texts and blobs are valid until the next row.
 class Rows {
   public:
     Rows(Rows&& other) noexcept;
@@ -48,8 +48,8 @@ class Rows {
     bool ended_ = false;
 };
 
-// One connection to a database file, for one thread at a time. Statements are prepared once and kept. Every
-// failure of the database is a Failure with the sentence above.
+// A connection to a database file, used by one thread at a time. Caches prepared statements. Database errors
+// are thrown as Failure with `database_failure`.
 class Connection {
   public:
     enum Mode { read_write, read_only };
@@ -57,7 +57,7 @@ class Connection {
     ~Connection();
     Connection(const Connection&) = delete;
 
-    // One statement with its parameters ?1, ?2 …: texts, whole numbers, fractions, Blob, nullptr.
+    // Runs one statement with the parameters ?1, ?2 …: texts, integers, doubles, Blob, nullptr.
     template <class... Values>
     Rows query(std::string_view sql, const Values&... values) LIFETIME_BOUND {
         Rows rows{*this, take(sql)};
@@ -66,7 +66,7 @@ class Connection {
         return rows;
     }
 
-    // The same with texts whose number is not known before.
+    // Like query(), for a number of text parameters that is known only at run time.
     Rows query_with(std::string_view sql, const std::vector<std::string_view>& values) LIFETIME_BOUND {
         Rows rows{*this, take(sql)};
         int position = 0;
@@ -82,36 +82,37 @@ class Connection {
         }
     }
 
-    void script(const char* statements);  // fixed texts only
-    // The last connection to close folds the log into the file. A file that was refused stays as it is.
+    void script(const char* statements);  // constant SQL only
+    // With `keep`, closing the last connection doesn't checkpoint the write-ahead log. For a file that was
+    // refused and has to stay unchanged.
     void keep_log_on_close(bool keep);
     bool in_transaction() const { return sqlite3_get_autocommit(handle_) == 0; }
     std::int64_t changed_rows() const { return sqlite3_changes64(handle_); }
     sqlite3* handle() const { return handle_; }
     const std::filesystem::path& file() const { return file_; }
 
-    // Grows whenever somebody, here or in another process, has written to that table since the last look.
-    // What is derived from a table is cached under it.
+    // Returns a number that grows whenever any connection or process writes to the table. Caches derived from
+    // a table use it as their key.
     std::uint64_t version(std::string_view table);
-    std::uint64_t version_of_others();  // grows with the writes of other connections only
+    std::uint64_t version_of_others();  // counts writes of other connections only
 
-    // The rowids written since `version` was read, some perhaps twice; nothing when they are not known, and
-    // the whole table has to be looked at.
+    // Returns the rowids written since `version`, possibly with duplicates, nullopt if unknown: then the
+    // whole table has to be read.
     static constexpr std::size_t most_rows_known = 8192;
     std::optional<std::vector<std::int64_t>> rows_written_since(std::string_view table,
                                                                 std::uint64_t version);
 
-    // One object of each type that lives with the connection: what is derived from its tables.
+    // Returns the connection's one object of this type, for caches derived from its tables.
     template <class Derived>
     Derived& derived() {
         std::shared_ptr<void>& kept = derived_[typeid(Derived)];
         if (!kept) kept = std::make_shared<Derived>();
         return *static_cast<Derived*>(kept.get());
     }
-    void forget_derived();  // after the file's contents were replaced
+    void forget_derived();  // call after replacing the file's contents
 
     PayloadCache payloads;
-    std::function<void()> search_wanted = [] {};  // tells the indexing thread of new work
+    std::function<void()> search_wanted = [] {};  // wakes the indexing thread
     bool needs_recovery = false;                  // set when a rollback failed
 
   private:
@@ -149,27 +150,27 @@ class Connection {
     using ByText = std::unordered_map<std::string, Value, TextHash, std::equal_to<>>;
     struct Written {
         std::uint64_t count = 0;
-        std::vector<std::int64_t> rows;  // the last of them
+        std::vector<std::int64_t> rows;  // the latest ones
     };
-    ByText<std::vector<sqlite3_stmt*>> idle_;  // prepared and not running, by their text
+    ByText<std::vector<sqlite3_stmt*>> idle_;  // idle prepared statements, by their SQL
     ByText<Written> written_;                  // by table, from the update hook
-    std::string dropped_;                      // the table that a statement being prepared drops
+    std::string dropped_;                      // table dropped by the statement being prepared
     std::uint64_t others_ = 0;                 // writes of other connections
     std::uint64_t undone_ = 0;                 // rollbacks and replaced contents
     std::int64_t data_version_ = 0;
     std::unordered_map<std::type_index, std::shared_ptr<void>> derived_;
 };
 
-// Writes that happen whole or not at all: rolled back unless released. The outermost one takes the write lock
-// at once; a later one could fail when another process has written in between.
+// A group of writes that is rolled back unless released. The outermost one takes the write lock at once:
+// taking it later could fail if another process has written in between.
 class Savepoint {
   public:
-    // What goes only into the connection's own memory takes no lock on the file.
+    // `memory`: writes only to the connection's temporary tables, so the file isn't locked.
     enum Reach { file, memory };
     Savepoint(Connection& connection, const char* name, Reach reach = file);
     ~Savepoint();
     Savepoint(const Savepoint&) = delete;
-    void release();  // a failure rolls back and is told
+    void release();  // throws on failure and rolls back
 
   private:
     void roll_back() noexcept;

@@ -22,7 +22,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Takes the id out of a list of ids. True when it was there.
+// Removes the id from a list. Returns whether it was there.
 bool take_out(Json& record, const char* list, std::string_view id) {
     if (!base::member(record, list).is_array()) return false;
     Json::array_t& ids = record[list].get_ref<Json::array_t&>();
@@ -35,7 +35,7 @@ bool clear(Json& record, const char* member, std::string_view id) {
     return true;
 }
 
-// `change` tells whether it has changed the record.
+// `change` returns whether it changed the record.
 template <class Change>
 void change_agents(Connection& db, Change&& change) {
     for (const Record& record : load_records(db, Table::agents)) {
@@ -72,7 +72,7 @@ void remove_project(Connection& db, std::string_view id) {
     delete_for_person(db, Table::projects, id);
 }
 
-// Others of the same person's were kept back because this one was connected.
+// Frees accounts that were blocked as duplicates of this one.
 void free_duplicates(Connection& db, std::string_view id) {
     for (const Record& record : load_records(db, Table::accounts)) {
         if (!base::is_text(*record, "duplicateOf", id)) continue;
@@ -95,13 +95,13 @@ void remove_account(Connection& db, std::string_view id) {
     delete_for_person(db, Table::accounts, id);
 }
 
-// Each under its account's id, until nobody needs it.
+// Holds the sign-in folders of deleted accounts, by account id, until they are removed.
 fs::path deleted_sign_ins(const fs::path& profile) {
     return profile / "deleted-sign-ins";
 }
 
-// The folder in which an account's own program keeps its sign-in. It goes out of the way, and comes back when
-// the account stays.
+// The folder in which an account's agent program keeps its sign-in. Moved aside, and back again unless
+// leave_aside() is called.
 class SignIn {
   public:
     SignIn(const fs::path& profile, std::string_view account) {
@@ -127,13 +127,13 @@ class SignIn {
 
   private:
     fs::path folder_;
-    fs::path aside_;  // empty when there is nothing to bring back
+    fs::path aside_;  // empty if there is nothing to move back
 };
 
 constexpr const char* is_held_by_work = "Stop or decide this chat's running work before deleting it";
 
-// The teams that were started from the chat. A message that can't be read must not keep it from being
-// deleted.
+// Returns the teams that were started from the chat. Skips unreadable messages, which must not prevent the
+// deletion.
 std::set<std::string> teams_of(Connection& db, std::string_view conversation) {
     std::set<std::string> teams;
     Rows rows = db.query("SELECT payload FROM messages WHERE conversation_id=?1", conversation);
@@ -149,7 +149,7 @@ std::set<std::string> teams_of(Connection& db, std::string_view conversation) {
     return teams;
 }
 
-// Their members worked in chats of their own, which no list shows.
+// Also deletes the hidden chats in which the members worked. Returns the ids of the deleted tasks.
 std::set<std::string> delete_teams(Connection& db, std::string_view conversation) {
     std::set<std::string> deleted;
     for (const std::string& id : teams_of(db, conversation)) {
@@ -168,15 +168,16 @@ std::set<std::string> delete_teams(Connection& db, std::string_view conversation
     return deleted;
 }
 
-// The first message to an imported chat is answered in a new one, which stays with all that was done there.
+// Whether another conversation keeps the task. The first message to an imported chat is answered in a new
+// one.
 bool belongs_to_another(Connection& db, std::string_view task, std::string_view conversation) {
     const Record run = load_record(db, Table::tasks, task);
     const std::string_view own = run ? base::text(*run, "conversationId") : std::string_view{};
     return own != conversation && conversation_exists(db, own);
 }
 
-// A team goes on with the project, agents and accounts that the person has confirmed for it; most of them
-// have no task just now.
+// Whether a running team uses the record. A team keeps the project, agents and accounts that the user
+// confirmed at its start, and most of them have no task at the moment.
 bool is_held_by_team(Connection& db, Table table, std::string_view id) {
     const auto names = [&](const Json& member) {
         const char* const part = table == Table::agents ? "agent" : "account";
@@ -192,8 +193,8 @@ bool is_held_by_team(Connection& db, Table table, std::string_view id) {
         find_records(db, Table::settings, {.kind = "team-run", .statuses = {"running"}}), holds);
 }
 
-// What the app noted of its runs, and its summary, which other agents would go on reading. What agents or the
-// person noted stays.
+// Deletes the app's own notes and summary of the conversation, which other agents would still read. Notes by
+// agents or the user stay.
 void forget_notes_of(Connection& db, std::string_view conversation, const std::set<std::string>& tasks) {
     for (const std::string& id :
          find_ids(db, Table::memory, {.kind = "run-digest", .conversation = conversation}))
@@ -205,8 +206,8 @@ void forget_notes_of(Connection& db, std::string_view conversation, const std::s
 
 struct Kind {
     Table table;
-    std::string_view Choice::*held_by;  // how tasks name it; null: they don't
-    const char* held;                   // what is said while they do
+    std::string_view Choice::*held_by;  // the Choice member that selects tasks using it; null: none do
+    const char* held;                   // error message while tasks use it
     void (*remove)(Connection& db, std::string_view id);
 };
 constexpr const char* record_is_held = "Finish, cancel or reject this record's pending tasks first";

@@ -20,8 +20,8 @@ bool can_shrink(Connection& db) {
     return number_of(db, "auto_vacuum") == incremental;
 }
 
-// Earlier workspaces give nothing back before they were written anew once. Everybody waits for that, so it is
-// not done to very large ones.
+// Rewrites a workspace that was created without incremental vacuum and could not shrink otherwise. Everybody
+// has to wait, so very large files are skipped.
 void write_anew(Connection& db) {
     constexpr std::int64_t most = 512 << 20;
     constexpr std::int64_t worth_waiting = 30 << 20;
@@ -30,12 +30,12 @@ void write_anew(Connection& db) {
     if (free < worth_waiting || size > most || !has_room(db.file(), 2 * static_cast<std::uintmax_t>(size)))
         return;
     db.script("PRAGMA auto_vacuum=INCREMENTAL; VACUUM");
-    // Rows may have other numbers now, and the word index knows texts by what is forgotten here.
+    // VACUUM can change rowids, on which the caches and the word index depend.
     db.forget_derived();
     index_all_later(db);
 }
 
-// False when nothing is left to do.
+// Returns false when nothing is left to do.
 bool give_back_some(Workspace& workspace) {
     constexpr std::string_view some = "PRAGMA main.incremental_vacuum(16)";
     ImportStep step{workspace};
@@ -71,7 +71,7 @@ bool has_database_refused(const std::exception& failure) {
 }
 
 void give_back_room(Workspace& workspace, const std::stop_token& stop) {
-    // An import that is being committed fills the free pages again.
+    // A running import reuses the free pages.
     const std::unique_lock alone{workspace.importing(), std::try_to_lock};
     if (!alone) return;
     clear_abandoned_imports(workspace, stop);

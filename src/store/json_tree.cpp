@@ -12,7 +12,7 @@ Json tree_of(simdjson::dom::element value) {
             return array;
         }
         case Type::OBJECT: {
-            Json::object_t members;  // they are stored in their order
+            Json::object_t members;  // stored in sorted order
             for (const auto& [name, item] : simdjson::dom::object(value))
                 members.emplace_hint(members.end(), name, tree_of(item));
             return members;
@@ -41,7 +41,7 @@ std::optional<Json> read_tree(std::string text) {
     simdjson::dom::parser parser;
     simdjson::dom::element value;
     if (!parser.parse(text.data(), size, false).get(value)) return tree_of(value);
-    // It knows no whole number of more than 64 bits.
+    // simdjson rejects integers of more than 64 bits.
     Json tree = Json::parse(std::string_view{text}.substr(0, size), nullptr, false);
     if (tree.is_discarded()) return std::nullopt;
     return tree;

@@ -8,10 +8,10 @@
 
 namespace store {
 
-// A text that simdjson has read, as a tree: several times faster than to parse it into one.
+// Converts a value parsed by simdjson. Several times faster than parsing the text into a Json directly.
 Json tree_of(simdjson::dom::element value);
 
-// The whole text; nothing when it is no valid JSON. For long texts whose depth is known to be bounded.
+// Parses a whole JSON text, nullopt if it is invalid. For long texts whose depth is known to be limited.
 std::optional<Json> read_tree(std::string text);
 
 }  // namespace store

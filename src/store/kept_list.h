@@ -12,11 +12,11 @@
 
 namespace store {
 
-// Small items of all rows of a table, for whoever would have to open them all otherwise. One that is not
-// wanted is null and left out.
+// Cached list of small items, one for each row of a table, for callers that would otherwise have to open
+// every record. Rows whose item is null are left out.
 template <class Item>
 struct KeptList : RowList<Item> {
-    bool lacks_some = false;  // that cannot be opened
+    bool lacks_some = false;  // some records can't be opened
 };
 template <class Item>
 using ReadItem = std::shared_ptr<const Item> (*)(std::int64_t row, const QuickRecord& record);
@@ -25,7 +25,7 @@ namespace kept {
 
 template <class Item>
 struct State {
-    std::mutex updating;  // taken before the workspace is locked
+    std::mutex updating;  // lock order: before the workspace lock
     std::uint64_t version GUARDED_BY(updating) = 0;
     std::shared_ptr<const KeptList<Item>> list;
 };
@@ -66,14 +66,14 @@ KeptList<Item> read_all(const Workspace& workspace, Table table, ReadItem<Item> 
     return all;
 }
 
-// The sealed records that were written since, or null where they are gone.
+// The sealed records written since `version`, nullopt for deleted ones.
 using Written = std::vector<std::pair<std::int64_t, std::optional<std::string>>>;
 std::optional<Written> written_since(Connection& db, Table table, std::uint64_t version);
 
 }  // namespace kept
 
-// Oldest row first. The first call reads them all, which takes no lock that a writer waits for; later ones
-// read what was written since. Each Item belongs to one table.
+// Returns the items, oldest row first. The first call reads the whole table without blocking writers; later
+// calls read the rows written since. Each Item type belongs to one table.
 template <class Item>
 std::shared_ptr<const KeptList<Item>> kept_list(Workspace& workspace, Table table, ReadItem<Item> read) {
     const auto known = kept::state_of<Item>(*workspace.lock());
@@ -87,8 +87,8 @@ std::shared_ptr<const KeptList<Item>> kept_list(Workspace& workspace, Table tabl
             if (known->list && version == known->version) return known->list;
             if (known->list) written = kept::written_since(*db, table, known->version);
         }
-        if (!written && is_read_now) return known->list;  // somebody writes very much
-        if (!written) {  // what is written while this reads comes in the next round
+        if (!written && is_read_now) return known->list;  // too many writes to keep up with
+        if (!written) {                                   // the next round picks up what is written meanwhile
             known->list = std::make_shared<const KeptList<Item>>(kept::read_all(workspace, table, read));
             known->version = version;
             continue;

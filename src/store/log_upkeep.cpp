@@ -10,14 +10,14 @@ namespace {
 constexpr int worth_folding = 1000;
 constexpr int far_ahead = 4000;
 constexpr int long_log = 8000;
-constexpr std::uintmax_t comfortable = 64 << 20;  // bytes on the disk
+constexpr std::uintmax_t comfortable = 64 << 20;  // free disk space in bytes
 
 }  // namespace
 
 LogUpkeep::LogUpkeep(Connection& writer, base::FairMutex& lock)
     : writer_(writer), lock_(lock), own_(writer.file(), Connection::read_write) {
     own_.keep_log_on_close(true);
-    // A connection that has read nothing yet knows of no log, and folds none without saying so.
+    // A connection that has never read doesn't know about the log and silently skips the checkpoint.
     own_.run("SELECT count(*) FROM sqlite_schema");
     fold_soon_ = background_.when_asked([this](const std::stop_token&) { fold(); });
     sqlite3_wal_hook(
@@ -38,7 +38,7 @@ void LogUpkeep::note_commit(int pages) {
     if (unfolded_pages() >= worth_folding) fold_soon_();
 }
 
-// A log that was folded whole begins anew with the next write, unless somebody still reads from it.
+// After a complete checkpoint, the next write restarts the log, unless somebody still reads from it.
 int LogUpkeep::unfolded_pages() const {
     const int pages = pages_;
     const int folded = folded_;
@@ -46,7 +46,7 @@ int LogUpkeep::unfolded_pages() const {
 }
 
 void LogUpkeep::wait_while_long() {
-    // Until it is folded, the log takes its room twice.
+    // Until a checkpoint, data takes up disk space in both the log and the file.
     const int most = has_room(own_.file(), comfortable) ? far_ahead : worth_folding;
     if (pages_ >= long_log || unfolded_pages() >= most) fold();
 }
@@ -55,8 +55,8 @@ void LogUpkeep::fold() {
     const std::lock_guard held{folding_};
     if (unfolded_pages() < worth_folding) return;
     fold_once();
-    // Whoever writes without pause always leaves a rest, and the log would grow for ever. The rest gets
-    // smaller each time, so that at last the lock is needed for a few pages only.
+    // With continuous writes, a checkpoint never copies everything, and the log would grow forever. Each pass
+    // leaves fewer pages, so that the last one needs the lock only briefly.
     for (int again = 0; again < 3 && pages_ >= long_log && folded_ != pages_; ++again)
         fold_once();
     if (pages_ < long_log || folded_ == pages_) return;
@@ -64,7 +64,7 @@ void LogUpkeep::fold() {
     fold_once();
 }
 
-// Failures, such as a full disk, show in the writer too; the next commit asks again.
+// The writer sees failures such as a full disk, too. The next commit tries again.
 void LogUpkeep::fold_once() {
     int pages = 0;
     int folded = 0;

@@ -9,17 +9,17 @@
 
 namespace store {
 
-// SQLite writes everything into a log first and folds that into the file when it has grown. It would do so
-// inside a commit, while everybody waits for the lock; this does it beside them, on a connection of its own.
+// Runs the checkpoints of the write-ahead log on a separate connection. SQLite would run them inside a
+// commit, while everybody waits for the lock.
 class LogUpkeep {
   public:
-    // `lock` guards the writer.
+    // `lock` guards `writer`.
     LogUpkeep(Connection& writer, base::FairMutex& lock);
     ~LogUpkeep();
     LogUpkeep(const LogUpkeep&) = delete;
 
-    // For who writes very much in short steps, between them and without the lock: waits while the log is far
-    // ahead of the file. What was not synced yet has to be by the next who saves a record.
+    // Waits while the log is far ahead of the file. For bulk writes in short steps: call between the steps,
+    // without the lock. Data that isn't synced by then delays the next save of a record.
     void wait_while_long();
 
   private:
@@ -32,10 +32,10 @@ class LogUpkeep {
     base::FairMutex& lock_;
     Connection own_;
     std::atomic<int> pages_ = 0;   // in the log
-    std::atomic<int> folded_ = 0;  // of them, when somebody last looked
+    std::atomic<int> folded_ = 0;  // pages of it already copied into the file
     std::mutex folding_;
     std::function<void()> fold_soon_;
-    base::Background background_;  // last: it uses what stands above
+    base::Background background_;  // last, since it uses the members above
 };
 
 }  // namespace store

@@ -14,7 +14,7 @@ namespace store {
 
 namespace {
 
-// Without a transaction that holds its view, the copy would begin anew at every write of somebody else.
+// A read transaction. Without it, the copy would start again whenever another connection writes.
 class View {
   public:
     explicit View(Connection& db) : db_(db) {
@@ -28,7 +28,7 @@ class View {
     Connection& db_;
 };
 
-// Triggers and views: a workspace has none, and a copy that has could not be restored.
+// Drops triggers and views. A workspace has none, and a copy with them could not be restored.
 void drop_foreign_parts(Connection& db) {
     std::string script;
     Rows rows = db.query(
@@ -47,7 +47,7 @@ void leave_out_imports(Connection& db) {
     drop_free_pages(db);
 }
 
-// Its end without the last step takes everything back.
+// Deleting it before the last step undoes the copy.
 using Copy = std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)>;
 
 Copy begin_copy(Connection& from, Connection& to) {
@@ -88,8 +88,8 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
     base::Descriptor disk;
     {
         Connection target = or_refuse(say.open, [&] { return Connection{copy, Connection::read_write}; });
-        disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed after the last lock on the file
-        // Whoever asked removes a copy that was not finished.
+        disk.reset(::open(copy.c_str(), O_RDONLY | O_CLOEXEC));  // closed last, as that drops SQLite's locks
+        // No journal and no syncing: the caller deletes an unfinished copy.
         or_refuse(say.open, [&] { target.script("PRAGMA synchronous=OFF; PRAGMA journal_mode=OFF"); });
         Connection source = or_refuse(say.begin, [&] { return Connection{file, Connection::read_only}; });
         const auto write_along = [&] {
@@ -98,7 +98,7 @@ void copy_workspace(const std::filesystem::path& file, const std::filesystem::pa
         };
         copy_contents(source, target, write_along, say);
         or_refuse(say.finish, [&] {
-            // It came as a database with a log, through which all that is left out would pass once more.
+            // The copy is in write-ahead log mode, in which all deletions would pass through the log.
             target.script("PRAGMA journal_mode=DELETE; PRAGMA journal_mode=OFF");
             drop_foreign_parts(target);
             leave_out_imports(target);

@@ -4,7 +4,7 @@
 
 namespace store {
 
-// What the person reads when a part of a copy fails; null: what the database says.
+// Error messages for the phases of a copy; null: that of the database.
 struct CopyRefusals {
     const char* open = nullptr;
     const char* begin = nullptr;
@@ -12,14 +12,14 @@ struct CopyRefusals {
     const char* finish = nullptr;
 };
 
-// SQLite's online copy, in steps short enough that nobody who works with either database waits: `to` gets
-// all that `from` held at one moment. It changes whole with the last step, or not at all when something fails
-// before, `before_step` included.
+// Copies everything that `from` contains at one moment, in steps short enough that nobody who uses either
+// database has to wait. `to` changes with the last step only. If something fails before, including
+// `before_step`, it stays as it was.
 void copy_contents(
     Connection& from, Connection& to, const std::function<void()>& before_step = [] {},
     const CopyRefusals& say = {});
 
-// copy_workspace() that can be ended by a failure before each step.
+// Like copy_workspace() in workspace.h, but `before_step` can throw to cancel the copy.
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy,
                     const std::function<void()>& before_step, const CopyRefusals& say = {});
 

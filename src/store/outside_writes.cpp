@@ -36,7 +36,7 @@ void tell(Connection& db, Json rows, std::int64_t count) {
         record_id, Blob{seal_payload(told)});
 }
 
-// Other databases have no such record.
+// Only workspaces have such a record.
 bool is_workspace(Connection& db) {
     return db.query("SELECT 1 FROM temp.sqlite_master WHERE name='record_index'").next();
 }
@@ -56,7 +56,7 @@ void note_told_write(Connection& db, Table table, std::int64_t row) {
     tell(db, std::move(rows), count_in(told) + 1);
 }
 
-// A number without its row is a gap that whoever reads notices.
+// Counts a write without listing its row. Readers notice the gap.
 void note_untold_write(Connection& db) {
     if (db.derived<Telling>().is_on) tell(db, Json::array(), count_in(load_told(db)) + 1);
 }
@@ -73,7 +73,7 @@ bool take_told_writes(Connection& db, const std::function<void(const ToldWrite& 
     const std::int64_t count = count_in(told);
     const std::optional<std::int64_t> before = std::exchange(known.count, count);
     const Json& rows = base::array(told, "rows");
-    const std::int64_t first = count - std::ssize(rows);  // before those that are named
+    const std::int64_t first = count - std::ssize(rows);  // number of the last write before the listed ones
     if (!before || *before == count || *before < first || known.writes.size() > most_kept) {
         known.writes.clear();
         return false;

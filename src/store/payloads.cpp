@@ -20,7 +20,7 @@ std::string key_of(std::string_view table, std::string_view id) {
     return key;
 }
 
-// A piece of memory of its own, with what the allocator adds.
+// Size of a heap allocation, including the allocator's overhead.
 constexpr std::size_t piece(std::size_t bytes) {
     return (bytes + 8 + 15) / 16 * 16;
 }
@@ -30,7 +30,7 @@ std::size_t memory_beside(const std::string& text) {
     return is_inside ? 0 : piece(text.capacity() + 1);
 }
 
-// What the value refers to; it lies itself in whoever holds it.
+// Heap memory to which the value refers, without the value itself.
 std::size_t memory_beside(const Json& value) {
     if (value.is_string()) {
         const auto& text = value.get_ref<const std::string&>();
@@ -44,7 +44,7 @@ std::size_t memory_beside(const Json& value) {
         return bytes;
     }
     if (!value.is_object()) return 0;
-    constexpr std::size_t links = 32;  // of a node in the tree of members
+    constexpr std::size_t links = 32;  // overhead of a map node
     const auto& members = value.get_ref<const Json::object_t&>();
     std::size_t bytes = piece(sizeof members);
     for (const auto& [name, member] : members)
@@ -63,7 +63,7 @@ Record open_or_leave(std::string_view sealed) {
 }  // namespace
 
 std::string seal_payload(const Json& value) {
-    // What is nested deeper could never be read again.
+    // JSON with more levels could not be read again.
     if (base::is_deeper_than(value, base::max_json_depth)) throw Failure{"Invalid data"};
     return platform::seal(base::write_json(value));
 }

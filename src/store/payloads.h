@@ -12,15 +12,15 @@
 
 namespace store {
 
-// A stored record. Shared and never changed, so that lists can be filtered and written out without the lock.
+// A stored record. Shared and immutable, so that lists can be filtered and serialized without the lock.
 using Record = std::shared_ptr<const Json>;
 
 // Every payload column holds a record's JSON text, sealed for the user.
 std::string seal_payload(const Json& value);
 Json open_payload(std::string_view sealed);
 
-// Tells whether a stored payload has changed, without opening it: every sealing begins with fresh random
-// bytes.
+// Returns a value that changes whenever the payload is written, without opening it: every sealing begins with
+// fresh random bytes.
 std::uint64_t payload_digest(std::string_view sealed);
 
 struct StoredPayload {
@@ -28,18 +28,18 @@ struct StoredPayload {
     std::string sealed;
 };
 
-// About as many bytes as the value takes in memory: several times its text where it has many small members.
+// Estimates the memory that the value takes, several times the size of its text if it has many small members.
 std::size_t memory_of(const Json& value);
 
-// Opened payloads by table and id, each with the digest of the stored bytes that it was opened from: whoever
-// writes has nothing to do here. What was longest unused goes first.
+// Least-recently-used cache of opened payloads, by table and id. Each entry has the digest of its sealed
+// bytes, so writers need not update the cache.
 class PayloadCache {
   public:
     explicit PayloadCache(std::size_t most_bytes = 64 << 20) : most_(most_bytes) {}
 
     Record open(std::string_view table, std::string_view id, std::string_view sealed);
 
-    // On all processors where that is worth it. What cannot be opened is null.
+    // Opens payloads, in parallel if that is worthwhile. Those that can't be opened are null.
     std::vector<Record> open_all(std::string_view table, const std::vector<StoredPayload>& payloads);
 
     void forget(std::string_view table, std::string_view id);
@@ -58,7 +58,7 @@ class PayloadCache {
     void keep(std::string key, std::string_view sealed, const Record& record);
     void drop(Place entry);
 
-    std::list<Entry> entries_;  // the last used first
+    std::list<Entry> entries_;  // most recently used first
     std::unordered_map<std::string_view, Place> places_;
     std::size_t bytes_ = 0;
     std::size_t most_;

@@ -5,16 +5,17 @@
 #include "base/json.h"
 #include "store/task_members.h"
 
-// What an agent has made of the person's mail, or of GitHub data that they approved for it, stays in its
-// chat: the person has chosen who reads it. Tasks, plans and boards are shared, whatever was read before.
+// Answers that an agent derives from the user's mail, or from GitHub data approved for that agent, stay in
+// their chat, because the user has chosen who reads them. Tasks, plans and boards are always shared.
 namespace store {
 
 inline constexpr std::string_view private_answer = "(private; it stands in its chat)";
 
-// In the facts of a message, or an entry of the shared memory. Any text there counts.
+// Member that marks the metadata of a message or an entry of the shared memory as private. Any text in it
+// counts.
 inline constexpr const char* only_for = "onlyFor";
 
-// Marks what holds an answer of the task, where that is private.
+// Marks a record that contains the task's answer as private if the task is.
 inline void keep_private(Json& record, const Json& task) {
     if (base::flag(task, task::is_private)) record[only_for] = "its chat";
 }

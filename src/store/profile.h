@@ -9,7 +9,7 @@
 
 namespace store {
 
-// What nearly every subsystem works with: the user's open workspace and the ways to reach the person.
+// Context of most subsystems: the user's open workspace, the active work, and the ways to reach the user.
 struct Profile {
     std::filesystem::path folder;
     Workspace& workspace;

@@ -19,7 +19,7 @@ bool is_slug(std::string_view text) {
     return true;
 }
 
-// Of its name's letters and digits, or of its id.
+// Returns a slug of the letters and digits in the project's name, or in its id.
 std::string slug_of_name(const Json& project) {
     const std::string_view id = base::text(project, "id");
     const std::string name = base::lower(base::text(project, "name", id));
@@ -41,7 +41,7 @@ std::string slug_of_name(const Json& project) {
 
 std::string new_work_slug(const Json& project, std::string_view id) {
     const std::string ending = "-" + base::sha256_hex(id).substr(0, 12);
-    // A folder's name has 255 bytes, and others put something before or behind it.
+    // A folder's name may have 255 bytes, and other code adds a prefix or suffix.
     constexpr std::size_t most = 200;
     std::string slug{base::first_bytes(slug_of_name(project), most - ending.size())};
     if (slug.ends_with('-')) slug.pop_back();

@@ -8,9 +8,9 @@ namespace store {
 
 namespace {
 
-// A task with more than one mark has the purpose that comes first.
+// If a task has several marks, the first row applies.
 constexpr Purpose purposes[] = {
-    // The summary of a conversation, for the shared memory.
+    // Summarizes a conversation for the shared memory.
     {.mark = "memorySummary",
      .is_chat = false,
      .answers_in_chat = false,
@@ -22,7 +22,7 @@ constexpr Purpose purposes[] = {
      .is_work = false,
      .automatic = "summaries",
      .chat = Purpose::nobodys},
-    // An advisor's look at another run's answer.
+    // Reviews another run's answer as an advisor.
     {.mark = "reviewOf",
      .is_chat = false,
      .goes_on = false,
@@ -31,22 +31,22 @@ constexpr Purpose purposes[] = {
      .is_work = false,
      .automatic = "reviews",
      .chat = Purpose::nobodys},
-    // One member's part of a team's work.
+    // Does one member's part of a team's work.
     {.mark = "teamStage",
      .goes_on = false,
      .is_part = true,
      .backups = "teamBackups",
      .chat = Purpose::nobodys},
-    // What one agent asks of another, and the answer to that.
+    // A question from one agent to another, and its answer.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
     {.mark = "askedBy", .starts_unasked = false},
-    // One step of a workflow, which tells the person itself how it goes. One that began by itself fills no
-    // list of chats.
+    // A step of a workflow, which notifies the user itself. Steps of a workflow that started automatically
+    // are not in the list of chats.
     {.mark = "workflowByItself", .is_announced = false, .chat = Purpose::reports},
     {.mark = "workflowRunId", .is_announced = false},
-    // A regular check that found nothing new.
+    // A scheduled check without news.
     {.mark = "quiet", .is_followed_up = false, .is_announced = false, .chat = Purpose::reports},
-    // What a schedule has started.
+    // A run started by a schedule.
     {.mark = "scheduleId", .chat = Purpose::reports},
 };
 

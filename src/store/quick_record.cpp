@@ -12,8 +12,8 @@ namespace store {
 
 namespace {
 
-// The one that the next record on this thread takes. What is read belongs to its parser, and whoever looks
-// into a record may well open another one meanwhile.
+// The parser for the next record on this thread. Parsed data belongs to its parser, and another record may be
+// opened while one is in use, so every record needs its own.
 thread_local std::unique_ptr<simdjson::dom::parser> idle;
 
 std::unique_ptr<simdjson::dom::parser> take_parser() {
@@ -30,7 +30,8 @@ QuickRecord::QuickRecord(std::string_view sealed)
     is_object_ = !value_.get_object().get(record_);
 }
 
-// The parser keeps ten times the size of the largest text that it has read.
+// Keeps the parser for reuse unless it is large. It holds ten times the size of the largest text it has
+// parsed.
 QuickRecord::~QuickRecord() {
     constexpr std::size_t worth_keeping = 256 << 10;
     if (parser_->capacity() <= worth_keeping) idle = std::move(parser_);

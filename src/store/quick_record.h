@@ -9,23 +9,23 @@
 
 namespace store {
 
-// Single members of a sealed record, read without building a tree of it: several times faster where many
-// records are looked through. What it hands out ends with it.
+// Reads single members of a sealed record without building a JSON tree. Several times faster for searching
+// many records. Returned texts are valid as long as the object.
 class QuickRecord {
   public:
-    explicit QuickRecord(std::string_view sealed);  // fails as open_payload() does
+    explicit QuickRecord(std::string_view sealed);  // fails like open_payload()
     ~QuickRecord();
     QuickRecord(const QuickRecord&) = delete;
-    Json tree() const;                                                             // all of it
-    std::string_view text(std::string_view member) const;                          // empty when it is no text
-    std::string_view text(std::string_view member, std::string_view inner) const;  // of an object in it
-    double seconds(std::string_view member) const;  // a time, as json_seconds() reads it
-    Json value(std::string_view member) const;      // as a tree; null when it is missing
+    Json tree() const;                                                             // the whole record
+    std::string_view text(std::string_view member) const;                          // empty if not a string
+    std::string_view text(std::string_view member, std::string_view inner) const;  // of a nested object
+    double seconds(std::string_view member) const;  // a time, parsed by json_seconds()
+    Json value(std::string_view member) const;      // null if missing
     bool flag(std::string_view member) const;       // false unless it is true
-    bool has_items(std::string_view member) const;  // whether it is a list with something in it
-    // The items of a list in their places; what is no text is empty there.
+    bool has_items(std::string_view member) const;  // whether it is a non-empty array
+    // Returns the items of an array in order, with an empty text for each item that is not a string.
     std::vector<std::string_view> texts(std::string_view member) const;
-    Json without(std::span<const std::string_view> members) const;  // the rest of the record, as a tree
+    Json without(std::span<const std::string_view> members) const;  // the other members
 
   private:
     std::string json_;

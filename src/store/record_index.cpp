@@ -58,7 +58,7 @@ struct TimeMember {
 constexpr TimeMember time_members[] = {
     {"createdAt", &Known::created}, {"at", &Known::at}, {"finishedAt", &Known::finished}};
 
-// A record that is being written, read as a QuickRecord is.
+// Gives a record that is being written the interface of QuickRecord.
 struct OpenRecord {
     const Json& record;
     std::string_view text(std::string_view member) const { return base::text(record, member); }
@@ -72,7 +72,7 @@ Known read_known(const AnyRecord& record) {
     Known known;
     for (const auto& [name, place] : text_members)
         known.*place = record.text(name);
-    if (known.task.empty()) known.task = record.text("teamRunId");  // a member's task is part of that work
+    if (known.task.empty()) known.task = record.text("teamRunId");  // a member's task is part of the team run
     for (const auto& [name, place] : time_members)
         known.*place = static_cast<std::int64_t>(record.seconds(name));
     known.is_hidden = is_hidden_run(record);
@@ -117,7 +117,7 @@ Found read_rows(Connection& db, Table table, std::int64_t first, std::int64_t la
     return found;
 }
 
-// It has no statistics, so SQLite would rather walk all records of a table.
+// Names the index to use: without statistics, SQLite would read all records of the table.
 std::string_view index_for(const Choice& choice) {
     if (!choice.conversation.empty()) return " INDEXED BY record_conversation";
     const bool are_few = !choice.statuses.empty() && std::ranges::count(choice.statuses, "completed") == 0;
@@ -139,7 +139,7 @@ void open_record_index(Connection& db) {
         "CREATE TABLE temp.indexed_tables(place INTEGER PRIMARY KEY,others INTEGER,told INTEGER);");
 }
 
-// The mark stands in the same memory as the index, so that a rollback takes both back.
+// The list of indexed tables is in the same temporary database as the index, so that a rollback reverts both.
 void fill_record_index(Connection& db, Table table) {
     const auto others = static_cast<std::int64_t>(db.version_of_others());
     const std::int64_t told = told_writes(db);
@@ -226,7 +226,7 @@ Selection select_records(Connection& db, Table table, const Choice& choice) {
         return selection;
     }
     fill_record_index(db, table);
-    // CROSS JOIN keeps SQLite from walking the records themselves.
+    // CROSS JOIN makes SQLite read the index first, not the records.
     sql = " FROM temp.record_index r" + std::string{index_for(choice)} + " CROSS JOIN " + records +
           " ON t.rowid=r.row" + sql + " AND r.place=" + std::to_string(static_cast<int>(table)) +
           " ORDER BY r.row";

@@ -4,20 +4,20 @@
 
 namespace store {
 
-// What is known of every record without opening it, in a table that lives in the connection's memory. It is
-// filled for a table when somebody first asks for it, and the record writer keeps it in step.
-void open_record_index(Connection& db);  // once for each connection
+// Index of record members that can be queried without opening records, in a temporary table of the
+// connection. A table is indexed when first needed; after that, every write updates the index.
+void open_record_index(Connection& db);  // once per connection
 
-void fill_record_index(Connection& db, Table table);  // unless it is filled
+void fill_record_index(Connection& db, Table table);  // no-op if up to date
 
 void note_record(Connection& db, Table table, std::int64_t row, const Json& record);
 void forget_record(Connection& db, Table table, std::int64_t row, std::string_view id);
 
-// The ids of the records that were deleted since `version` of the table was read, as far back as the rows
-// that were written are known (Connection::rows_written_since).
+// Returns the ids of records deleted since `version` of the table, as far back as the written rows are known
+// (Connection::rows_written_since).
 std::vector<std::string> deleted_since(Connection& db, Table table, std::uint64_t version);
 
-// The rest of a statement over `record_index r` and `records t` that selects the chosen rows, with its texts.
+// The end of a SELECT over `record_index r` and `records t` that selects the chosen rows, and its parameters.
 struct Selection {
     std::string sql;
     std::vector<std::string> values;

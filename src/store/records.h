@@ -8,7 +8,7 @@
 
 namespace store {
 
-// The tables whose rows are an id and a sealed JSON object.
+// Tables whose rows consist of an id and a sealed JSON object.
 enum class Table {
     providers,
     accounts,
@@ -29,42 +29,43 @@ enum class Table {
 inline constexpr int table_count = 15;
 const char* name_of(Table table);
 
-// What cannot be opened is left out and noted (store/unreadable.h): it stops nobody who only reads.
+// Records that can't be opened are skipped and noted (store/unreadable.h), so that they don't block readers.
 Record load_record(Connection& db, Table table, std::string_view id);  // null when there is none
 Record load_row(Connection& db, Table table, std::int64_t row);
 std::vector<Record> load_records(Connection& db, Table table);  // all, oldest row first
 
-// Fails when the record cannot be opened. For whoever changes it or needs exactly this one, and wherever
-// "there is none" would open, send, repeat or remove something, or lead to another folder.
+// Fails if the record can't be opened. Use it to change the record, and wherever treating it as missing would
+// open, send, repeat or delete something, or lead to another folder.
 Record load_needed(Connection& db, Table table, std::string_view id);
 
-Record load_if_sound(Connection& db, Table table, std::string_view id);  // the file itself may be damaged
+Record load_if_sound(Connection& db, Table table, std::string_view id);  // also null if the file is damaged
 bool has_record(Connection& db, Table table, std::string_view id);
 
-// Writes the record under its `id`; a record that exists keeps its place. Neither touches what cannot be
+// Writes the record under its `id`; an existing one keeps its row. Both fail for records that can't be
 // opened.
 void save_record(Connection& db, Table table, const Json& record);
 void delete_record(Connection& db, Table table, std::string_view id);
 
-// These do: for what the app finds out anew by itself, and for what the person deletes.
+// Like save_record() and delete_record(), but also for records that can't be opened. For data that the app
+// can find out again, and for deletions by the user.
 void save_anew(Connection& db, Table table, const Json& record);
 void delete_for_person(Connection& db, Table table, std::string_view id);
 
-// Which records to open. Rows are chosen by what the record index knows, without opening a payload; what is
-// left empty does not matter. Oldest row first.
+// Selects records by the record index, without opening payloads. Empty members match everything. Results are
+// in the order of their rows, oldest first.
 struct Choice {
     std::string_view id_prefix;
     std::string_view kind;
-    std::vector<std::string_view> statuses;  // any of them
-    std::string_view conversation;           // the record's `conversationId`, and so on
-    std::string_view context;                // `contextConversationId`: whose messages a task was given
+    std::vector<std::string_view> statuses;  // one of them
+    std::string_view conversation;           // `conversationId`, and likewise below
+    std::string_view context;  // `contextConversationId`: the chat whose messages the task received
     std::string_view agent;
     std::string_view project;
     bool without_project = false;
     std::string_view account;
     std::string_view task;
-    std::int64_t since = 0;     // seconds: `createdAt`, or `at` where a record has none
-    bool is_undecided = false;  // a run whose changes wait for the person's word
+    std::int64_t since = 0;     // in seconds; `createdAt`, or `at` if that is missing
+    bool is_undecided = false;  // its changes wait for the user's decision
 };
 std::vector<Record> find_records(Connection& db, Table table, const Choice& choice);
 std::vector<std::string> find_ids(Connection& db, Table table, const Choice& choice);

@@ -2,14 +2,14 @@
 
 #include "base/json.h"
 
-// What an agent may do, for one run or always. Records say it in words, which are read here alone.
+// Permissions of an agent, in general or for one run. Only these functions interpret the words in records.
 namespace store {
 
-// With each it may do more than with the one before.
+// Each level includes the ones before it.
 enum class Rights {
     answers,  // and reads what it was given
     files,    // changes files in its folder
-    asks,     // does anything else once the person has said yes
+    asks,     // does anything else after the user's approval
     everything
 };
 inline bool may_change_files(Rights rights) {
@@ -19,16 +19,16 @@ inline bool may_leave_its_folder(Rights rights) {
     return rights >= Rights::asks;
 }
 
-// A word that nobody knows gives no right to an agent, and lets a run that may work ask before each step.
+// An unknown word gives an agent no permissions. A run that may work asks before each step then.
 Rights rights_of_agent(const Json& agent);
 Rights rights_of_run(const Json& task);
 
-// What a run without such rights gets: a look into its project's folder, or only what it is sent.
+// Access of a run without those permissions: it reads the project's folder, or only what it is sent.
 bool reads_project(const Json& task);
 bool only_answers(const Json& task);
 
-// The words themselves, for whoever writes a record.
+// Return the words for a record.
 std::string_view word_of_agent(Rights rights);
-std::string_view word_of_run(Rights rights);  // that may work
+std::string_view word_of_run(Rights rights);  // for a run that may work
 
 }  // namespace store

@@ -10,12 +10,12 @@
 
 namespace store {
 
-// Items made from the rows of a table, oldest row first. Shared and never changed: who reads a list keeps it
-// while newer ones are made.
+// Items made from the rows of a table, oldest row first. Shared and immutable: readers keep their list while
+// newer ones are made.
 template <class Item>
 using RowList = std::vector<std::shared_ptr<const Item>>;  // each Item has a `row`
 
-// Puts the item of that row in its place; null takes it out.
+// Sets the item of a row; null removes it.
 template <class Item>
 void set_row(RowList<Item>& list, std::int64_t row, std::shared_ptr<const Item> item) {
     const auto at = std::lower_bound(list.begin(), list.end(), row,
@@ -30,13 +30,14 @@ void set_row(RowList<Item>& list, std::int64_t row, std::shared_ptr<const Item> 
     }
 }
 
-using ChangedRows = std::optional<std::vector<std::int64_t>>;  // nothing: not known, look at all
+using ChangedRows = std::optional<std::vector<std::int64_t>>;  // nullopt: unknown, read the whole table
 
-// The list after these rows were written. `read` makes the items of a range of rows, both ends included.
+// Returns the list with the changes in these rows. `read` returns the items of a range of rows, both ends
+// included.
 template <class Item, class Read>
 std::shared_ptr<const RowList<Item>> updated(const std::shared_ptr<const RowList<Item>>& list,
                                              const ChangedRows& changed, Read&& read) {
-    constexpr std::size_t worth_it = 1000;  // beyond it, reading everything is as quick
+    constexpr std::size_t worth_it = 1000;  // beyond it, reading everything is as fast
     using Limits = std::numeric_limits<std::int64_t>;
     if (!list || !changed || changed->size() > worth_it)
         return std::make_shared<const RowList<Item>>(read(Limits::min(), Limits::max()));

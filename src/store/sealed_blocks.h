@@ -10,17 +10,17 @@ namespace store {
 
 using Block = std::array<char, 4096>;
 
-// A file of blocks that are sealed for the user, each together with its place. One that holds something
-// never changes any more.
+// A file of blocks sealed for the user, each together with its position. A file that has contents is never
+// changed.
 class SealedBlocks {
   public:
-    explicit SealedBlocks(const std::filesystem::path& file);  // holds nothing where there is none
+    explicit SealedBlocks(const std::filesystem::path& file);  // empty if the file is missing
     bool is_new() const { return is_new_; }
     std::size_t count() const { return count_; }
-    // False when it can't be done, also for a block that is damaged, of another user or another place.
+    // Return false on failure, also for a block that is damaged, sealed for another user or moved.
     bool read(std::size_t number, Block& block) const;
     bool write(std::size_t number, const Block& block);
-    bool are_sound(const std::stop_token& stop) const;  // opens all of them
+    bool are_sound(const std::stop_token& stop) const;  // opens all blocks
 
   private:
     base::Descriptor file_;

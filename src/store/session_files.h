@@ -8,20 +8,20 @@
 
 namespace store {
 
-// Agent programs log each session in a file that is named after it: "ID.jsonl", and "ID.jsonl.sealed" once it
-// was put away. Codex writes more before the id.
+// Agent programs write a log for each session, named "ID.jsonl", or "ID.jsonl.sealed" once it is archived.
+// Codex puts a prefix before the id.
 inline constexpr std::string_view put_away_ending = ".sealed";
 
 enum class SessionKind { codex, other };
 bool is_file_of_session(std::string_view file_name, std::string_view session, SessionKind kind);
 
-// The id at the end of such a name.
+// Returns the session id at the end of such a name.
 std::optional<std::string> session_in(std::string_view file_name);
 
-// A log that nobody has written to for three hours. Links are none.
+// Whether this is a log that nobody has written to for three hours. Symlinks don't count.
 bool is_stale_session_file(const std::filesystem::path& file, std::int64_t now);
 
-// The folder that Claude Code keeps beside a session's log.
+// Returns the folder that Claude Code keeps beside a session's log.
 std::filesystem::path folder_of_session_file(std::filesystem::path file);
 
 }  // namespace store

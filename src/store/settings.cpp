@@ -14,7 +14,7 @@ std::string interface_language(Connection& db) {
         const std::string_view language = chosen ? base::text(*chosen, "language") : "";
         if (base::is_language(language)) return std::string{language};
     } catch (const Failure&) {
-        // Whoever asks has something more important to say.
+        // The caller has a more important error to report.
     }
     return "en";
 }

@@ -6,11 +6,11 @@
 
 namespace store {
 
-// The chosen language of the interface, "en" where none is chosen.
+// Returns the language of the interface, "en" by default.
 std::string interface_language(Connection& db);
 
-// Copies the front end's state of this machine into the settings, so that a backup made next carries it.
-// Never fails; what cannot be read leaves the last copy.
+// Copies the front end's local state into the settings, so that the next backup includes it. Never fails: if
+// the state can't be read, the previous copy stays.
 void keep_local_state(Connection& db);
 
 }  // namespace store

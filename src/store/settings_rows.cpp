@@ -42,7 +42,7 @@ bool holds_secret(const Json& value) {
     });
 }
 
-// A row that could be of two kinds shows only what both let be seen.
+// If several entries match a row, only what all of them allow is shown.
 Record seen(const Record& row, View (*view_of)(const SettingsRow& entry)) {
     Record shown = row;
     bool is_known = false;
@@ -52,7 +52,7 @@ Record seen(const Record& row, View (*view_of)(const SettingsRow& entry)) {
         if (const View view = view_of(entry)) shown = view(shown);
         if (!shown) return nullptr;
     }
-    // Nobody has said yet how the secret of such a row is shown.
+    // No entry defines how to show this secret.
     if (!is_known && holds_secret(*row)) return nullptr;
     return shown;
 }

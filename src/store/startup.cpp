@@ -34,7 +34,7 @@ bool conversation_uses(Connection& db, std::string_view account) {
         try {
             if (base::is_text(open_payload(rows.text(0)), "accountId", account)) return true;
         } catch (const Failure&) {
-            // A conversation that cannot be read names no account.
+            // An unreadable conversation doesn't count as using the account.
         }
     }
     return false;
@@ -47,7 +47,7 @@ bool is_account_used(Connection& db, std::string_view account) {
     return conversation_uses(db, account);
 }
 
-// Early workspaces began with two accounts that stood for nothing yet.
+// Migration: removes two placeholder accounts of early workspaces.
 void drop_placeholder_accounts(Connection& db) {
     constexpr const char* done = "placeholder-accounts-dropped";
     if (has_record(db, Table::settings, done)) return;
@@ -63,7 +63,7 @@ bool is_placeholder_title(std::string_view title) {
     return title.size() >= 9 && title.starts_with("Imported ") && title.ends_with(" session");
 }
 
-// Nothing when it has one, or none can be found.
+// Returns nullopt if the conversation has a title or none can be found.
 std::optional<Json> with_better_title(Connection& db, std::string_view id, std::string_view sealed) {
     try {
         Json conversation = open_payload(sealed);
@@ -73,11 +73,11 @@ std::optional<Json> with_better_title(Connection& db, std::string_view id, std::
         conversation["title"] = *title;
         return conversation;
     } catch (const Failure&) {
-        return std::nullopt;  // the others still get theirs
+        return std::nullopt;  // skipped, the others still get a title
     }
 }
 
-// Earlier imports of agent sessions knew no titles.
+// Migration: adds titles to agent sessions that were imported without one.
 void retitle_imported_sessions(Connection& db) {
     constexpr const char* done = "migration:sessions-retitled";
     if (has_record(db, Table::settings, done)) return;
@@ -98,7 +98,7 @@ void retitle_imported_sessions(Connection& db) {
     savepoint.release();
 }
 
-// What was under way when the program ended, and what its record says from now on beside "interrupted".
+// Work that was in progress when the program ended. `also`: members to set besides the status "interrupted".
 struct Unfinished {
     Table table;
     Choice choice;

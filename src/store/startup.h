@@ -6,18 +6,18 @@
 
 namespace store {
 
-// What happens to the records at each opening of the workspace, before anybody else sees it. A failure ends
-// the opening, so one record that cannot be opened must not be one. Steps choose their records by the record
+// Updates records whenever the workspace is opened, before anybody else sees it. A failure aborts the
+// opening, so a record that can't be opened must not cause one. Steps select their records by the record
 // index and open no others.
 using StartupStep = void (*)(Connection& db);
 
 const std::vector<StartupStep>& startup_steps();
 
-// For a run that was interrupted: what an agent says on the way becomes part of its answer only at the end,
-// which never came.
+// Keeps the agent's last message of an interrupted run. It would have become part of the answer only at the
+// end.
 void keep_last_words(Json& run);
 
-// Agents of earlier versions have none, or a word for one that is no longer drawn.
+// Migration: assigns an avatar to agents of earlier versions, which have none or one that no longer exists.
 void give_faces(Connection& db);
 
 }  // namespace store

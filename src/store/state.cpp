@@ -40,7 +40,7 @@ void check_version(std::string_view value, const char* refusal, const std::vecto
     if (value.size() > 20 || !std::regex_match(value.begin(), value.end(), version)) throw Failure{refusal};
 }
 
-// {"version":1,"value":…}: what the value holds is the front end's business.
+// Checks {"version":1,"value":…}. The front end alone interprets the value.
 void check_envelope(std::string_view value, const char*, const std::vector<std::string_view>&) {
     const std::optional<Json> envelope = base::read_json(value);
     if (!envelope) throw Failure{"Invalid state JSON"};
@@ -128,7 +128,7 @@ LocalState::LocalState(const std::filesystem::path& file)
         db_.script(
             "PRAGMA journal_mode=WAL; PRAGMA secure_delete=ON; CREATE TABLE IF NOT EXISTS state (key TEXT "
             "PRIMARY KEY, value BLOB NOT NULL);");
-        // Nothing is written again at each start: it has to succeed on a full disk too.
+        // Written only once, since a start has to succeed on a full disk, too.
         if (version == 0) db_.script("PRAGMA user_version=1");
     });
 }
@@ -148,7 +148,7 @@ std::map<std::string, std::string> LocalState::load() {
         try {
             check_entry(key, value);
         } catch (const Failure&) {
-            // Themes come and go; a newer version's value waits for it.
+            // Skips themes that no longer exist, and values of a newer version, which stay stored.
             if (key == "theme" || is_from_newer_version(value)) continue;
             throw;
         }

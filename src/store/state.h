@@ -9,8 +9,8 @@
 
 namespace store {
 
-// The front end's own state on this machine: language, look, drafts, remembered selections. A small database
-// beside the workspace, which opens also when the workspace does not.
+// The front end's local state: language, theme, drafts, remembered selections. Stored in a small database
+// beside the workspace, so that it is available even if the workspace can't be opened.
 class LocalState {
   public:
     explicit LocalState(const std::filesystem::path& file);
@@ -18,8 +18,8 @@ class LocalState {
     std::map<std::string, std::string> load();
     void save(const std::string& key, const std::string& value);
 
-    // All of them or none: gives the keys whose values were refused. Drafts that `values`, an object of
-    // texts, does not have are dropped.
+    // Restores all values or none. Returns the keys of rejected values. Deletes drafts that are missing in
+    // `values`, an object of strings.
     std::vector<std::string> restore(const Json& values);
 
   private:

@@ -1,44 +1,44 @@
 #pragma once
 
-// Members of a task's record that several rooms read. It stays JSON, so that members which nobody here knows
-// live on.
+// Members of a task's record that several folders use. The record stays JSON, so that unknown members are
+// preserved.
 namespace store::task {
 
-// What was chosen for the run
-inline constexpr const char* account = "accountSnapshot";  // as it was then
+// Settings of the run
+inline constexpr const char* account = "accountSnapshot";  // the account at that time
 inline constexpr const char* mode = "executionMode";       // "chat", "project-read" or "work"
-inline constexpr const char* access = "access";            // of work: "folder", "ask" or "full"
+inline constexpr const char* access = "access";            // for "work": "folder", "ask" or "full"
 inline constexpr const char* work_folder = "workingFolderCanonical";
-inline constexpr const char* work_copy = "sandbox";  // of that folder, where the agent works instead
+inline constexpr const char* work_copy = "sandbox";  // copy of that folder in which the agent works
 inline constexpr const char* tools_off = "toolsOff";
 inline constexpr const char* allowed_programs = "allowedCommands";
-inline constexpr const char* own_setup = "personalSetup";  // the person's own plugins and skills go along
+inline constexpr const char* own_setup = "personalSetup";  // includes the user's own plugins and skills
 inline constexpr const char* browser = "agentBrowser";
 inline constexpr const char* history = "historyScope";    // earlier chats to search: a project's, or "*"
-inline constexpr const char* sources = "projectSources";  // folders that the person opened to agents
+inline constexpr const char* sources = "projectSources";  // folders that the user shares with agents
 inline constexpr const char* packages = "nativeSkills";   // reviewed skills, with their files
 
-inline constexpr const char* chosen_files = "chosenFiles";  // their paths, until they are stored for it
+inline constexpr const char* chosen_files = "chosenFiles";  // paths of attached files until they are stored
 
-// What is sent
+// Request
 inline constexpr const char* messages = "requestMessages";
-inline constexpr const char* earlier_messages = "contextSnapshot";  // of the conversation
-inline constexpr const char* given = "given";  // what an earlier run was told beside its message
+inline constexpr const char* earlier_messages = "contextSnapshot";  // earlier messages of the conversation
+inline constexpr const char* given = "given";  // context that an earlier run received with its message
 
-// What became of it
+// Result
 inline constexpr const char* restore_point = "checkpoint";
-inline constexpr const char* follow_ups = "followUps";          // what the person added while it ran
-inline constexpr const char* partial_answer = "partialOutput";  // what had come when it failed
-inline constexpr const char* last_answer = "finalOutput";       // without the notes on the way
-inline constexpr const char* late_steps = "lateSteps";  // the last ones that `activity` has no room for
-inline constexpr const char* is_private = "private";    // its answer stays in its chat (private_answers.h)
+inline constexpr const char* follow_ups = "followUps";          // messages that the user added while it ran
+inline constexpr const char* partial_answer = "partialOutput";  // text received before it failed
+inline constexpr const char* last_answer = "finalOutput";       // without intermediate messages
+inline constexpr const char* late_steps = "lateSteps";  // the last ones, for which `activity` has no space
+inline constexpr const char* is_private = "private";    // the answer stays in its chat (private_answers.h)
 inline constexpr const char* tried_accounts = "triedAccounts";
-inline constexpr const char* attempts = "attempts";  // of other accounts or models, before the present one
+inline constexpr const char* attempts = "attempts";  // earlier attempts, with other accounts or models
 
-// Runs that follow another by themselves
+// Runs that automatically continue another one
 inline constexpr const char* continued = "continued";
-inline constexpr const char* part_before = "partBefore";      // the run that gave the answer's part before
-inline constexpr const char* earlier_parts = "earlierParts";  // earlier versions kept all that was said there
-inline constexpr const char* for_task = "switchedForTask";    // with what the agent asked for
+inline constexpr const char* part_before = "partBefore";      // the run with the previous part of the answer
+inline constexpr const char* earlier_parts = "earlierParts";  // all previous parts, in runs of old versions
+inline constexpr const char* for_task = "switchedForTask";    // restarted with what the agent asked for
 
 }  // namespace store::task

@@ -24,7 +24,7 @@ struct TaskList {
     std::uint64_t version = 0;
     std::string epoch = base::new_uuid();
     std::uint64_t generation = 0;
-    bool changed = false;  // since this generation was told
+    bool changed = false;  // since this generation was sent
 };
 
 void mark_as_summary(Json& task, bool has_diff) {
@@ -33,7 +33,7 @@ void mark_as_summary(Json& task, bool has_diff) {
     task["trimmed"] = true;
 }
 
-// Most of a task is left out of its summary, so no tree is built of that.
+// Leaves out members before the JSON tree is built, since they are most of a task.
 Json open_summary(std::string_view sealed) {
     const QuickRecord task{sealed};
     if (task.text("status") == "waiting-approval") return open_payload(sealed);
@@ -48,7 +48,7 @@ void open_summary(KnownTask& task, std::string_view sealed) {
     task.summary = std::make_shared<const Json>(std::move(summary));
 }
 
-// Opens payloads on all processors, some at a time, so that a large workspace does not fill the memory.
+// Opens payloads in parallel, in batches that limit the memory used.
 class Opener {
   public:
     void add(KnownTask& task, std::string_view sealed) {
@@ -114,7 +114,7 @@ TaskList& current_tasks(Connection& db) {
     return list;
 }
 
-// The summaries of these tasks; those that were not kept are made again.
+// Returns the summaries of these tasks. Creates those again that were dropped.
 std::vector<Record> summaries_of(Connection& db, const RowList<KnownTask>& tasks) {
     std::vector<Record> summaries;
     std::vector<std::pair<std::size_t, std::unique_ptr<KnownTask>>> again;
@@ -133,7 +133,7 @@ std::vector<Record> summaries_of(Connection& db, const RowList<KnownTask>& tasks
     return summaries;
 }
 
-// Lets go of the oldest summaries when they take too much memory.
+// Drops the oldest summaries if they take too much memory.
 void keep_newest(TaskList& list) {
     constexpr std::size_t most_bytes = 16 << 20;
     std::size_t bytes = 0;

@@ -12,42 +12,43 @@ namespace store {
 
 class QuickRecord;
 
-// A task without what only its own page shows: messages, logs, differences, snapshots. One that waits for
-// approval stays whole, since the person decides about all of it.
+// Removes what only the task's own page shows: messages, logs, diffs, snapshots. A task that waits for
+// approval stays whole, since the user decides about all of it.
 Json summarize_task(Json task);
 
 struct KnownTask {
     std::int64_t row;
     std::string id;
     std::uint64_t digest;      // of its stored bytes
-    std::uint64_t generation;  // in which it changed last
-    Record summary;            // null when there are too many to keep them all
+    std::uint64_t generation;  // generation of its last change
+    Record summary;            // null if dropped to save memory
     std::size_t summary_bytes = 0;
-    bool is_readable = true;  // else it is in no list
+    bool is_readable = true;  // false: lists omit it
 };
 
-// Where a client stands: what it received last.
+// The state of the task list that a client received last.
 struct TaskCursor {
     std::string epoch;
     std::uint64_t generation = 0;
 };
 
 struct TaskChanges {
-    std::string epoch;  // generations of another epoch say nothing
+    std::string epoch;  // generations are only comparable within an epoch
     std::uint64_t generation = 0;
-    bool since_cursor = false;      // else `summaries` holds every task
+    bool since_cursor = false;      // false: `summaries` has every task
     std::vector<Record> summaries;  // oldest first
     std::shared_ptr<const RowList<KnownTask>> all;
 };
 TaskChanges task_changes(Connection& db, const std::optional<TaskCursor>& cursor);
 
-// Where the person reads of the task: what helps with other work has a conversation that no list shows.
+// Returns the id of the chat in which the user reads the task. Tasks that support other work run in a hidden
+// conversation.
 const Json& chat_of(const Json& task);
 
-// The members of a sealed task that tell that, what was asked and who wrote it.
+// Returns the members of a sealed task that tell its chat, its request and the author.
 Json read_heading(const QuickRecord& task);
 
-// The record of the team's or the workflow's work that the task is a part of; null for all others.
+// Returns the record of the team run or workflow run to which the task belongs, null if there is none.
 Record common_work(Connection& db, const Json& task);
 
 }  // namespace store

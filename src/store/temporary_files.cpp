@@ -16,8 +16,8 @@ namespace {
 
 constexpr std::size_t block_size = std::tuple_size_v<Block>;
 
-// A file of whole blocks. Each is hidden anew whenever it is written. Where there is a saved file, it begins
-// with what that holds; what a new one gets goes into it.
+// A file of whole blocks, each encrypted anew whenever it is written. If there is a saved file, it provides
+// the initial contents. A new saved file receives all writes.
 class Blocks {
   public:
     Blocks(sqlite3_file* file, std::optional<SealedBlocks> saved)
@@ -85,7 +85,7 @@ class Blocks {
         return SQLITE_OK;
     }
 
-    // A full disk must not refuse what a person saves: what finds no room there stays in memory.
+    // If the disk is full, the block stays in memory, so that the user can still save.
     int save(std::size_t number, Block& block) {
         if (saved_ && saved_->is_new()) return saved_->write(number, block) ? SQLITE_OK : SQLITE_FULL;
         if (number >= times_written_.size()) times_written_.resize(number + 1);
@@ -109,7 +109,7 @@ class Blocks {
     std::size_t size_;
 };
 
-// SQLite gives the room for it, and for the file that it uses, right behind it.
+// SQLite allocates it together with the underlying file, which follows it in memory.
 struct HiddenFile : sqlite3_file {
     Blocks* blocks;
 };
@@ -153,7 +153,7 @@ constexpr sqlite3_io_methods methods = {
             blocks_of(file).truncate(static_cast<std::size_t>(size));
             return SQLITE_OK;
         },
-    .xSync = [](sqlite3_file*, int) { return SQLITE_OK; },  // gone with the process anyway
+    .xSync = [](sqlite3_file*, int) { return SQLITE_OK; },  // the file doesn't outlive the process
     .xFileSize =
         [](sqlite3_file* file, sqlite3_int64* size) {
             *size = static_cast<sqlite3_int64>(blocks_of(file).size());

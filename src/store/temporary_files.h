@@ -4,13 +4,13 @@
 
 namespace store {
 
-// How SQLite reaches its files here: the database's own as ever, what it keeps aside (the word index, rows
-// that are being sorted) in files without a name whose contents nobody else can read. The words of a person's
-// texts grow past what memory should hold, and must not lie on the disk in clear.
+// Returns the name of the SQLite VFS to use. It treats database files as usual but encrypts temporary ones,
+// such as the word index and rows being sorted, and gives them no name. They contain words of the user's
+// texts, too many for memory, and must not be on the disk in clear.
 const char* sealed_temporary_files();
 
-// A database whose name ends so is sealed for the user while it is made. Whoever opens it later finds it as
-// it was then, and what they write to it is kept aside like everything else, for them alone.
+// Suffix of databases that are sealed for the user when they are created. They never change afterwards: each
+// connection keeps its later writes in a temporary file of its own.
 inline constexpr std::string_view sealed_ending = ".sealed";
 
 }  // namespace store

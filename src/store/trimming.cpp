@@ -25,10 +25,11 @@ bool is_filled(const Json& value) {
     return !value.is_null() && !(can_be_empty && value == (value.is_string() ? Json("") : Json::array()));
 }
 
-// How far a table is done: up to the first row whose time has yet to come.
+// Progress in a table. The next pass continues after `settled`, the last row before the first run that can't
+// be trimmed yet.
 struct Progress {
     std::int64_t settled = 0;
-    std::int64_t row = 0;  // the last one that was looked at
+    std::int64_t row = 0;  // last row examined
     bool may_settle = true;
     bool is_done = false;
 };
@@ -44,7 +45,7 @@ void look_at(Connection& db, Table table, const std::string& sealed, std::int64_
     try {
         opened.emplace(sealed);
     } catch (const Failure&) {
-        return;  // it stays as it is, and the others follow
+        return;  // unreadable; continue with the next one
     }
     const QuickRecord& record = *opened;
     const double begun = record.seconds("createdAt");
@@ -59,7 +60,7 @@ void look_at(Connection& db, Table table, const std::string& sealed, std::int64_
         }
     } else {
         progress.may_settle = false;
-        // So are all that came later, unless the clock was wrong then.
+        // All later ones are too recent as well, unless the clock was wrong then.
         progress.is_done = begun <= static_cast<double>(now) && static_cast<double>(now) - begun < month;
     }
 }

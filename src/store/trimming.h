@@ -6,8 +6,8 @@
 
 namespace store {
 
-// What was sent is the largest part of a run's record. It goes a month after the run has ended. Goes on where
-// the last pass has stopped, in short steps.
+// Removes the request from the records of runs that ended over a month ago, since it is the largest part.
+// Works in short steps and continues where the last pass stopped.
 void trim_old_runs(Workspace& workspace, const std::stop_token& stop);
 
 }  // namespace store

@@ -55,7 +55,7 @@ Reader::~Reader() {
     try {
         workspace_.lock()->derived<LeftOut>().rows.merge(rows);
     } catch (const Failure&) {
-        // Whoever comes by next tells it.
+        // The next reader reports them.
     }
 }
 

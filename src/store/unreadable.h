@@ -6,24 +6,24 @@ namespace store {
 
 class Workspace;
 
-// Chats and their messages have tables of their own.
+// A row that can't be opened. The table is given by name, since those of chats and messages are not in Table.
 struct Unreadable {
-    std::string table;  // "conversations" also for what the person decided about one
-    std::string id;     // of a message its row
+    std::string table;  // "conversations" also stands for `organization`
+    std::string id;     // the rowid of a message
     auto operator<=>(const Unreadable&) const = default;
 };
 
-// Records that cannot be opened keep nobody from the others: lists leave them out, here it is noted so that
-// the person is told, and they stay in the file as they are until the workspace is repaired.
+// Handles records that can't be opened without blocking the others: lists omit them, the user is told, and
+// they stay in the file until the workspace is repaired.
 Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::string_view sealed);  // null
 void note_unreadable(Connection& db, Table table, std::string_view id);
 void note_unreadable(Connection& db, const Unreadable& row);
-void forget_unreadable(Connection& db, Table table, std::string_view id);  // it was deleted
+void forget_unreadable(Connection& db, Table table, std::string_view id);  // after its deletion
 void forget_unreadable(Connection& db, const Unreadable& row);
-std::vector<std::string> list_unreadable(Connection& db);  // a name for each, the same one after each start
+std::vector<std::string> list_unreadable(Connection& db);  // a name for each, the same after every start
 
-// A connection of one's own for what takes a while. At its end the workspace, whose lock nobody here may hold
-// then, is told what it had to leave out.
+// A separate connection for long reads. The destructor reports unreadable records to the workspace, so the
+// caller must not hold the workspace lock then.
 class Reader {
   public:
     explicit Reader(Workspace& workspace);
@@ -36,7 +36,7 @@ class Reader {
     Connection own_;
 };
 
-// Whoever found no such record must not write another one in its place. Fails as its opening does.
+// Fails if the record exists but can't be opened. Call before writing a record that was not found.
 void refuse_unreadable(Connection& db, Table table, std::string_view id);
 
 }  // namespace store

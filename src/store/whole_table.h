@@ -7,8 +7,8 @@
 
 namespace store {
 
-// What read(connection, first row, last row) gives for all of a table, in its order. A large one is read in
-// parts by several connections at once, unless this one holds rows that they cannot see yet.
+// Returns the results of read(connection, first row, last row) for a whole table, in order. Several
+// connections read a large table in parallel, unless `db` has uncommitted rows that they can't see.
 template <class Read>
 auto read_whole_table(Connection& db, Table table, Read&& read) {
     using Part = std::invoke_result_t<Read&, Connection&, std::int64_t, std::int64_t>;

@@ -15,7 +15,7 @@ namespace store {
 
 namespace {
 
-// Of two processes that make the file at once SQLite refuses one here instead of letting it wait.
+// Retries: if two processes create the file at once, SQLite returns an error here instead of waiting.
 void switch_to_log(Connection& db) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds{10};
     while (true) {
@@ -28,7 +28,7 @@ void switch_to_log(Connection& db) {
     }
 }
 
-// Without its key nothing opens. Then it is not for these records to be left out.
+// If no record opens, the key is lost. That is an error, not a reason to omit every record.
 void refuse_lost_key(Connection& db) {
     if (!list_unreadable(db).empty() && !db.query("SELECT 1 FROM temp.record_index").next())
         throw Failure{platform::sealing_failure};
@@ -42,7 +42,7 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
         throw Failure{"Workspace database is newer than this app; downgrade refused"};
     open_record_index(*db);
     if (version != 0) {
-        // The longest part of a start, and it only reads.
+        // The longest part of a start. It only reads, so it runs before may_write().
         fill_record_index(*db, Table::tasks);
         fill_record_index(*db, Table::settings);
         refuse_lost_key(*db);
@@ -53,7 +53,7 @@ std::unique_ptr<Connection> open(const std::filesystem::path& file, const std::f
     db->script("PRAGMA journal_size_limit=67108864; PRAGMA foreign_keys=ON; PRAGMA secure_delete=ON;");
     if (version == 0) {
         Savepoint savepoint{*db, "schema"};
-        if (schema_version(*db) == 0) complete_schema(*db);  // else another process was faster
+        if (schema_version(*db) == 0) complete_schema(*db);  // otherwise another process was faster
         savepoint.release();
     }
     open_search_index(*db);
@@ -98,7 +98,7 @@ void Workspace::clear_left_imports(const std::stop_token& stop) {
     try {
         clear_abandoned_imports(*this, stop);
     } catch (const Failure&) {
-        // The next import, or the next start, tries again.
+        // The next import or start tries again.
     }
 }
 

@@ -11,16 +11,16 @@
 
 namespace store {
 
-// The one database of a profile, behind one lock that serves in order of arrival. Everything that reads or
-// writes it first takes the lock and hands the connection on, so nobody locks twice:
+// The database of a profile, protected by a lock that is granted in order of arrival. Code takes the lock
+// before it reads or writes and passes the connection on, so that nobody locks twice:
 //
 //     auto db = workspace.lock();
 //     save_record(*db, Table::agents, agent);
 class Workspace {
   public:
-    // Opens or creates the file and settles what an earlier run left unfinished. `later` are the steps of
-    // other rooms, taken in their order after the store's own. Nothing is written before `may_write` returns:
-    // a check of the file can go on meanwhile.
+    // Opens or creates the file and settles what an earlier run left unfinished. `later`: startup steps of
+    // other folders, run in order after those of the store. Nothing is written until `may_write` returns, so
+    // that a check of the file can run in parallel.
     explicit Workspace(
         const std::filesystem::path& file, const std::vector<StartupStep>& later = {},
         const std::function<void()>& may_write = [] {});
@@ -36,39 +36,40 @@ class Workspace {
       private:
         Workspace& workspace_;
     };
-    // After a rollback that failed, the next lock checks the database first, and may refuse.
+    // After a failed rollback, the next lock() checks the database first and may throw.
     Guard lock() { return Guard{*this}; }
 
-    // For background work that holds the lock in short steps: whether somebody is waiting for it.
+    // Whether somebody waits for the lock. For background work that holds it in short steps.
     bool is_wanted() { return mutex_.is_wanted(); }
 
-    // Between the steps of background work that writes very much, without the lock: the disk keeps up.
+    // Waits until the disk has caught up. For bulk writes in the background: call between steps, without the
+    // lock.
     void wait_for_disk() { log_->wait_while_long(); }
 
-    // Held by whoever commits an import or clears one away; taken before the lock.
+    // Held while an import is committed or removed. Lock order: before the workspace lock.
     std::mutex& importing() { return importing_; }
 
     const std::filesystem::path& file() const { return file_; }
-    bool was_first() const { return first_.has_value(); }  // to open the file for writing
+    bool was_first() const { return first_.has_value(); }  // the first process to open the file for writing
 
   private:
     void clear_left_imports(const std::stop_token& stop);
 
     std::filesystem::path file_;
-    // Only the first to open the file for writing settles what was left unfinished: beside it, that work may
-    // be going on.
+    // Held by the first process that opens the file for writing. Only that one settles unfinished work, which
+    // may still be running in another process.
     std::optional<platform::FileLock> first_;
     base::FairMutex mutex_;
     std::unique_ptr<Connection> connection_;
     std::unique_ptr<LogUpkeep> log_;
     std::mutex importing_;
-    std::jthread clearing_;  // what an import left that was under way when the program ended
+    std::jthread clearing_;  // removes imports interrupted by the end of the program
 };
 
-// A second, reading connection to the same file, for heavy reading and for tool servers.
+// Opens a second, read-only connection to the file, for long reads and for tool servers.
 std::unique_ptr<Connection> open_read_only(const std::filesystem::path& file);
 
-// The one way to copy a workspace that may be in use. Imports that are under way stay out of the copy.
+// The only safe way to copy a workspace that may be in use. Unfinished imports are left out.
 void copy_workspace(const std::filesystem::path& file, const std::filesystem::path& copy);
 
 // Whether a database has all the tables of a workspace.

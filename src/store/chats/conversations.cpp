@@ -19,12 +19,12 @@ namespace {
 
 struct ConversationList {
     std::shared_ptr<const RowList<Conversation>> items;
-    ReadableConversations readable;   // of these
-    std::uint64_t conversations = 0;  // the versions that it shows
+    ReadableConversations readable;   // `items` without the unreadable ones
+    std::uint64_t conversations = 0;  // table versions that the list reflects
     std::uint64_t organizations = 0;
 };
 
-// Seconds since 1970, however the chat or the import wrote its time.
+// Returns the time in seconds since 1970, in whatever format the chat or the import wrote it.
 double conversation_time(const Json& header) {
     const Json& time = base::member(header, "timestamp");
     const double seconds = base::json_seconds(time);
@@ -32,7 +32,7 @@ double conversation_time(const Json& header) {
                                               : seconds;  // milliseconds, as some exports write
 }
 
-// Without its place a chat is still there.
+// Returns the default organization if the stored one can't be read, so that the chat still appears in lists.
 Record place_of(Connection& db, std::string_view conversation, std::string_view sealed) {
     try {
         return db.payloads.open("organization", conversation, sealed);
@@ -81,7 +81,8 @@ RowList<Conversation> read_rows(Connection& db, std::int64_t first, std::int64_t
     return items;
 }
 
-// The conversations whose header or organization was written since the list was made.
+// Returns the rows of conversations whose header or organization was written since `list` was built, nullopt
+// if unknown.
 ChangedRows changed_rows(Connection& db, const ConversationList& list) {
     if (!list.items) return std::nullopt;
     auto changed = db.rows_written_since("conversations", list.conversations);

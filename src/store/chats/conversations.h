@@ -9,54 +9,54 @@
 
 namespace store {
 
-// A conversation as lists show it, without its messages.
+// Metadata of a conversation for lists, without its messages.
 struct Conversation {
     std::int64_t row;
     std::string id;
     std::string account;
     std::string provider;
     Record header;        // written by the chat or the import
-    Record organization;  // what the user decided about it
-    // What every list asks of all of them.
+    Record organization;  // the user's settings for it (organization.h)
+    // Values that every list filters or sorts by.
     double time;
     bool is_hidden;
     bool is_archived;
     bool is_pinned;
-    std::string problem;  // why its records can't be opened; then it is in no list
+    std::string problem;  // why its records can't be opened; lists then omit it
 };
 
-// All of them that can be read, oldest first. Kept with the connection and brought up to date by the rows
-// written since, so a caller can take the list and give the lock back before looking through it.
+// All readable conversations, oldest first. Cached in the connection and updated from the rows written since,
+// so callers can take the list and release the lock before they search it.
 struct ReadableConversations {
     std::shared_ptr<const RowList<Conversation>> conversations;
     std::size_t left_out = 0;
 };
 ReadableConversations readable_conversations(Connection& db);
 
-Record load_header(Connection& db, std::string_view id);  // null when there is none that can be read
-// The same for an agent's own chat; null for any other, also where the agent goes on with an imported one or
-// does its part for a team.
+Record load_header(Connection& db, std::string_view id);  // null if missing or unreadable
+// Like load_header(), but only for a chat that the agent leads itself. Returns null for others, including
+// imported ones that it continues and its part of a team's work.
 Record load_header_of(Connection& db, std::string_view id, std::string_view agent);
 void save_header(Connection& db, const Json& header);
 bool conversation_exists(Connection& db, std::string_view id);
 
-// {header, organization} of one that must exist. Fails when they can't be read: without its project it would
-// go on in another folder.
+// Returns {header, organization} of an existing conversation. Fails if either can't be read: without its
+// project, the next run would work in another folder.
 Json load_conversation(Connection& db, std::string_view id);
 
-// An empty chat of the app; gives its id, a new one unless it is given.
+// Creates an empty chat and returns its id, which is new unless `id` is given.
 std::string create_conversation(Connection& db, std::string_view account, std::string_view project,
                                 std::string_view agent, std::string id = "");
 
-// Lets the search find the conversation by its title and tags as they are now.
+// Updates the conversation's title and tags in the search index.
 void index_conversation(Connection& db, std::string_view id);
 std::string searchable_text(const Json& header, const Json& organization);
 
-// The title that the person gave it, else the one that it came with.
+// Returns the title that the user gave it, otherwise the original one.
 std::string_view shown_title(const Json& header, const Json& organization,
                              std::string_view otherwise = "Untitled");
 
-// A team's own conversations are in no list.
+// Whether lists omit the conversation, as they do for the internal ones of a team.
 bool is_hidden(const Json& header);
 
 }  // namespace store

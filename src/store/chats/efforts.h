@@ -4,7 +4,7 @@
 
 namespace store {
 
-// How hard an agent thinks, the least first: as a person chooses it, and as accounts say it of their models.
+// Levels of reasoning effort, lowest first, as users choose them and accounts report them for their models.
 inline constexpr std::string_view efforts[] = {"low", "medium", "high", "xhigh", "max", "ultra"};
 
 }  // namespace store

@@ -6,7 +6,7 @@
 
 namespace store {
 
-// The document that a conversation is exported as, and that an import reads again.
+// Returns the conversation as a JSON document that an import can read.
 Json export_conversation(Connection& db, std::string_view conversation);
 
 }  // namespace store

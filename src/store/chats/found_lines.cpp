@@ -13,7 +13,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-constexpr std::size_t most_text = 1 << 20;  // of one conversation, its newest messages first
+constexpr std::size_t most_text = 1 << 20;  // bytes per conversation, newest messages first
 constexpr std::chrono::milliseconds longest{400};
 
 struct End {
@@ -42,7 +42,7 @@ std::vector<std::string> read_message(Connection& reader, std::int64_t row) {
     return {std::string{base::text(open_message(reader, rows.text(0), row), "text")}};
 }
 
-// As a person reads it: without the signs by which answers make headings, tables and bold words.
+// Removes Markdown signs for headings, tables, bold text and code.
 std::string without_format(std::string line) {
     for (const char* const sign : {"**", "`", "|"})
         line = base::replace_all(line, sign, *sign == '|' ? " " : "");
@@ -54,9 +54,9 @@ std::string without_format(std::string line) {
     return shown;
 }
 
-// The place that was found, in the letters of the text itself.
+// Returns the part of `text` that matches `found`, a snippet of its normalized form, without Markdown signs.
 std::string line_in(std::string_view text, std::string_view found) {
-    std::size_t place = 0;  // in what the index has of the text
+    std::size_t place = 0;  // offset in the normalized text
     const auto take_up_to = [&](std::size_t end) {
         const std::string_view from = text;
         while (!text.empty()) {
@@ -75,7 +75,7 @@ std::string line_in(std::string_view text, std::string_view found) {
     return (is_first ? "" : "…") + line + (text.empty() ? "" : "…");
 }
 
-// Of the text that holds them best.
+// Returns the matching line of the text that fits best.
 std::optional<std::string> find_line(Connection& reader, const std::string& words,
                                      const std::vector<std::string>& texts) {
     reader.run("DELETE FROM temp.found_texts");
@@ -96,14 +96,15 @@ void add_found_lines(
     const std::function<Places(const std::vector<std::string>& conversations)>& find_places) {
     const std::string words = match_expression(query, " OR ");
     if (words.empty()) return;
-    // It is small and soon gone. To hide it in a file would take longer than all the rest.
+    // Kept in memory: the table is small and short-lived, and encrypting it in a file would take longer than
+    // the search.
     reader.script(
         "PRAGMA temp_store=MEMORY;"
         "CREATE VIRTUAL TABLE temp.found_texts USING fts5(text,tokenize='unicode61 remove_diacritics 2')");
     const auto end = steady_clock::now() + longest;
     std::vector<std::string> long_ones;
     for (Json& item : items) {
-        if (steady_clock::now() > end) break;  // the list matters more than what stands below its titles
+        if (steady_clock::now() > end) break;  // out of time: the remaining results are shown without lines
         const std::string id{base::text(item, "id")};
         const End read = read_end(reader, id);
         if (auto line = find_line(reader, words, read.texts))

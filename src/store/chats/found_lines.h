@@ -7,12 +7,12 @@
 
 namespace store {
 
-// Where a message with the words stands in the table, by its conversation: find_places().
+// The row of a matching message for each conversation id, as found by find_places().
 using Places = std::unordered_map<std::string, std::int64_t>;
 
-// Adds `found` to the items of a search: the piece of the conversation in which the words stand. Where only
-// the title has them there is none. Reads whole conversations, so it wants a connection of its own; of long
-// ones it reads the end, and asks where else to look.
+// Adds the member `found` to search results: the line that matches the query. It is missing if only the title
+// matches. Reads whole conversations, so it needs a separate connection. Of long ones it reads the end, then
+// asks `find_places` for earlier matches.
 void add_found_lines(Connection& reader, std::string_view query, Json& items,
                      const std::function<Places(const std::vector<std::string>& conversations)>& find_places);
 

@@ -19,7 +19,7 @@ namespace {
 constexpr std::size_t page_size = 100;
 constexpr std::size_t most_related = 20;
 
-// Records with the words, found by ids such as "tasks:ID".
+// Returns the records for search hits such as "tasks:ID".
 Json related_records(Connection& db, const std::unordered_set<std::string>& hits) {
     static constexpr std::pair<std::string_view, Table> tables[] = {{"tasks", Table::tasks},
                                                                     {"projects", Table::projects},
@@ -45,7 +45,7 @@ Json related_records(Connection& db, const std::unordered_set<std::string>& hits
     return related;
 }
 
-// Midnight of a day such as "2024-01-31"; nothing for any other text.
+// Returns midnight (UTC) of a date such as "2024-01-31", nullopt for any other text.
 std::optional<double> day(const std::string& text) {
     if (text.size() != 10) return std::nullopt;
     const auto seconds = base::read_date_time(text + "T00:00:00Z");
@@ -53,7 +53,7 @@ std::optional<double> day(const std::string& text) {
     return static_cast<double>(*seconds);
 }
 
-// A search as its list of conditions, read once and then put to every conversation.
+// The conditions of a search, parsed once and applied to every conversation.
 class Filter {
   public:
     Filter(const Found& found, const Search& search)
@@ -86,7 +86,8 @@ class Filter {
     double to_;
 };
 
-// Of each conversation, from the index of tasks: what helps in one has a conversation that no list shows.
+// Returns the last use of each conversation, from the index of tasks. A task that runs in a hidden
+// conversation counts for the chat in which it was asked for (`origin`).
 std::shared_ptr<const LastUses> last_uses(Connection& db) {
     struct Kept {
         std::shared_ptr<const LastUses> uses;
@@ -101,7 +102,7 @@ std::shared_ptr<const LastUses> last_uses(Connection& db) {
         "SELECT iif(origin='',conversation,origin) AS chat,max(time),max(row) FROM temp.record_index "
         "WHERE place=?1 GROUP BY chat ORDER BY max(row)",
         static_cast<int>(Table::tasks));
-    double latest = 0;  // what came later is no older, also when the clock was set back in between
+    double latest = 0;  // later rows are no older, even if the clock was set back
     while (rows.next()) {
         latest = std::max(latest, rows.number(1));
         uses->emplace(rows.text_copy(0), LastUse{latest, rows.integer(2)});
@@ -115,7 +116,7 @@ struct Listed {
     LastUse last_use;
 };
 
-// One that was never asked anything was last used when it began.
+// A conversation without requests counts as last used when it was created.
 LastUse last_use_of(const Conversation& conversation, const LastUses& uses) {
     const auto use = uses.find(conversation.id);
     LastUse last = use == uses.end() ? LastUse{} : use->second;

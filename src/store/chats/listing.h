@@ -11,7 +11,7 @@
 
 namespace store {
 
-// What a list of conversations is asked for. A filter that is left empty lets everything through.
+// Filters and options for a list of conversations. An empty filter matches everything.
 struct Search {
     std::string query;
     std::string account;
@@ -19,19 +19,19 @@ struct Search {
     std::string project;
     std::string agent;
     std::string kind;
-    std::string from;  // days such as "2024-01-31", both included
+    std::string from;  // dates such as "2024-01-31", inclusive
     std::string to;
-    bool unfiled = false;  // only those in no project
+    bool unfiled = false;  // only conversations without a project
     bool archived = false;
     std::uint32_t offset = 0;
-    bool by_use = false;    // what was asked something last comes first
-    bool by_title = false;  // the same, after those that are called so
-    bool lines = false;     // the caller adds the lines that were found (found_lines.h)
-    bool ids = false;       // in place of a page, the ids of all: {ids}
+    bool by_use = false;    // sorts by last use, latest first
+    bool by_title = false;  // the same, but title matches come first
+    bool lines = false;     // the caller adds the matching lines (found_lines.h)
+    bool ids = false;       // returns the ids of all instead of a page: {ids}
 };
 Search read_search(const Json& filters);  // fails with "Invalid search filters"
 
-// When a conversation was last asked something, and the row of that task: many have the same second.
+// The time of a conversation's latest request, and the row of that task, since many have the same second.
 struct LastUse {
     double at = 0;
     std::int64_t task = 0;
@@ -39,24 +39,24 @@ struct LastUse {
 };
 using LastUses = std::unordered_map<std::string, LastUse>;  // by conversation
 
-// The two halves of a search: only the first needs the lock.
+// Search results before filtering. Collected under the workspace lock; list_conversations() needs no lock.
 struct Found {
     std::shared_ptr<const RowList<Conversation>> conversations;
-    std::optional<std::unordered_set<std::string>> hits;  // of the words that were looked for
-    std::unordered_set<std::string> titled;               // those with the words in their titles
-    std::shared_ptr<const LastUses> uses;                 // when they are wanted
-    Json related = Json::array();  // tasks, projects, agents and notes with those words
+    std::optional<std::unordered_set<std::string>> hits;  // ids that match the query
+    std::unordered_set<std::string> titled;               // ids whose titles match it
+    std::shared_ptr<const LastUses> uses;                 // set if the list is sorted by use
+    Json related = Json::array();                         // matching tasks, projects, agents and notes
     bool indexing = false;
     bool index_failed = false;
     std::size_t unreadable = 0;
 };
 Found find_conversations(Connection& db, const Search& search);
 
-// One page of 100, pinned ones first, newest first:
+// Returns a page of 100 conversations, pinned ones first, then newest first:
 // {total, items, related, indexing, indexFailed, unreadable}.
 Json list_conversations(const Found& found, const Search& search);
 
-// The conversations of each project counted, and the latest ones; by their last use where that was wanted.
+// Returns the number of conversations in each project and the latest ones, by last use if `found` has it.
 Json activity_overview(const Found& found);
 
 }  // namespace store

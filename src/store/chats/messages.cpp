@@ -24,7 +24,7 @@ std::int64_t number_of(Rows row) {
     return row.next() ? row.integer(0) : 0;
 }
 
-// Where a chat belongs matters only to those who work in it.
+// A chat can be displayed without its organization; only runs need the project.
 Json load_conversation_to_show(Connection& db, std::string_view id, bool pass_over) {
     const Record header = pass_over ? load_header(db, id) : nullptr;
     if (!header) return load_conversation(db, id);
@@ -48,7 +48,7 @@ Json load_messages_from(Connection& db, std::string_view conversation, std::int6
     return loaded;
 }
 
-// A later part of the answer that broke off stands in no message.
+// Whether a later run continued that answer and broke off. Its part is in no message.
 bool broke_off_later(Connection& db, std::string_view conversation, std::string_view last_task) {
     const std::vector<std::string> tasks = find_ids(db, Table::tasks, {.conversation = conversation});
     const auto last = std::ranges::find(tasks, last_task);
@@ -141,13 +141,12 @@ Json load_recent_messages(Connection& db, std::string_view conversation,
     Rows rows = db.query(
         "SELECT payload,id,rowid FROM messages WHERE conversation_id=?1 ORDER BY position DESC,id DESC",
         conversation);
-    std::optional<std::string> wanted =
-        end;  // what comes before on the way back, where the order doesn't tell
+    std::optional<std::string> wanted = end;  // id of the next message on the way back; nullopt: any
     while (newest.size() < recent_turns && wanted != "" && rows.next()) {
         if (wanted && rows.text(1) != *wanted) continue;
         Json message = open_message(db, rows.text(0), rows.integer(2));
         if (message.is_null()) {
-            wanted.reset();  // it alone knew what it followed
+            wanted.reset();  // its parent id is lost too
             continue;
         }
         wanted = base::optional_text(message, "parentId");
@@ -167,7 +166,7 @@ bool continues_session(Connection& db, std::string_view conversation, const Json
         if (!header || !is_plain_chat(*header)) return false;
         loaded = load_recent_messages(db, conversation);
     } catch (const Failure&) {
-        return false;  // a new session does without
+        return false;  // a new session is started instead
     }
     const Json& messages = loaded["messages"];
     const Json& id = base::member(task, "id");

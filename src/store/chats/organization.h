@@ -8,32 +8,32 @@
 
 namespace store {
 
-// What the user decides about a conversation: its project, own title, pin, archive, tags and the account and
-// model for its next run. Kept apart from the conversation's header, which chats and imports write.
-// What can't be read reads as none, and nothing is written over it.
+// The user's settings for a conversation: project, title, pin, archive, tags, and the account and model for
+// its next run. Stored apart from the header, which chats and imports write. Returns the defaults if they
+// can't be read. Saving then fails, so that an unreadable row is never overwritten.
 Record load_organization(Connection& db, std::string_view conversation);
-Record load_needed_organization(Connection& db, std::string_view conversation);  // fails then
-const Record& no_organization();  // what a conversation without one has
+Record load_needed_organization(Connection& db, std::string_view conversation);  // fails if unreadable
+const Record& no_organization();                                                 // the defaults
 void save_organization(Connection& db, std::string_view conversation, const Json& organization);
 
-// The same from the front end: bounded, and found by its new title and tags.
+// Saves the organization from the front end: checks its size and updates the search index.
 void replace_organization(Connection& db, std::string_view conversation, const Json& organization);
 
-// Changes single members; gives the whole organization back.
+// Changes single members and returns the whole organization.
 Json patch_organization(Connection& db, std::string_view conversation, const Json& patch);
 
-// Changes many, each by its id: all of them or none. What is no longer there is passed over. Gives the
-// changes back that undo it.
+// Applies patches by conversation id, all or none. Skips conversations that no longer exist. Returns the
+// patches that undo the change.
 Json patch_organizations(Connection& db, const Json& patches);
 
-// An empty project takes a conversation out of its own.
+// An empty `project` removes the conversation from its project.
 void set_project(Connection& db, std::string_view conversation, std::string_view project);
 
-// Moves them all or none.
+// Moves all conversations or none.
 void assign_conversations(Connection& db, const std::vector<std::string>& conversations,
                           std::string_view project);
 
-// Null, empty or one of the effort words that a run can have.
+// Whether the value is null, empty or one of `efforts`.
 bool is_effort(const Json& value);
 
 }  // namespace store

@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Another one whenever as_indexed() or the tables change.
+// Format version. Increase it when as_indexed() or the tables change.
 constexpr std::int64_t form = 1;
 
 fs::path beside(const fs::path& workspace, std::string_view name) {
@@ -29,7 +29,7 @@ std::int64_t number_of(Connection& db, const char* query) {
     return rows.next() ? rows.integer(0) : 0;
 }
 
-// Removed unless it takes the other's place.
+// A temporary file, removed unless it is renamed to its final name.
 class Unfinished {
   public:
     explicit Unfinished(fs::path path) : path_(std::move(path)) { remove(); }
@@ -45,7 +45,8 @@ class Unfinished {
     fs::path path_;
 };
 
-// Under the lock: whoever deletes something later finds the file, and what was deleted before is not read.
+// Creates the file under the workspace lock, so that every later deletion finds the file, and texts deleted
+// earlier are not read.
 Connection begin_file(Workspace& workspace, const fs::path& file) {
     const auto db = workspace.lock();
     return {file, Connection::read_write};
@@ -69,7 +70,8 @@ void index_table(Connection& words, Workspace& workspace, Connection& reader, In
     }
 }
 
-// Few parts make searches fast, and the live index never begins to merge them.
+// Merges the segments of the index: few segments make searches fast, and the live index never starts to merge
+// them.
 void join_parts(Connection& words, const std::stop_token& stop) {
     words.run("INSERT INTO search.words(words,rank) VALUES('merge',-1000)");
     while (!stop.stop_requested() && tidy_index(words)) {
@@ -84,7 +86,7 @@ fs::path saved_words(const fs::path& workspace) {
 
 void forget_saved_words(Connection& db) {
     std::error_code missing;
-    // Before the other, whose place it could take meanwhile.
+    // First, because it could be renamed to the other one meanwhile.
     fs::remove(unfinished_words(db.file()), missing);
     fs::remove(saved_words(db.file()), missing);
 }
@@ -142,7 +144,7 @@ ComparedWords compare_words(Connection& reader, const fs::path& saved, const std
     Rows known = words.query("SELECT entry,source,number,seal FROM texts ORDER BY row");
     bool is_one_left = known.next();
     for (const auto& [source, before, first] : everything) {
-        bool is_in_part = false;  // of what is missing
+        bool is_in_part = false;  // inside a range of missing rows
         const auto pass = [&](bool is_same) {
             const auto entry = static_cast<std::uint32_t>(known.integer(0));
             const auto row = static_cast<std::uint32_t>(known.integer(2));

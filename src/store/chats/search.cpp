@@ -15,8 +15,8 @@ namespace {
 constexpr std::string_view searched_members[] = {"name", "description", "role",  "personality",
                                                  "text", "prompt",      "output"};
 
-// Scripts that leave no gaps between words. Each of their letters counts as a word, so that what is looked
-// for is found anywhere in a sentence.
+// Scripts without spaces between words. Each of their characters is indexed as a word, so that a search
+// matches anywhere in a sentence.
 bool is_written_without_gaps(char32_t c) {
     static constexpr std::pair<char32_t, char32_t> scripts[] = {
         {0x0E00, 0x0EFF},                      // Thai, Lao
@@ -44,8 +44,8 @@ void add_words(Connection& db, std::uint32_t entry, std::string_view text, std::
     rows.message_of_row.push_back(static_cast<std::uint32_t>(message));
     db.run("INSERT INTO search.words(rowid,text) VALUES(?1,?2)", row, text);
     if (rows.is_made_at_once) return;
-    // Each transaction makes a part of the index, a long text a large one. SQLite takes 2000 parts; with more
-    // nothing could be written any more.
+    // Each transaction adds a segment to the index, a long text a large one. SQLite allows 2000 segments;
+    // beyond that, every write would fail.
     constexpr std::size_t between_tidying = 16'000;
     constexpr std::size_t smallest_part = 1'000;
     rows.untidied += text.size() + smallest_part;
@@ -75,7 +75,7 @@ void index_later(Connection& db, IndexPart::Source source, std::int64_t first_ro
 }  // namespace
 
 std::string as_indexed(std::string_view text) {
-    constexpr char32_t first_beyond_latin = 0x250;  // FTS5 knows the accents of those before it
+    constexpr char32_t first_beyond_latin = 0x250;  // below it, FTS5 removes accents itself
     std::string words;
     words.reserve(text.size());
     while (!text.empty()) {
@@ -96,7 +96,7 @@ std::string as_indexed(std::string_view text) {
 
 std::string match_expression(std::string_view query, std::string_view between) {
     constexpr std::size_t most_words = 15;
-    constexpr std::size_t most_letters = 200;  // where a whole text can be one word
+    constexpr std::size_t most_letters = 200;  // in scripts without spaces, a whole text can be one word
     std::vector<std::string_view> words = base::words(query);
     words.resize(std::min(words.size(), most_words));
     const auto has_letters = [](std::string_view word) {
@@ -105,8 +105,8 @@ std::string match_expression(std::string_view query, std::string_view between) {
         }
         return false;
     };
-    // "Research & Development": the sign alone is in no text. Where nothing else is asked for, nothing is
-    // found.
+    // Ignores words without letters, such as "&" in "Research & Development", which no text contains. A query
+    // of nothing else finds nothing.
     if (std::ranges::any_of(words, has_letters))
         std::erase_if(words, [&](std::string_view word) { return !has_letters(word); });
     std::string expression;
@@ -124,19 +124,19 @@ void attach_words(Connection& db, std::string_view file) {
     set_up_words(db);
 }
 
-// A journal in a file would show the words.
+// The journal stays in memory, because a file would reveal the words.
 void set_up_words(Connection& db) {
     db.script(
         "PRAGMA search.journal_mode=MEMORY; PRAGMA search.synchronous=OFF; PRAGMA search.cache_size=-24000;"
         "PRAGMA search.locking_mode=EXCLUSIVE");
 }
 
-// The index keeps no copy of the texts. An entry knows by its hash whether the text is still the same; all
-// messages of a conversation share one entry.
+// The index stores no copy of the texts. Each entry has a hash of its text to detect changes; all messages of
+// a conversation share one entry.
 //
-// SQLite would merge the parts of the index whenever it has many, for a tenth of a second at a time. Instead
-// it is told to merge a little with every few texts. The index of two letters makes short beginnings as fast
-// as whole words.
+// Automatic merging of segments is off, because it would block for a tenth of a second at a time.
+// tidy_index() merges a little with every few texts instead. The two-letter prefix index makes short prefixes
+// as fast as whole words.
 void make_word_tables(Connection& db) {
     db.script(
         "CREATE VIRTUAL TABLE search.words USING fts5(text,content='',prefix='2',"
@@ -156,7 +156,7 @@ bool tidy_index(Connection& db) {
     constexpr int pages = 16;
     const sqlite3_int64 before = sqlite3_total_changes64(db.handle());
     db.run("INSERT INTO search.words(words,rank) VALUES('merge',?1)", pages);
-    return sqlite3_total_changes64(db.handle()) - before >= 2;  // one is the command itself
+    return sqlite3_total_changes64(db.handle()) - before >= 2;  // the command itself counts as one
 }
 
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text) {

@@ -7,55 +7,55 @@
 
 namespace store {
 
-// The words of conversations, messages, agents, projects, memory notes and tasks, for this connection alone.
-// A background thread fills it after the start (search_indexer.h); the writers keep it in step.
+// Full-text index of conversations, messages, agents, projects, memory notes and tasks, for this connection
+// only. A background thread fills it after the start (search_indexer.h); writers keep it up to date.
 void open_search_index(Connection& db);  // once, for the writing connection
-bool tidy_index(Connection& db);         // a little, now and then; false when nothing is left to do
+bool tidy_index(Connection& db);         // merges a little; false when nothing is left to merge
 
-// Of each kind and id there is one entry; a new one replaces it.
+// Indexes the text under its kind and id, replacing an earlier entry.
 void index_text(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
-// What a writer has indexed meanwhile is newer than what was read before.
+// Keeps an existing entry: a writer has indexed newer text than the background thread has read.
 void index_text_if_missing(Connection& db, std::string_view kind, std::string_view id, std::string_view text);
 void forget_text(Connection& db, std::string_view kind, std::string_view id);
 
-// `row`: where the message stands, for those that find_messages() may give.
+// `row`: rowid of the message; without it, find_messages() doesn't return the message.
 void index_message(Connection& db, std::string_view conversation, std::string_view text,
                    std::int64_t row = 0);
-void forget_conversation_text(Connection& db, std::string_view conversation);  // with all its messages
+void forget_conversation_text(Connection& db, std::string_view conversation);  // including its messages
 
-// Tasks, agents, memory notes and projects are found by "table:id".
+// Whether records of this table are indexed. Their entries have ids such as "tasks:ID".
 bool is_searched(Table table);
 void index_record(Connection& db, Table table, const Json& record);
 std::string searchable_text(const std::function<std::string_view(std::string_view member)>& text_of);
 
-// The distinct ids, at most 20,000, whose text has a word that begins with each word of the query; nothing
-// for a query of white space. Conversations are found by their messages too.
+// Returns up to 20,000 distinct ids whose text has, for each word of the query, a word that begins with it;
+// nullopt for a blank query. Conversations are also found by their messages.
 std::optional<std::vector<std::string>> find_text(Connection& db, std::string_view query,
-                                                  std::string_view kind = {});  // of all kinds
+                                                  std::string_view kind = {});  // empty: all kinds
 
-// Of each of these conversations the row of a message that holds all words of the query, if there is one from
-// before the start.
+// Returns for each of these conversations the row of a message that contains all words of the query. Messages
+// written since the start are not found.
 std::unordered_map<std::string, std::int64_t> find_places(Connection& db, std::string_view query,
                                                           const std::vector<std::string>& conversations);
 
-// Messages that hold a word which begins with one of these, the best first, at most 3000. The words hold
-// letters and digits only.
+// Returns up to 3000 messages with a word that begins with one of `words`, best match first. The words may
+// contain only letters and digits.
 struct FoundMessage {
     std::string conversation;
     std::int64_t row;
 };
 std::vector<FoundMessage> find_messages(Connection& db, const std::vector<std::string>& words);
-bool is_common_word(Connection& db, std::string_view word);  // more than 20,000 texts hold it
+bool is_common_word(Connection& db, std::string_view word);  // in more than 20,000 texts
 
 enum class IndexState { building, complete, failed };
 IndexState index_state(Connection& db);
 
-// For the words of very many rows, after the transaction that wrote them, both ends included: the background
-// thread indexes them.
+// Hand a range of rows, both ends included, to the background thread for indexing. For bulk writes, after
+// their transaction.
 void index_conversations_later(Connection& db, std::int64_t first_row, std::int64_t last_row);
 void index_messages_later(Connection& db, std::int64_t first_row, std::int64_t last_row);
 
-// After the contents of the file were replaced.
+// Rebuilds the index. Call after replacing the contents of the file.
 void index_all_later(Connection& db);
 
 }  // namespace store

@@ -14,7 +14,8 @@ namespace {
 
 namespace fs = std::filesystem;
 using Clock = std::chrono::steady_clock;
-// The lock is held a little longer: SQLite writes the words of a step at its end.
+// Time limit of a step. The lock is held slightly longer, since SQLite writes the words at the end of the
+// step.
 constexpr auto longest_step = std::chrono::milliseconds{2};
 
 std::uintmax_t size_of(const fs::path& file) {
@@ -23,12 +24,12 @@ std::uintmax_t size_of(const fs::path& file) {
     return missing ? 0 : size;
 }
 
-// A small one is indexed within a second or two.
+// A smaller workspace is indexed within a second or two.
 bool is_worth_saving(const fs::path& workspace) {
     return size_of(workspace) >= 16 << 20 && has_room(workspace, size_of(workspace));
 }
 
-// What was deleted leaves the file within a week.
+// Words of deleted texts must leave the file within a week.
 bool is_old(const fs::path& file) {
     std::error_code missing;
     const fs::file_time_type time = fs::last_write_time(file, missing);
@@ -56,7 +57,7 @@ void SearchIndexer::work(const std::stop_token& stop) {
     }
 }
 
-// False when it could not be done: then all is indexed in short steps.
+// Returns false if the index could not be saved. Then everything is indexed in short steps.
 bool SearchIndexer::save(const std::stop_token& stop) {
     if (!is_worth_saving(workspace_.file())) {
         std::error_code ignored;
@@ -67,29 +68,30 @@ bool SearchIndexer::save(const std::stop_token& stop) {
         save_words(workspace_, stop);
         return !stop.stop_requested();
     } catch (const std::exception&) {
-        return false;  // a full disk, above all, or words that were deleted meanwhile
+        return false;  // usually a full disk, or a deletion meanwhile
     }
 }
 
 void SearchIndexer::begin(const std::stop_token& stop, Connection& reader) {
-    if (!workspace_.was_first()) return;  // the other process sees to the file
+    if (!workspace_.was_first()) return;  // the first process maintains the file
     const fs::path saved = saved_words(workspace_.file());
     try {
         if (are_words_sound(saved, stop) && take_up(saved, stop, reader)) return;
-        // Once more where a chat was deleted meanwhile: short steps take four times as long.
+        // Tries once more after a deletion: indexing in short steps takes four times as long.
         bool is_saved = false;
         for (int tries = 0; tries < 2 && !is_saved && !stop.stop_requested(); ++tries)
             is_saved = save(stop);
         if (is_saved) take_up(saved, stop, reader);
     } catch (const Failure&) {
-        // What is not in the file is in the tables.
+        // Rebuilds the index from the tables.
         const auto db = workspace_.lock();
         index_all_later(*db);
         db->derived<IndexWork>().has_begun = true;
     }
 }
 
-// False when so much is missing that the file is better made anew first.
+// Loads the saved index and compares it with the tables. Returns false if so much is missing that the file
+// should be rebuilt first.
 bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, Connection& reader) {
     std::uint64_t number = 0;
     {
@@ -103,7 +105,7 @@ bool SearchIndexer::take_up(const fs::path& saved, const std::stop_token& stop, 
     is_outdated_ = compared.different > compared.same / 32 || (compared.has_gone && is_old(saved));
     for (auto entry = compared.gone.begin(); entry != compared.gone.end();) {
         const auto db = workspace_.lock();
-        if (db->derived<IndexWork>().number != number) return true;  // the contents were replaced
+        if (db->derived<IndexWork>().number != number) return true;  // a restore replaced the contents
         const auto end = Clock::now() + longest_step;
         Savepoint savepoint{*db, "forget_step", Savepoint::memory};
         do
@@ -120,7 +122,7 @@ void SearchIndexer::note_stop() {
     try {
         workspace_.lock()->derived<IndexWork>().has_stopped = true;
     } catch (const Failure&) {
-        // Then nobody gets the workspace, and nobody searches.
+        // The workspace can't be locked, so nobody can search it either.
     }
 }
 
@@ -144,7 +146,7 @@ bool SearchIndexer::index_next(const std::stop_token& stop, Connection& reader) 
     for (std::size_t next = 0; next < found.texts.size();) {
         if (stop.stop_requested()) return false;
         auto db = workspace_.lock();
-        if (db->derived<IndexWork>().number != number) return true;  // the contents were replaced
+        if (db->derived<IndexWork>().number != number) return true;  // a restore replaced the contents
         const auto end = Clock::now() + longest_step;
         Savepoint savepoint{*db, "index_step", Savepoint::memory};
         do {

@@ -12,7 +12,7 @@ namespace store {
 namespace {
 
 struct Source {
-    const char* select;  // rowid, id, payload and a second one, each up to so many bytes
+    const char* select;  // rowid, id, payload and second payload, ?3 bytes of each
     void (*read)(const Rows& row, SearchedText& text);
 };
 
@@ -51,7 +51,7 @@ const Source& source_of(IndexPart::Source source) {
         {"SELECT rowid,id,substr(payload,1,?3),NULL FROM memory WHERE rowid<?1 AND rowid>=?2 ORDER BY rowid "
          "DESC",
          read_record<Table::memory>},
-        // An import writes messages before their conversations.
+        // Skips messages of a running import, which precede their conversations.
         {"SELECT rowid,conversation_id,substr(payload,1,?3),NULL FROM messages WHERE rowid<?1 AND rowid>=?2 "
          "AND EXISTS(SELECT 1 FROM conversations WHERE id=conversation_id) ORDER BY rowid DESC",
          read_message},
@@ -93,8 +93,8 @@ SearchedTexts read_texts(Connection& reader, const IndexPart& part) {
             source.read(rows, text);
             found.texts.push_back(std::move(text));
         } catch (const Failure&) {
-            const bool is_message = part.source == IndexPart::messages;  // its row has the chat's id
-            found.unreadable.push_back({names[part.source],              // the others can still be found
+            const bool is_message = part.source == IndexPart::messages;  // column 1 is the conversation's id
+            found.unreadable.push_back({names[part.source],  // skipped, the others are still indexed
                                         is_message ? std::to_string(found.last_row) : rows.text_copy(1)});
         }
     }

@@ -7,13 +7,13 @@
 #include "store/chats/search_work.h"
 #include "store/unreadable.h"
 
-// What the word index is made of, read from the tables.
+// Reads the texts for the word index from the tables.
 namespace store {
 
 struct SearchedText {
     IndexPart::Source source;
     std::int64_t row;
-    std::int64_t seal;  // another one whenever the record was written
+    std::int64_t seal;  // digest that changes whenever the record is written
     std::string kind;
     std::string id;
     std::string text;
@@ -26,12 +26,12 @@ struct SearchedTexts {
     std::vector<Unreadable> unreadable;
 };
 
-SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // some of it, the last rows first
-// Unless a writer has indexed it meanwhile.
+SearchedTexts read_texts(Connection& reader, const IndexPart& part);  // one batch, last rows first
+// Adds the text to the index unless a writer has indexed it meanwhile.
 void index(Connection& db, const SearchedText& text);
 bool is_still_there(Connection& workspace, const SearchedText& text);
 
-// All rows of a table, the last first, without their texts.
+// Calls `look` for all rows of a table, last row first, without reading their texts.
 void look_through(Connection& reader, IndexPart::Source source, const std::stop_token& stop,
                   const std::function<void(std::int64_t row, std::int64_t seal)>& look);
 

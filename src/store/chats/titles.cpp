@@ -14,13 +14,13 @@ std::vector<Json> first_messages(Connection& db, std::string_view conversation) 
         try {
             messages.push_back(open_payload(rows.text(0)));
         } catch (const Failure&) {
-            // The others may still give a title.
+            // The other messages may still provide a title.
         }
     }
     return messages;
 }
 
-// What programs put into the person's mouth.
+// Whether a program inserted this text as the user.
 static bool is_by_program(std::string_view text) {
     return text.starts_with('<') || text.starts_with('[') ||
            text.starts_with("# AGENTS.md instructions for ");

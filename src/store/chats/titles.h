@@ -7,11 +7,11 @@
 
 namespace store {
 
-// Those that may give a conversation its title, without any that can't be read.
+// Returns the messages that may provide a title, without unreadable ones.
 std::vector<Json> first_messages(Connection& db, std::string_view conversation);
 
-// The first line of the first message that the user wrote, past what programs put into their mouth. Messages
-// are in order of their position.
+// Returns the first line of the first message that the user wrote, skipping texts that programs insert as the
+// user. `messages` are in order of their position.
 std::optional<std::string> title_from_messages(const std::vector<Json>& messages);
 
 }  // namespace store

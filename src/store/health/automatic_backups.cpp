@@ -31,7 +31,7 @@ namespace fs = std::filesystem;
 constexpr const char* invalid_policy = "Invalid backup settings";
 constexpr std::int64_t hour = 3600;
 
-// The names of the temporary files under way. After a kill exactly these are removed.
+// Lists the temporary files in use, so that after a kill exactly these are removed.
 class Notes {
   public:
     explicit Notes(fs::path folder) : folder_(std::move(folder)), file_(folder_ / ".unfinished") {
@@ -151,7 +151,7 @@ void remove_oldest(const fs::path& backup, std::uint64_t keep, const std::stop_t
         base::or_say("Cannot remove oldest automatic backup", [&] { fs::remove(old); });
 }
 
-// Copies dated in the future count for nothing.
+// Ignores backups dated in the future.
 std::optional<std::int64_t> newest_backup(const fs::path& folder, std::int64_t now) {
     for (const FoundFile& found : automatic_backups(folder)) {
         if (found.time <= now) return found.time;
@@ -226,7 +226,7 @@ Json AutomaticBackups::status() {
     return status_;
 }
 
-// Gives how long to wait for the next look.
+// Returns the time until the next check.
 std::chrono::seconds AutomaticBackups::look(const std::stop_token& stop) {
     constexpr std::chrono::seconds after_failures[] = {std::chrono::minutes{1}, std::chrono::minutes{5},
                                                        std::chrono::minutes{15}, std::chrono::minutes{30},

@@ -8,21 +8,20 @@
 
 namespace health {
 
-// Whether copies are made by themselves, how often, and how many are kept. The settings row
-// "automatic-backups" holds it; without one these are the values.
+// Settings for automatic backups, stored in the settings row "automatic-backups". These are the defaults.
 struct BackupPolicy {
     bool enabled = true;
     std::uint64_t interval_hours = 12;
     std::uint64_t keep = 6;
 };
-BackupPolicy read_backup_policy(const Json& stored);  // null: there is no row
+BackupPolicy read_backup_policy(const Json& stored);  // null: no such row
 Json write_backup_policy(const BackupPolicy& policy);
 
-// One look at the newest copy, and a new one when it is due: snapshot, archive, check, and the oldest go.
-// Gives {status: "disabled"} or {status: "ok", lastAt, nextAt} with `bytes` of a copy that was made.
+// Makes a backup if the newest one is old enough: snapshot, archive, verification, removal of the oldest.
+// Returns {status: "disabled"} or {status: "ok", lastAt, nextAt}, with `bytes` if a backup was made.
 Json make_due_backup(store::Workspace& workspace, const std::stop_token& stop = {});
 
-// Does so every minute while it lives, and less often after failures.
+// Calls make_due_backup() every minute while it exists, less often after failures.
 class AutomaticBackups {
   public:
     explicit AutomaticBackups(store::Workspace& workspace);

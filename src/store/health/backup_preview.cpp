@@ -70,7 +70,7 @@ Json check_tables(Connection& db) {
     return counts;
 }
 
-// They would travel into the workspace and act there.
+// Triggers and views would run in the restored workspace.
 void refuse_foreign_parts(Connection& db) {
     if (db.query("SELECT 1 FROM sqlite_schema WHERE type IN('trigger','view')").next())
         throw Failure{"Backup schema is unsupported"};
@@ -111,11 +111,11 @@ void check_all_records(Connection& db, const std::stop_token& stop) {
     });
 }
 
-// A program that is just being started has what we had open then for a moment, too.
+// Retries for two seconds: a program that is just being started briefly inherits our open files.
 Hold::Hold(const fs::path& copy)
     : file_(::open(copy.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK)) {
     if (!file_) throw Failure{being_changed};
-    ::fcntl(file_.get(), F_SETSIG, SIGURG);  // the usual signal would end the program
+    ::fcntl(file_.get(), F_SETSIG, SIGURG);  // the default signal would end the program
     const platform::Deadline deadline{std::chrono::seconds{2}};
     while (!(is_leased_ = ::fcntl(file_.get(), F_SETLEASE, F_RDLCK) == 0) && errno == EAGAIN) {
         if (deadline.passed()) throw Failure{being_changed};
@@ -135,7 +135,7 @@ Json validate_backup(const fs::path& copy, const std::string& filename) {
     if (bytes > largest_backup && !filename.starts_with(large_copy))
         throw Failure{"Backup exceeds the supported 2 GiB recovery limit"};
     refuse_side_files(copy);
-    // Each of these reads the whole copy.
+    // Runs the checks in parallel, since each reads the whole copy.
     std::future<std::string> token = std::async(std::launch::async, [&] { return fingerprint_of(hold); });
     const BackupReader reader{copy};
     const std::int64_t version =
@@ -150,7 +150,7 @@ Json validate_backup(const fs::path& copy, const std::string& filename) {
         check_links(*reader);
         return counts;
     });
-    integrity.get();  // whatever the others stumbled over, it has the better sentence
+    integrity.get();  // first, because its error message is the clearest
     return {{"bytes", bytes},
             {"counts", contents.get()},
             {"filename", filename},
@@ -184,7 +184,7 @@ fs::path find_backup(const fs::path& profile, const std::string& filename) {
     const fs::path copy = fs::canonical(folder / filename, error);
     if (error) throw Failure{"Backup no longer exists"};
     if (copy.parent_path() != resolved) throw Failure{"Backup must stay inside this workspace"};
-    return folder / copy.filename();  // what it is unpacked to may have to lie beside the folder
+    return folder / copy.filename();  // as given: an archive may have to be unpacked beside the folder
 }
 
 Json list_backups(const fs::path& profile) {

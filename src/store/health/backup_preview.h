@@ -11,30 +11,31 @@
 
 namespace health {
 
-// Keeps others from writing a copy while it is looked into and restored: who tries has to wait, and it shows.
+// Protects a backup from changes while it is checked and restored. Writers have to wait, and check() detects
+// them.
 class Hold {
   public:
-    explicit Hold(const std::filesystem::path& copy);  // fails while somebody writes it
+    explicit Hold(const std::filesystem::path& copy);  // fails while somebody writes to it
     int file() const { return file_.get(); }
-    void check() const;                             // fails once the copy may have changed
-    bool is_certain() const { return is_leased_; }  // some file systems cannot keep others away
+    void check() const;                             // fails if the copy may have changed
+    bool is_certain() const { return is_leased_; }  // false on file systems without leases
 
   private:
     base::Descriptor file_;
     bool is_leased_ = false;
 };
 
-// Opens every record of a copy, on all processors, and fails where one doesn't.
+// Opens every record of a copy, in parallel, and fails if one can't be opened.
 void check_all_records(store::Connection& db, const std::stop_token& stop = {});
 
-// Reads all of a copy, every record included, and gives {bytes, counts, filename, schema, token}. The token
-// is the copy's fingerprint.
+// Checks a backup completely, including every record. Returns {bytes, counts, filename, schema, token}, where
+// `token` is the fingerprint of the file.
 Json validate_backup(const std::filesystem::path& copy, const std::string& filename);
 
-// The copy that a person looked into last: the same again is not checked twice.
+// Caches the preview of the last backup, so that it isn't checked twice.
 class Previews {
   public:
-    // By the name in the list of copies, which lie in the profile's folder for them.
+    // `filename`: its name in the list of backups, all of which are in the profile's backup folder.
     Json preview(const std::filesystem::path& profile, const std::string& filename);
 
   private:
@@ -43,7 +44,7 @@ class Previews {
     Json preview_ GUARDED_BY(mutex_);
 };
 
-// The copies of a profile as the person chooses among them, newest first: [{filename, bytes, createdAt}].
+// Returns the backups of a profile, newest first: [{filename, bytes, createdAt}].
 Json list_backups(const std::filesystem::path& profile);
 std::filesystem::path find_backup(const std::filesystem::path& profile, const std::string& filename);
 

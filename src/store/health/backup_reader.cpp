@@ -34,7 +34,7 @@ std::unique_ptr<TemporaryFile> unpack(const fs::path& path, const std::stop_toke
     return unpacked;
 }
 
-// SQLite makes no side files for what it is told will not change.
+// Returns a URI that marks the file as immutable, so that SQLite creates no files beside it.
 std::string unchanging(const fs::path& file) {
     constexpr std::string_view special = "%?#";
     std::string name = "file:";
@@ -57,7 +57,7 @@ BackupReader::BackupReader(const fs::path& copy, const std::stop_token& stop) : 
     db_ = base::or_say("Cannot open backup database", [&] {
         return std::make_unique<store::Connection>(file, store::Connection::read_only);
     });
-    constexpr int often = 10'000;  // of SQLite's own steps
+    constexpr int often = 10'000;  // SQLite instructions between two calls
     sqlite3_progress_handler(
         db_->handle(), often,
         [](void* token) { return static_cast<std::stop_token*>(token)->stop_requested() ? 1 : 0; }, &stop_);

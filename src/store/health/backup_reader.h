@@ -11,8 +11,8 @@ namespace health {
 
 inline constexpr std::uintmax_t largest_backup = std::uintmax_t{2} << 30;
 
-// A copy of the workspace that is read: a plain database in its place, without leaving anything beside it, or
-// an archive, unpacked for as long as the reader lives.
+// Opens a backup for reading: a plain database in place, without creating files beside it, or an archive,
+// unpacked for the lifetime of the reader.
 class BackupReader {
   public:
     explicit BackupReader(const std::filesystem::path& copy, const std::stop_token& stop = {});
@@ -26,8 +26,7 @@ class BackupReader {
     std::unique_ptr<store::Connection> db_;
 };
 
-// Whether it is a sound database with all the tables of a workspace. What lies in its records is not looked
-// at.
+// Fails unless this is an intact database with all tables of a workspace. Doesn't open the records.
 void verify_backup(store::Connection& db);
 
 }  // namespace health

@@ -31,7 +31,7 @@ void check_copy(const fs::path& copy, const std::stop_token& stop) {
     });
 }
 
-// One of each kind is kept: made by itself, at the person's wish, or before something else.
+// Keeps one large copy of each kind: automatic, manual, and before an operation.
 void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>& needed) {
     const auto kind_of = [](const fs::path& copy) {
         const std::string name = copy.filename();
@@ -45,7 +45,8 @@ void remove_other_large_copies(const fs::path& made, const std::vector<fs::path>
     }
 }
 
-// The oldest copies go first. After a clock was set back, the newest must not look like one of them.
+// Returns a time after that of all other copies. The oldest ones are deleted first, and after the clock was
+// set back, the newest must not count as one of them.
 std::int64_t time_of_next_copy(const fs::path& folder) {
     std::int64_t time = base::now_seconds();
     for (const FoundFile& copy : numbered_copies(folder))
@@ -53,7 +54,7 @@ std::int64_t time_of_next_copy(const fs::path& folder) {
     return time;
 }
 
-// It gets its name when it is whole, so that nobody ever finds half a copy.
+// The copy gets its final name when it is complete, so that nobody finds a partial one.
 fs::path make_copy(const fs::path& workspace, std::string beginning, const std::vector<fs::path>& needed = {},
                    const std::stop_token& stop = {}) {
     constexpr const char* no_folder = "Cannot create backup directory";
@@ -75,7 +76,7 @@ fs::path make_copy(const fs::path& workspace, std::string beginning, const std::
     return copy;
 }
 
-// Then its loss costs nobody any work.
+// Whether the copy contains a restored backup without changes, so that deleting it loses no work.
 bool holds_unchanged_copy(const FoundFile& copy) {
     try {
         const BackupReader reader{copy.path};

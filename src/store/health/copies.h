@@ -7,24 +7,24 @@
 
 namespace health {
 
-// Whole copies of a workspace database in the `backups` folder beside it, checked after writing. They are
-// read through a connection of their own, so nobody waits for them and no lock is needed; call
-// store::keep_local_state() before, so that they carry the front end's preferences.
+// Full copies of a workspace database in the `backups` folder beside it, checked after writing. They are read
+// through a separate connection, so no lock is needed and nobody waits. Call store::keep_local_state() first
+// to include the front end's preferences.
 
-std::filesystem::path make_manual_copy(
-    const std::filesystem::path& workspace);  // kept until the user deletes it
+// The copy is kept until the user deletes it, one beyond 2 GiB only until the next such copy.
+std::filesystem::path make_manual_copy(const std::filesystem::path& workspace);
 
-// Before something that could damage the workspace. Three such copies are kept, those in `needed` among them;
-// the first to go hold only what another copy had brought.
+// Makes a copy before an operation that could damage the workspace. Three such copies are kept, including
+// those in `needed`. Copies of an unchanged restored backup are deleted first.
 std::filesystem::path make_safety_copy(const std::filesystem::path& workspace,
                                        const std::vector<std::filesystem::path>& needed = {});
 
-// In place of an automatic backup, for a workspace that is too large for those. The one before it goes.
+// Makes a plain copy in place of an automatic backup, for a workspace that is too large for those. Deletes
+// the previous one.
 std::filesystem::path make_large_copy(const std::filesystem::path& workspace,
                                       const std::stop_token& stop = {});
 
-// For work that copies the workspace: where that fails because its file is damaged, says so. To find out, all
-// of the file is read.
+// Runs `copy`. If it fails, reads the whole workspace file, and fails with `damage_found` if that is damaged.
 void or_tell_damage(const std::filesystem::path& workspace, const std::stop_token& stop,
                     const std::function<void()>& copy);
 

@@ -28,7 +28,7 @@ std::vector<std::string> read_columns(store::Connection& db, const std::string& 
     return columns;
 }
 
-// Of a workspace's tables it is the first column, but for the one with a key of two.
+// Returns the column that identifies a row. `staged` has none, since its key consists of two columns.
 std::string key_among(const std::string& table, const std::vector<std::string>& columns) {
     if (table == "staged") return "";
     if (table == "source_records" || table == "organization") return columns.front();
@@ -62,7 +62,7 @@ bool DamagedTable::read(Breaks breaks, const std::function<void(sqlite3_stmt* ro
         sqlite3_bind_int64(rows.get(), 1, next);
         int result = 0;
         while ((result = sqlite3_step(rows.get())) == SQLITE_ROW) {
-            // Broken pages can lead back to rows that were read.
+            // Damaged pages can lead back to rows already read.
             next = std::max<std::int64_t>(next, sqlite3_column_int64(rows.get(), 0) + 1);
             blind_steps_ = 0;
             take(rows.get());
@@ -76,7 +76,7 @@ bool DamagedTable::read(Breaks breaks, const std::function<void(sqlite3_stmt* ro
     }
 }
 
-// The first row from `row` on cannot be read.
+// `row` is the first one that can't be read. Returns where to continue, nullopt to give up.
 std::optional<std::int64_t> DamagedTable::next_after_break(std::int64_t row) {
     constexpr int most_blind_steps = 100'000;
     if (!is_listed_) {

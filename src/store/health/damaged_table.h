@@ -7,27 +7,29 @@
 
 #include "store/connection.h"
 
-// Reading where pages are broken. Statements are SQLite's own here: a failure is nothing unusual, and rows go
-// from one database to the other as they are.
+// Reads tables with damaged pages. Uses SQLite's own statements: errors are expected here, and rows are
+// copied unchanged from one database to the other.
 namespace health {
 
 using Statement = std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)>;
-Statement prepare(store::Connection& db, const std::string& sql);  // null when it cannot be had
+Statement prepare(store::Connection& db, const std::string& sql);  // null on failure
 
 class DamagedTable {
   public:
-    // Fails when its columns cannot be had.
+    // Fails if the table's columns can't be read.
     DamagedTable(store::Connection& db, const std::string& name);
     const std::string& name() const { return name_; }
     const std::vector<std::string>& columns() const { return columns_; }
-    const std::string& key() const { return key_; }  // the column whose ids an index lists; may be empty
+    const std::string& key() const { return key_; }  // the indexed id column; may be empty
 
-    // Takes the rows in their order: the row's number, then its columns. Behind a broken page it goes on with
-    // the next row that the index knows, or it ends there. Whether nothing was passed over.
+    // Calls `take` for each row in order: the rowid, then the table's columns. After a damaged page,
+    // `read_on` continues with the next row known to the index and `stop` ends. Returns whether nothing was
+    // skipped.
     enum Breaks { read_on, stop };
     bool read(Breaks breaks, const std::function<void(sqlite3_stmt* row)>& take);
 
-    // What its index lists, read from both ends where that is broken. Whether that was all.
+    // Calls `take` for the entries of the table's index, from both ends if it is damaged. Returns whether
+    // these were all.
     bool read_listed(const std::function<void(std::string_view id, std::int64_t row)>& take);
     bool lists(std::string_view id);
 
@@ -39,7 +41,7 @@ class DamagedTable {
     std::vector<std::string> columns_;
     std::string key_;
     std::string index_;                      // "… INDEXED BY …"
-    std::vector<std::int64_t> listed_rows_;  // in order; read at the first broken page
+    std::vector<std::int64_t> listed_rows_;  // sorted; read at the first damaged page
     bool is_listed_ = false;
     int blind_steps_ = 0;
 };

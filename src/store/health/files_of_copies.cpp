@@ -34,7 +34,7 @@ constexpr std::size_t longest_note = 16 << 20;
 constexpr std::string_view is_whole = "all records open";
 constexpr std::string_view is_not_whole = "some records are broken";
 
-// SQLite's own checks don't look into the records.
+// SQLite's own checks don't open the records.
 bool do_all_open(store::Connection& copy, const std::stop_token& stop) {
     try {
         check_all_records(copy, stop);
@@ -51,7 +51,7 @@ bool is_copy_whole(const fs::path& copy, const std::stop_token& stop) {
         const std::string_view first = std::string_view{note}.substr(0, note.find('\n'));
         if (first == is_whole || first == is_not_whole) return first == is_whole;
     } catch (const std::exception&) {
-        // An earlier version noted less, or nothing.
+        // Without such a note, the copy itself is checked.
     }
     try {
         const BackupReader reader{copy, stop};
@@ -64,7 +64,7 @@ bool is_copy_whole(const fs::path& copy, const std::stop_token& stop) {
     }
 }
 
-// Backups may lie on a disk that is not there at the moment.
+// Whether the backups are on a disk that is currently unplugged.
 bool is_away(const fs::path& folder) {
     std::error_code error;
     return fs::is_symlink(fs::symlink_status(folder, error)) && !fs::exists(folder, error);
@@ -99,7 +99,7 @@ std::vector<fs::path> not_needed(const std::vector<fs::path>& newest_first, std:
     return gone;
 }
 
-// A plain copy is asked itself; of an archive there are the ids that were noted.
+// A plain copy is queried directly. For an archive, the ids in its note are used.
 struct Copies::Copy {
     std::unique_ptr<BackupReader> plain;
     std::set<std::string, std::less<>> noted;

@@ -8,8 +8,9 @@
 
 #include "store/connection.h"
 
-// Files of chats, work copies, media and the browsers of agents lie beside the workspace, each under its
-// record's id. Whoever goes back to a copy of the workspace needs those that it knows.
+// Tells which files beside the workspace its backups still need. Files of chats, work copies, media and the
+// agents' browsers are stored under the id of their record, and restoring a backup needs those of its
+// records.
 namespace health {
 
 inline constexpr const char* folders_of_records[] = {
@@ -17,24 +18,24 @@ inline constexpr const char* folders_of_records[] = {
     "promotion-media/assets",    "browser-pane/browser", "browser"};
 std::string record_of_folder(const std::filesystem::path& folder);
 
-// What an archive needs is noted beside it, under its name with this ending: no start unpacks it. So is
-// whether all its records open.
+// Suffix of the note beside an archive that lists the records whose files it needs, so that no start has to
+// unpack the archive. It also tells whether all records can be opened.
 inline constexpr const char* note_of_files = ".files";
 void note_files(const std::filesystem::path& profile, store::Connection& workspace,
                 const std::filesystem::path& archive, const std::stop_token& stop);
 
-// Those of these copies that may go when only the first `kept` are to stay. A record that broke on the disk
-// is broken in every copy since: so the newest one in which all records open stays, too.
+// Returns the backups that can be deleted if only the first `kept` are to stay. Also keeps the newest one in
+// which all records can be opened: a record damaged on the disk is damaged in every backup since.
 std::vector<std::filesystem::path> not_needed(const std::vector<std::filesystem::path>& newest_first,
                                               std::size_t kept, const std::stop_token& stop = {});
 
-// What the copies of a profile know. Each is opened once, when somebody first asks.
+// Tells which records the backups of a profile contain. Opens each backup once, at the first question.
 class Copies {
   public:
     explicit Copies(std::filesystem::path profile);
     ~Copies();
     Copies(const Copies&) = delete;
-    bool may_know(std::string_view record);  // a chat, run, picture or agent
+    bool may_know(std::string_view record);  // id of a chat, run, picture or agent
 
   private:
     struct Copy;
@@ -42,7 +43,7 @@ class Copies {
     std::filesystem::path profile_;
     std::vector<Copy> copies_;
     bool is_open_ = false;
-    bool lacks_some_ = false;  // those that cannot tell may know it
+    bool lacks_some_ = false;  // an unreadable backup may contain any record
 };
 
 }  // namespace health

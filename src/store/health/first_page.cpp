@@ -19,16 +19,16 @@ using store::Connection;
 constexpr std::size_t page_size = 4096;
 constexpr std::size_t header_size = 100;
 
-// A file that can shrink begins its second page with the kind of the third: it holds a table. The second page
-// of the others is a table itself.
+// Whether the file uses incremental vacuum. Then its second page begins with the type of the third one, the
+// root of a table. In other files, the second page is a table itself.
 bool can_shrink(const fs::path& file) {
     constexpr char holds_table = 1;
     std::ifstream bytes{file, std::ios::binary};
     return bytes.seekg(page_size) && bytes.get() == holds_table;
 }
 
-// As SQLite writes it for a new workspace. The tables are made in the same order everywhere, and so they
-// begin at the same pages. The header is explained at https://www.sqlite.org/fileformat.html.
+// Creates the first page of a new workspace. Tables are always created in the same order and therefore begin
+// at the same pages. The header is described at https://www.sqlite.org/fileformat.html.
 std::string new_first_page(const fs::path& profile, const fs::path& file) {
     const auto fresh = unfinished_copy(profile);
     {
@@ -39,7 +39,7 @@ std::string new_first_page(const fs::path& profile, const fs::path& file) {
     std::string page(page_size, '\0');
     if (::pread(fresh->file(), page.data(), page.size(), 0) != std::ssize(page))
         throw Failure{std::strerror(errno)};
-    page[18] = page[19] = 2;  // has a log beside it
+    page[18] = page[19] = 2;  // write-ahead log mode
     auto pages = static_cast<std::uint32_t>(fs::file_size(file) / page_size);
     for (std::size_t place = 32; place-- > 28; pages >>= 8)
         page[place] = static_cast<char>(pages);
@@ -51,7 +51,7 @@ void write_beginning(const TemporaryFile& copy, std::string_view bytes) {
         throw Failure{std::strerror(errno)};
 }
 
-// What was saved last may lie in the log alone.
+// Adds the write-ahead log to the copy. The latest changes may exist only there.
 void add_log(const fs::path& file, const fs::path& copy) {
     std::error_code error;
     if (fs::file_size(with_suffix(file, "-wal"), error) == 0 || error) return;
@@ -60,7 +60,7 @@ void add_log(const fs::path& file, const fs::path& copy) {
         Connection db{copy, Connection::read_write};
         fold_log_into_file(db);
     } catch (const Failure&) {
-        // Then the rest has to do.
+        // Continues without the changes in the log.
     }
     for (const char* const suffix : {"-wal", "-shm"})
         fs::remove(with_suffix(copy, suffix), error);

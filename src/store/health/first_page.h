@@ -7,9 +7,9 @@
 
 namespace health {
 
-// The first page of a database tells how it is laid out, and where each table begins. Where it is damaged,
-// all else can still be read under a new one, or under a new header of a hundred bytes: this gives such a
-// copy of the workspace.
+// Copies the workspace with a new first page, or with only its 100-byte header replaced. The first page of a
+// database describes its layout and where each table begins. If it is damaged, all other pages can still be
+// read this way.
 enum class FirstPage { header, whole };
 std::unique_ptr<TemporaryFile> copy_with_new_first_page(const std::filesystem::path& profile, FirstPage part);
 

@@ -23,7 +23,7 @@ using store::Table;
 
 constexpr Table settled_tables[] = {Table::accounts, Table::tasks, Table::import_jobs, Table::attachments};
 
-// Which records of a table change, and what they say from then on. What is left empty does not matter.
+// Selects records of a table and sets the members in `now`. Empty conditions match everything.
 struct Rule {
     Table table;
     std::vector<std::string_view> kinds;
@@ -31,7 +31,7 @@ struct Rule {
     Json now;
 };
 
-// In this order; a record can meet several of them.
+// Applied in this order. Several rules can match one record.
 const std::vector<Rule>& rules() {
     static const std::vector<Rule> all = {
         {.table = Table::accounts,
@@ -58,8 +58,8 @@ const std::vector<Rule>& rules() {
     return all;
 }
 
-// What has become since of a single record that comes out of a copy, nobody knows: what waited for the person
-// then may be decided by now, and carried out. So it counts as this.
+// New status for a single record from a backup. What waited for the user then may have been approved and
+// carried out since, so it counts as that.
 struct Decided {
     Table table;
     std::string_view kind;
@@ -82,7 +82,8 @@ bool applies(const Rule& rule, const Json& record) {
     return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
 }
 
-// What has gone out since the copy was made is out: nobody is asked for it again. What may be out says so.
+// Keeps the current record of posts published since the copy was made, so that nobody is asked to publish
+// them again. The same applies to posts that may have been published.
 void keep_published_posts(store::Connection& today, store::Connection& copy) {
     for (const store::Record& post : find_records(copy, Table::attachments, {.kind = "post"})) {
         const store::Record now = load_if_sound(today, Table::attachments, base::text(*post, "id"));
@@ -91,8 +92,8 @@ void keep_published_posts(store::Connection& today, store::Connection& copy) {
     }
 }
 
-// A restored workspace describes the moment of its copy. Whatever was under way then is put to rest, and its
-// record tells what to check; connections have to be checked before they are used again.
+// A restored workspace is in the state of its backup. Marks work that was in progress as interrupted and
+// connections as unchecked; the records tell the user what to check.
 void settle(Table table, Json& record) {
     if (!record.is_object()) return;
     for (const Rule& rule : rules()) {
@@ -100,8 +101,8 @@ void settle(Table table, Json& record) {
         record.update(rule.now);
         if (table == Table::tasks) store::keep_last_words(record);
     }
-    // In the person's folder are by now the changes of many, and nobody can tell any more which were this
-    // run's.
+    // Others have changed the project's folder since, so the changes of this run can't be determined any
+    // more.
     const bool worked_in_copy = base::member(record, store::task::work_copy).is_string();
     if (table == Table::tasks && !worked_in_copy) record.erase("changesUnknown");
 }
@@ -149,7 +150,7 @@ void settle_copy(const std::filesystem::path& copy, store::Connection* today) {
     store::keep_todays_settings(today, db);
     if (today) keep_published_posts(*today, db);
     settle_restored_records(db);
-    store::give_faces(db);  // else the next start does, and the copy counts as changed by the person
+    store::give_faces(db);  // otherwise the next start does it, and the copy counts as changed by the user
     note_contents(db);
     base::or_say(not_finished, [&] { savepoint.release(); });
 }

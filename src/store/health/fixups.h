@@ -6,14 +6,15 @@
 
 namespace health {
 
-// Fails where records that this would read don't open.
+// Fails if a record that settle_copy() reads can't be opened.
 void check_settled_tables(store::Connection& db);
 
-// The same for a copy that nobody else has open yet, and is about to take the place of the workspace `today`;
-// null where that can't be opened.
+// Adapts a copy that is about to replace the workspace `today`: work in progress becomes interrupted, and
+// connections need a check. Published posts, and settings that must never come from a backup, are taken from
+// `today`, which is null if the workspace can't be opened. Nobody else may have the copy open.
 void settle_copy(const std::filesystem::path& copy, store::Connection* today);
 
-// What a record of a copy says from now on when it alone takes the place of one that is broken.
+// Returns a record from a backup as it should be stored when it alone replaces a damaged one.
 Json settled_alone(store::Table table, Json record);
 
 }  // namespace health

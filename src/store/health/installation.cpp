@@ -55,13 +55,12 @@ void check_copy(const fs::path& copy) {
         throw Failure{"The repaired database failed verification; original files were kept"};
 }
 
-// A tool server of a run that is still going on would write on into the file that was moved. While the lease
-// is held, nobody can open it, and it is refused when somebody has. File systems that know no leases go
-// without.
+// Takes a lease on the file, so that nobody else can open it. Fails if somebody has it open, such as the tool
+// server of a run, which would keep writing to the moved file. File systems without leases skip this.
 base::Descriptor take_sole_use(const fs::path& file) {
     base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
     if (!opened) throw Failure{cannot_move};
-    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // the usual signal would end the program
+    ::fcntl(opened.get(), F_SETSIG, SIGURG);  // the default signal would end the program
     if (::fcntl(opened.get(), F_SETLEASE, F_WRLCK) != 0 && errno == EAGAIN) throw Failure{cannot_move};
     return opened;
 }
@@ -71,7 +70,7 @@ dev_t disk_of(const fs::path& folder) {
     return ::stat(folder.c_str(), &info) == 0 ? info.st_dev : 0;
 }
 
-// Moves the database's files and brings them back when it does not end well.
+// Moves the database's files aside, and back again unless install() succeeds.
 class Replacement {
   public:
     Replacement(const fs::path& profile, fs::path aside) : profile_(profile), aside_(std::move(aside)) {}
@@ -80,7 +79,7 @@ class Replacement {
             try {
                 move_file(aside_ / *move, profile_ / *move);
             } catch (const std::exception&) {
-                // The next start goes on with it.
+                // The next start continues the installation.
             }
         }
     }
@@ -113,8 +112,8 @@ class Replacement {
     std::vector<fs::path> moved_;
 };
 
-// The folder into which an interrupted installation had begun to move the very files that the copy was made
-// from.
+// Returns the folder to which an interrupted installation has moved files of the database described by
+// `source`.
 std::optional<fs::path> interrupted_installation(const fs::path& profile, const Json& source) {
     if (is_there(profile / workspace_file)) return std::nullopt;
     const Json left = identity_of_files(profile);
@@ -153,7 +152,7 @@ void install_prepared_copy(const fs::path& profile) {
     const fs::path aside = begun ? *begun : base::or_say("Cannot keep the damaged database aside", [&] {
         return new_set_aside_folder(profile);
     });
-    if (disk_of(aside) != disk_of(profile)) sole_use.reset();  // nobody could read the file to copy it there
+    if (disk_of(aside) != disk_of(profile)) sole_use.reset();  // the lease would prevent copying the file
     Replacement replacement{profile, aside};
     replacement.set_aside();
     replacement.install();

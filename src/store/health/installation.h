@@ -4,9 +4,9 @@
 
 namespace health {
 
-// Puts a prepared copy, `workspace.repaired.sqlite3`, in the place of the workspace when its manifest fits:
-// the copy is the one that was prepared, and the workspace has not changed since. What was there is set aside
-// in the backups folder. When it was interrupted, the next start goes on with it.
+// Replaces the workspace by the prepared copy `workspace.repaired.sqlite3` if its manifest matches: it is the
+// copy that was prepared, and the workspace has not changed since. Moves the old files to the backups folder.
+// If interrupted, the next start continues.
 void install_prepared_copy(const std::filesystem::path& profile);
 
 }  // namespace health

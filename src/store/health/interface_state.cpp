@@ -37,14 +37,14 @@ Contents read_contents(Connection& db) {
     return found;
 }
 
-// Where no value opens, it is the key that is missing.
+// Whether only some values open. If none does, the key is missing and the file may be intact.
 bool has_lost_values(const fs::path& file) {
     try {
         Connection db{file, Connection::read_only};
         const Contents contents = read_contents(db);
         return !contents.is_whole && !contents.values.empty();
     } catch (const Failure&) {
-        return false;  // it holds nothing yet
+        return false;  // nothing was saved yet
     }
 }
 
@@ -82,7 +82,7 @@ Json kept_values(Connection& workspace) {
         const store::Record row = store::load_record(workspace, store::Table::settings, "local-preferences");
         if (row && base::member(*row, "values").is_object()) return base::member(*row, "values");
     } catch (const Failure&) {
-        // Then it begins with what it has.
+        // Continues without the workspace's copy.
     }
     return Json::object();
 }
@@ -95,7 +95,7 @@ void set_aside_lost_state(const fs::path& profile) {
     try {
         if (!can_read_state(profile / state_file)) set_aside(profile);
     } catch (const std::exception&) {
-        // The state's own opening has the sentence for it.
+        // Opening the state reports the error.
     }
 }
 
@@ -113,7 +113,7 @@ std::unique_ptr<store::LocalState> new_state(const fs::path& profile, Connection
         values.update(rescued_values(file));
         set_aside(profile);
     }
-    // It gets its name when it is whole: who finds none begins again.
+    // The file gets its final name when it is complete. After an interruption, the next start begins again.
     const fs::path unfinished = with_suffix(file, ".new");
     fs::remove(unfinished, error);
     {
@@ -122,7 +122,7 @@ std::unique_ptr<store::LocalState> new_state(const fs::path& profile, Connection
             try {
                 state.save(key, value.get<std::string>());
             } catch (const std::exception&) {
-                // The others are worth having.
+                // Keeps the other values.
             }
         }
     }

@@ -5,21 +5,20 @@
 
 #include "store/state.h"
 
-// The front end's own state on this machine (store/state.h) beside a workspace that may be in a better
-// condition.
+// Repairs the front end's local state (store/state.h), with the help of the workspace if that is intact.
 namespace health {
 
 inline constexpr const char* state_file = "quarn-v1.sqlite3";
 
-// It is sealed with the same key as the workspace. When that was lost and a copy from elsewhere is about to
-// take the workspace's place, the state is set aside too: it could neither be read nor changed.
+// Moves the state aside if its key is lost and a copy from elsewhere is about to replace the workspace. The
+// state is sealed with the same key, so it could neither be read nor changed.
 void set_aside_lost_state(const std::filesystem::path& profile);
 
-// Whether it is damaged or not there, so that it is worth waiting for the workspace, which knows most of it.
+// Whether the state is missing or damaged. Then it is worth waiting for the workspace, which has most of it.
 bool begins_anew(const std::filesystem::path& profile);
 
-// Sets a damaged one aside. The new one gets what can still be read, and for the rest what the workspace has
-// kept for its copies, if that is open.
+// Moves a damaged state aside and creates a new one from the values that can still be read. The others come
+// from the workspace's own copy, if that is open.
 std::unique_ptr<store::LocalState> new_state(const std::filesystem::path& profile,
                                              store::Connection* workspace);
 

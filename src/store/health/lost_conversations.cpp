@@ -29,7 +29,8 @@ void add_conversation(Connection& db, const std::string& id) {
 }  // namespace
 
 void add_lost_conversations(Connection& db) {
-    // What an import prepared has none yet, and its staged rows tell so. Without them nobody misses it.
+    // Messages prepared by an import have no conversation yet but a row in `staged`. Without such a row they
+    // are leftovers.
     db.run(
         "DELETE FROM main.messages WHERE conversation_id LIKE ?1||'%' AND "
         "substr(conversation_id,length(?1)+1) "

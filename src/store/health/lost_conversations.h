@@ -4,7 +4,8 @@
 
 namespace health {
 
-// Messages are only ever found through their conversation. Where that is gone for good, they get a new one.
+// Creates a conversation for messages whose own one is lost, since messages can only be found through their
+// conversation.
 void add_lost_conversations(store::Connection& db);
 
 }  // namespace health

@@ -13,10 +13,11 @@ namespace health {
 
 namespace {
 
-// As SQLite's documentation has it: numbers are big-endian, and a running sum covers all that stands before.
+// Format of the write-ahead log, from SQLite's documentation: numbers are big-endian, and a running checksum
+// covers everything before it.
 constexpr std::size_t header_size = 32;
 constexpr std::size_t frame_header_size = 24;
-constexpr std::uint32_t magic = 0x377f0682;  // its last bit: the sum takes numbers as big-endian, too
+constexpr std::uint32_t magic = 0x377f0682;  // the last bit tells whether the checksum is big-endian, too
 
 using Bytes = std::span<const unsigned char>;
 
@@ -65,7 +66,7 @@ bool has_log_lost_its_end(const std::filesystem::path& file) {
     std::vector<unsigned char> frame(frame_header_size + page_size);
     bool is_whole = true;
     while (read(frame)) {
-        // What is left of an earlier round has other salts.
+        // Pages left from an earlier cycle of the log have other salts.
         const bool is_of_this_round =
             number_at(frame, 8) == number_at(header, 16) && number_at(frame, 12) == number_at(header, 20);
         is_whole = is_whole && is_of_this_round;

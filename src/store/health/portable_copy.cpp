@@ -34,7 +34,8 @@ std::unique_ptr<TemporaryFile> working_file(const fs::path& profile, const char*
     return base::or_say(refusal, [&] { return unfinished_copy(profile); });
 }
 
-// It grows in a folder of the person's own, where no start would look for it.
+// Records the path of the unfinished export: it is in a folder of the user, where a start would not look for
+// it.
 std::unique_ptr<TemporaryFile> note_export(const fs::path& profile, const fs::path& half) {
     return base::or_say("Cannot prepare the backup", [&] {
         auto note = unfinished_beside((folder_of_copies(profile) / "copy") += note_of_export);
@@ -43,7 +44,7 @@ std::unique_ptr<TemporaryFile> note_export(const fs::path& profile, const fs::pa
     });
 }
 
-// Turns the copy of a workspace into one that only the password opens.
+// Re-encrypts the copy of a workspace with the password.
 void seal_copy(const fs::path& copy, const std::string& password, const std::string& version) {
     Connection db = base::or_say("Cannot open the copy", [&] {
         return Connection{copy, Connection::read_write};
@@ -62,7 +63,7 @@ void seal_copy(const fs::path& copy, const std::string& password, const std::str
     base::or_say("Cannot write the backup", [&] {
         db.script("CREATE TABLE tavrel_portable(key TEXT PRIMARY KEY, value TEXT NOT NULL)");
         db.run("INSERT INTO tavrel_portable(key,value) VALUES('meta',?1)", base::write_json(meta));
-        db.script("VACUUM");  // nothing that the user's key had sealed stays in free pages
+        db.script("VACUUM");  // removes data sealed with the user's key from free pages
     });
 }
 
@@ -82,7 +83,7 @@ void unpack(const fs::path& file, TemporaryFile& unpacked) {
     const auto members = base::or_say(not_ours, [&] { return zip.list(archive.get()); });
     const auto database = std::ranges::find(members, workspace_file, &archives::Listed::name);
     if (database == members.end()) throw Failure{not_ours};
-    need_room(unpacked.path().parent_path(), 2 * database->size);  // it is written anew under the user's key
+    need_room(unpacked.path().parent_path(), 2 * database->size);  // it is rewritten with the user's key
     const std::uint64_t size = base::or_say("Cannot unpack the backup", [&] {
         return zip.unpack(archive.get(), static_cast<std::size_t>(database - members.begin()),
                           unpacked.file(), database->size, {});
@@ -118,13 +119,13 @@ std::vector<BlobColumn> columns_in(const Json& meta) {
     return columns.get<std::vector<BlobColumn>>();
 }
 
-// Turns it back into a copy that this user opens. Gives when it was made.
+// Re-encrypts the copy for this user. Returns the time at which it was made.
 std::int64_t open_copy(const fs::path& copy, const std::string& password) {
     Connection db = base::or_say(not_ours, [&] { return Connection{copy, Connection::read_write}; });
     const Json meta = read_meta(db);
     const PasswordKey key{password, bytes_in(meta, "salt")};
     key.check(bytes_in(meta, "check"));
-    // They would travel into the workspace and act there.
+    // Triggers and views would run in the restored workspace.
     if (db.query("SELECT 1 FROM sqlite_schema WHERE type IN('trigger','view')").next())
         throw Failure{"Backup schema is unsupported"};
     const std::int64_t opened = seal_for_user(db, columns_in(meta), key);
@@ -146,10 +147,10 @@ fs::path export_copy(const fs::path& workspace, const std::string& password, con
     std::error_code error;
     if (!fs::is_directory(folder, error)) throw Failure{"Choose an existing folder"};
     const auto copy = working_file(workspace.parent_path(), "Cannot prepare the backup");
-    need_room(copy->path().parent_path(), 2 * fs::file_size(workspace));  // it is written anew
+    need_room(copy->path().parent_path(), 2 * fs::file_size(workspace));  // VACUUM rewrites the file
     base::or_say("Cannot copy the database", [&] { store::copy_workspace(workspace, copy->path()); });
     seal_copy(copy->path(), password, version);
-    need_room(folder, fs::file_size(copy->path()));  // what is sealed can't be packed any smaller
+    need_room(folder, fs::file_size(copy->path()));  // encrypted data doesn't compress
     const fs::path half = folder / (".tavrel-" + base::new_uuid() + ".part");
     const auto note = note_export(workspace.parent_path(), half);
     const auto archive =

@@ -3,18 +3,18 @@
 #include <filesystem>
 #include <string>
 
-// A copy of the workspace for another computer or another user, under a password of the person's choice.
+// A copy of the workspace for another computer or user, encrypted with a password.
 namespace health {
 
-// Writes `Tavrel-DATE.tavrel-backup` into the folder and gives its path.
+// Writes `Tavrel-DATE.tavrel-backup` to the folder and returns its path.
 std::filesystem::path export_copy(const std::filesystem::path& workspace, const std::string& password,
                                   const std::filesystem::path& folder, const std::string& version);
 
-// What an export that was killed has left in the folder that the person chose.
+// Removes unfinished exports of a killed process from the folder that the user chose.
 void remove_half_exports(const std::filesystem::path& profile);
 
-// Makes it one of the profile's own copies, sealed for this user, and gives that one's name. The workspace
-// itself is not touched and need not be open.
+// Adds the file to the profile's backups, sealed for this user, and returns its name there. Doesn't touch the
+// workspace, which need not be open.
 std::string import_copy(const std::filesystem::path& profile, const std::string& password,
                         const std::filesystem::path& file);
 

@@ -140,7 +140,7 @@ std::int64_t seal_for_password(Connection& db, const std::vector<BlobColumn>& co
 }
 
 std::int64_t seal_for_user(Connection& db, const std::vector<BlobColumn>& columns, const PasswordKey& key) {
-    platform::make_key();  // the copy may be the first thing that this computer gets
+    platform::make_key();  // a new computer may not have a key yet
     return change_all(db, columns, [&](std::string_view value) -> std::optional<std::string> {
         const auto text = if_it_opens([&] { return key.open(value); });
         if (!text) return std::nullopt;

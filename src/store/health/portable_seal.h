@@ -7,8 +7,8 @@
 
 #include "store/connection.h"
 
-// What a user's own key seals opens for nobody else. In a copy for another computer the same values are
-// sealed under a password.
+// Encryption of a portable copy. Only the user's own key opens their records, so the copy has the same values
+// encrypted with a password.
 namespace health {
 
 class PasswordKey {
@@ -20,7 +20,7 @@ class PasswordKey {
     std::string seal(std::string_view text) const;
     std::string open(std::string_view sealed) const;
 
-    // A value that tells a right password from a wrong one.
+    // Returns a value by which check() tells a right password from a wrong one.
     std::string check_value() const;
     void check(std::string_view value) const;  // fails with "Wrong password"
 
@@ -31,7 +31,8 @@ class PasswordKey {
 using BlobColumn = std::pair<std::string, std::string>;  // table and column
 std::vector<BlobColumn> blob_columns(store::Connection& db);
 
-// Both go through all values of those columns and give how many they changed. What does not open stays.
+// Both convert all values of the columns and return the number of changed ones. Values that can't be opened
+// stay as they are.
 std::int64_t seal_for_password(store::Connection& db, const std::vector<BlobColumn>& columns,
                                const PasswordKey& key);
 std::int64_t seal_for_user(store::Connection& db, const std::vector<BlobColumn>& columns,

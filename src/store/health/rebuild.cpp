@@ -30,17 +30,17 @@ struct Entry {
 struct Missing {
     std::string id;
     std::int64_t row;
-    bool is_unreadable;  // its page is sound, but not what lies in it
+    bool is_unreadable;  // its page is intact, but not its contents
 };
 
 struct Table {
     DamagedTable source;
     std::vector<Missing> missing;
-    std::vector<std::string> unlisted;     // rows that the table's own index does not know
+    std::vector<std::string> unlisted;     // ids that the table's own index lacks
     bool is_whole = true;                  // every page could be read
-    bool is_listed = false;                // the index is known to the last id
-    bool is_lost = false;                  // the layout has no such table
-    std::vector<std::string> from_backup;  // their ids
+    bool is_listed = false;                // the index could be read to its end
+    bool is_lost = false;                  // missing in the schema
+    std::vector<std::string> from_backup;  // ids of restored records
 };
 
 bool opens(sqlite3_value* payload) {
@@ -75,7 +75,7 @@ std::vector<Entry> read_layout(Connection& damaged) {
 
 constexpr std::int64_t anywhere = std::numeric_limits<std::int64_t>::min();
 
-// Writes rows of one table into the copy, with the place that they had.
+// Writes rows of one table into the copy and keeps their rowids.
 class Writer {
   public:
     Writer(Connection& copy, const DamagedTable& table) : table_(table) {
@@ -97,7 +97,7 @@ class Writer {
             payload_ = static_cast<int>(payload - columns.begin()) + 1;
     }
 
-    // The columns of `row` begin at `first`. False when its contents are damaged.
+    // `first`: index of the table's first column in `row`. Returns false if the contents are damaged.
     bool write(sqlite3_stmt* row, int first, std::int64_t place) {
         const int count = static_cast<int>(table_.columns().size());
         if (payload_ && !opens(sqlite3_column_value(row, payload_ - 1 + first))) return false;
@@ -144,14 +144,14 @@ class Writer {
     Statement insert_{nullptr, &sqlite3_finalize};
     Statement known_{nullptr, &sqlite3_finalize};
     Statement taken_{nullptr, &sqlite3_finalize};
-    int payload_ = 0;  // its place among the columns, from 1 on
+    int payload_ = 0;  // 1-based index of the payload column; 0: none
 };
 
 [[noreturn]] void refuse(const DamagedTable& table) {
     throw Failure{"Cannot fully read " + table.name() + "; automatic repair stopped to avoid losing records"};
 }
 
-// The columns of `row` begin at `first`. Empty where the table has no such column.
+// `first`: index of the table's first column in `row`. Returns an empty string if the table has no `column`.
 std::string text_in(const DamagedTable& table, sqlite3_stmt* row, int first, std::string_view column) {
     const auto found = std::ranges::find(table.columns(), column);
     if (found == table.columns().end()) return "";
@@ -194,7 +194,7 @@ void copy_table(Connection& copy, Table& table, Unreadable unreadable) {
     }
 }
 
-// A run's records share its id, and so do an import's.
+// The records of a run have the same id, and so do those of an import.
 bool share_ids(std::string_view one, std::string_view other) {
     static const std::vector<std::vector<std::string_view>> groups = {
         {"tasks", "agent_runs", "model_usage", "approvals"}, {"import_jobs", "source_imports"}};
@@ -208,7 +208,7 @@ struct Misplaced {
     int dropped = 0;
 };
 
-// A broken page can hang one table's rows into another. They go to the table that knows them.
+// A damaged page can attach rows to the wrong table. Moves them to the table whose index lists them.
 void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced& counts) {
     const std::string here = in_quotes(table.source.name());
     const std::string key = in_quotes(table.source.key());
@@ -235,13 +235,13 @@ void sort_out(Connection& copy, Table& table, std::vector<Table>& all, Misplaced
     }
 }
 
-// Where not even the index could be read, nobody knows what is missing.
+// Whether unknown records may be missing, because the index could not be read either.
 bool may_lack_more(const Table& table) {
     const bool is_known = table.is_whole || table.is_listed;
     return (table.is_lost || !is_known) && !table.source.key().empty();
 }
 
-// All that the copy had is taken.
+// If the losses are unknown, every record that only the backup has counts as missing.
 void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
     if (table.is_lost || !may_lack_more(table)) return;
     Writer writer{copy, table.source};
@@ -255,14 +255,14 @@ void note_unknown_losses(Connection& backup, Connection& copy, Table& table) {
     }
 }
 
-// What went with a chat that was deleted is missing too, and does not come back either.
+// Recognizes records of deleted chats. They are missing too, but must not be restored.
 class DeletedChats {
   public:
     DeletedChats(Connection& copy, const Table& chats) : chats_(chats), writer_(copy, chats.source) {}
 
-    // The columns of `row` begin at `first`.
+    // `first`: index of the table's first column in `row`.
     bool had(const DamagedTable& table, sqlite3_stmt* row, int first) {
-        if (may_lack_more(chats_)) return false;  // nobody knows which were deleted
+        if (may_lack_more(chats_)) return false;  // the deleted chats are unknown
         const std::string chat = chat_of(table, row, first);
         return !chat.empty() && !writer_.has(chat) &&
                std::ranges::none_of(chats_.missing, [&](const Missing& known) { return known.id == chat; });
@@ -284,7 +284,7 @@ class DeletedChats {
     Writer writer_;
 };
 
-// Who was shut out since that copy was made would come in again.
+// Whether a setting is never taken from a backup. A phone removed since then would regain access.
 bool is_of_today_alone(const Table& table, std::string_view id) {
     return table.source.name() == "settings" && store::is_todays_setting(id);
 }
@@ -313,7 +313,7 @@ void fetch_from(Connection& backup, Connection& copy, Table& table, DeletedChats
     });
 }
 
-// A table that is gone from the layout has nothing that could tell what was in it.
+// Restores a table that is missing in the schema. Nothing else tells what it contained.
 void fetch_table(Connection& backup, Connection& copy, Table& table, DeletedChats& deleted) {
     Writer writer{copy, table.source};
     DamagedTable{backup, table.source.name()}.read(DamagedTable::read_on, [&](sqlite3_stmt* row) {
@@ -324,7 +324,7 @@ void fetch_table(Connection& backup, Connection& copy, Table& table, DeletedChat
     table.is_lost = false;
 }
 
-// Whether one of them was sound.
+// Returns whether one of the backups was intact.
 bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection& copy,
                    std::vector<Table>& tables) {
     DeletedChats deleted{copy, *std::ranges::find(tables, "conversations", [](const Table& table) {
@@ -344,14 +344,14 @@ bool fetch_missing(const std::vector<std::filesystem::path>& backups, Connection
             }
             found = true;
         } catch (const Failure&) {
-            // An older one may be sound.
+            // An older backup may be intact.
         }
     }
     return found;
 }
 
-// They describe the day of their copy. Gives the names of the agents among them, whose rights are of that
-// day.
+// Adapts restored records to the present. Returns the names of the agents among them, whose permissions are
+// those of the backup.
 Json settle_fetched(Connection& copy, const std::vector<Table>& tables) {
     Json agents = Json::array();
     for (int i = 0; i < store::table_count; ++i) {
@@ -386,7 +386,7 @@ Json report_of(Connection& copy, const std::vector<Table>& tables) {
     return report;
 }
 
-// What else the damaged one knew, and the tables that it has lost.
+// Adds the other schema entries of the damaged database, and the tables that it has lost.
 void complete(Connection& copy, const std::vector<Entry>& layout, std::vector<Table>& tables) {
     for (const Entry& entry : layout) {
         if (store::type_in_schema(copy, entry.name).empty())
@@ -416,7 +416,7 @@ bool is_key_lost(Connection& db) {
 
 Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::filesystem::path>& backups,
              Unreadable unreadable) {
-    // Else SQLite refuses a file that was cut off.
+    // Otherwise SQLite rejects a truncated file.
     if (unreadable == Unreadable::leave_out) damaged.script("PRAGMA writable_schema=ON");
     const std::int64_t version =
         base::or_say("Cannot read the database version", [&] { return store::schema_version(damaged); });
@@ -426,7 +426,7 @@ Json rebuild(Connection& damaged, Connection& copy, const std::vector<std::files
     std::vector<Table> tables;
     base::or_say("Cannot write the repaired copy", [&] {
         copy.script("BEGIN");
-        store::complete_schema(copy);  // a damaged layout can call a column by another name
+        store::complete_schema(copy);  // the damaged schema may have wrong column names
     });
     for (const Entry& entry : layout) {
         if (entry.type != "table") continue;

@@ -34,7 +34,7 @@ void remove_old_copy(const fs::path& profile) {
         remove_old(with_suffix(profile / repaired_file, suffix), "Cannot prepare a fresh recovery copy");
 }
 
-// What is left of it still tells some things. Null when it does not open at all.
+// Opens the damaged workspace for the information that it still has. Returns null if that fails.
 std::unique_ptr<Connection> open_damaged(const fs::path& file) {
     if (has_only_its_log(file)) return nullptr;
     try {
@@ -59,8 +59,8 @@ void prepare(Connection& backup, const fs::path& copy) {
     verify_backup(db);
 }
 
-// Nothing when this copy is damaged. Whatever else fails, above all a disk without room, would only lead to
-// an older copy.
+// Returns null if this copy is damaged. A full disk is thrown instead, since trying an older copy would not
+// help.
 std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
     try {
         auto reader = std::make_unique<BackupReader>(backup);
@@ -75,7 +75,7 @@ std::unique_ptr<BackupReader> open_sound(const fs::path& backup) {
 }
 
 std::string cause_of(const fs::path& file) {
-    // A start has to note what the last one left unfinished, and SQLite needs a file of its own for it.
+    // A start updates unfinished records, for which SQLite needs disk space.
     if (!store::has_room(file.parent_path(), 0)) return "full";
     std::error_code error;
     if (fs::file_size(file, error) == 0 || error) return "missing";

@@ -27,7 +27,7 @@ std::vector<fs::path> backups_without(const fs::path& profile, const fs::path& o
     return backups;
 }
 
-// What a full disk keeps from being written looks like trouble of another kind.
+// Throws FullDisk if `work` fails on a full disk, because its own error would suggest another problem.
 template <class Work>
 auto or_tell_full_disk(const fs::path& folder, Work&& work) {
     try {
@@ -38,7 +38,7 @@ auto or_tell_full_disk(const fs::path& folder, Work&& work) {
     }
 }
 
-// Gives the report; the file is complete when this returns.
+// Returns the report. The file is complete by then.
 Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<fs::path>& backups,
                   Unreadable unreadable) {
     Connection copy = base::or_say("Cannot create the repaired copy", [&] {
@@ -55,7 +55,7 @@ Json rebuild_into(const fs::path& file, Connection& damaged, const std::vector<f
     return report;
 }
 
-// The person reads it after the restart, in the repaired workspace.
+// Stores the report in the repaired workspace, where the user reads it after the restart.
 void leave_report(const fs::path& copy, const Json& report) {
     Json row = base::members(report, {"missing", "mayLackMore", "fromBackup", "agentsFromBackup"});
     row.update({{"id", store::repair_report}, {"at", base::now_seconds()}});
@@ -69,7 +69,6 @@ void remove_copy(const fs::path& copy) {
         fs::remove(with_suffix(copy, suffix), ignored);
 }
 
-// Gives the report.
 Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unreadable) {
     const fs::path copy = profile / repaired_file;
     remove_copy(copy);
@@ -86,7 +85,7 @@ Json rebuild_from(const fs::path& file, const fs::path& profile, Unreadable unre
     }
 }
 
-// The same where the workspace's own first page may be what keeps everybody from reading the others.
+// Also tries new first pages: a damaged one makes all other pages unreadable.
 Json rebuild_under_any_page(const fs::path& profile) {
     constexpr Unreadable unreadable = Unreadable::leave_out;
     try {
@@ -100,14 +99,14 @@ Json rebuild_under_any_page(const fs::path& profile) {
             } catch (const FullDisk&) {
                 throw;
             } catch (const Failure&) {
-                // The first reason is the one to tell.
+                // The first error is reported.
             }
         }
         throw;
     }
 }
 
-// Nothing when somebody wrote to the workspace meanwhile.
+// Returns nullopt if somebody wrote to the workspace meanwhile.
 std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
     std::error_code ignored;
@@ -123,7 +122,7 @@ std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadabl
 }  // namespace
 
 Json repair_workspace(const fs::path& profile, Unreadable unreadable, Use use) {
-    // An open workspace is written to now and then, also when nobody works in it.
+    // An open workspace is written to now and then, even if nobody works in it.
     for (int tries = use == Use::open ? 5 : 1; tries > 0; --tries) {
         if (const auto report = prepare_repair(profile, unreadable, use)) return *report;
     }
@@ -141,7 +140,7 @@ Json mend_backup(const fs::path& profile, const std::string& filename) {
                             Unreadable::leave_out);
     });
     const std::string name = new_name(beginning_by_size(mended->path(), "workspace-manual-"), ".sqlite3");
-    fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // it is as old as what is in it
+    fs::last_write_time(mended->path(), fs::last_write_time(damaged));  // keeps the date of its contents
     mended->publish(folder / name);
     report["filename"] = name;
     return report;

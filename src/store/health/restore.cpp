@@ -24,7 +24,7 @@ using store::Connection;
 
 constexpr const char* not_complete = "Restore did not complete; safety backup retained";
 
-// Where nobody can be kept from writing the copy, what is restored is a copy of it that was checked again.
+// Copies the backup and checks it again, for file systems on which others can't be kept from writing to it.
 std::unique_ptr<TemporaryFile> private_copy(const fs::path& copy, const std::string& filename,
                                             std::string_view token) {
     auto own = unfinished_beside(copy);
@@ -43,8 +43,7 @@ void refuse_other_file(const Hold& hold, const fs::path& copy) {
         throw Failure{"Backup changed after preview. Preview it again before restoring."};
 }
 
-// All is put to rest in a copy of its own first. However this ends, the workspace is what it was, or what it
-// is to be.
+// Prepares the new contents in a temporary copy, so that a failure leaves the workspace as it was.
 std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& hold, Connection& today) {
     const fs::path profile = today.file().parent_path();
     const BackupReader backup{copy};
@@ -69,13 +68,13 @@ std::unique_ptr<TemporaryFile> settled_copy(const fs::path& copy, const Hold& ho
 
 void replace_contents(Connection& db, const fs::path& settled) {
     const BackupReader contents{settled};
-    need_room(db.file().parent_path(), size_of(*contents));  // all of it passes through the log
+    need_room(db.file().parent_path(), size_of(*contents));  // everything passes through the log
     try {
         store::copy_contents(
             *contents, db, [] {},
             {.begin = "Cannot start atomic restore; safety backup retained", .copy = not_complete});
     } catch (const Failure&) {
-        fold_log_into_file(db);  // else it keeps the room that it took
+        fold_log_into_file(db);  // frees the disk space of the log
         throw;
     }
     db.forget_derived();

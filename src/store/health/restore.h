@@ -6,11 +6,11 @@
 
 namespace health {
 
-// Puts a copy that was looked into in the place of the workspace, in one step, while the caller holds its
-// lock and nothing else is active. The present state is kept as a copy of its own. `token` is that of the
-// preview.
+// Replaces the workspace by a previewed backup in one transaction. The caller holds the workspace lock, and
+// no other work is active. The current state is kept as a safety copy. `token` is that of the preview.
 //
-// Gives {restored, filename, safetyBackup, at, connectionsNeedCheck, preferencesRestored, preferencesFailed}.
+// Returns {restored, filename, safetyBackup, at, connectionsNeedCheck, preferencesRestored,
+// preferencesFailed}.
 Json restore_backup(store::Connection& db, store::LocalState* state, Previews& previews,
                     const std::string& filename, std::string_view token);
 

@@ -88,11 +88,11 @@ std::vector<Group> freeable(const fs::path& profile, const IsBrowserRunning& is_
 
 std::uintmax_t free_path(const fs::path& path) {
     const std::uintmax_t before = size_of(path);
-    base::remove_whole(path);  // half a store of restore points would refuse every new one
+    base::remove_whole(path);  // a partly deleted store would reject new restore points
     return before - std::min(before, size_of(path));
 }
 
-// A run may be about to use the restore points of this folder again.
+// Skips restore points that a run has locked to use them again.
 std::uintmax_t remove_restore_points(const fs::path& store) {
     try {
         const auto lock = platform::FileLock::try_take(store / "tavrel.lock");

@@ -33,7 +33,7 @@ std::optional<std::uintmax_t> size_of(const fs::path& file, const char* sentence
     return size;
 }
 
-// Backups of any kind, and databases that were set aside.
+// Whether the folder has backups of any kind or databases that were set aside.
 bool has_history_in(const fs::path& backups) {
     std::error_code error;
     fs::directory_iterator entry{backups, error};
@@ -52,10 +52,10 @@ bool has_history(const fs::path& profile) {
     return has_history_in(folder_of_copies(profile)) || has_history_in(profile / spare_folder);
 }
 
-// A first start that ended while SQLite wrote the very first page leaves the journal of a database that had
-// no pages.
+// Whether the journal belongs to a database without pages. A first start leaves such a journal if it is
+// interrupted while SQLite writes the first page.
 bool is_of_new_database(const fs::path& journal) {
-    constexpr std::size_t page_count = 16;  // where the journal's header has it, in four bytes
+    constexpr std::size_t page_count = 16;  // offset of the journal's 4-byte page count
     std::string header(page_count + 4, 'x');
     std::ifstream{journal, std::ios::binary}.read(header.data(), static_cast<std::streamsize>(header.size()));
     return header.ends_with(std::string(4, '\0'));
@@ -70,15 +70,15 @@ bool has_log(const fs::path& file) {
     return false;
 }
 
-// A new workspace may only begin where there never was one.
+// A new workspace is created only if there never was one.
 void refuse_lost_workspace(const fs::path& profile) {
     const auto file = profile / workspace_file;
     const auto size = size_of(file, "Cannot check database files");
     if (size.value_or(0) == 0 && (has_history(profile) || has_log(file))) throw Failure{not_sound};
 }
 
-// Whoever was killed while it changed the file left a journal beside it, out of which SQLite puts back what
-// was there. Until then the file looks damaged, also to a check, which may only read.
+// Lets SQLite undo an interrupted write from the journal beside the file. Until then, the file looks damaged,
+// also to the integrity check, which only reads.
 void take_back_unfinished_write(const fs::path& file) {
     std::error_code error;
     if (fs::file_size(with_suffix(file, "-journal"), error) == 0 || error) return;
@@ -87,7 +87,7 @@ void take_back_unfinished_write(const fs::path& file) {
         db.keep_log_on_close(true);
         db.run("SELECT count(*) FROM sqlite_schema");
     } catch (const Failure&) {
-        // The check has the better sentence.
+        // The integrity check reports a clearer error.
     }
 }
 
@@ -124,7 +124,7 @@ std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
     const bool is_new = !fs::exists(file);
     if (!is_new) take_back_unfinished_write(file);
     const bool lacks_last_writes = !is_new && has_log_lost_its_end(file);
-    // Both read the whole file. Whatever the opening stumbles over, the check has the better sentence.
+    // Both read the whole file, so they run in parallel. If opening fails, the error of the check is clearer.
     std::future<void> check = std::async(std::launch::async, [&] {
         if (!is_new) check_workspace(file);
     });
@@ -134,7 +134,7 @@ std::unique_ptr<store::Workspace> open_workspace(const fs::path& profile,
             const auto db = workspace->lock();
             save_record(*db, store::Table::settings,
                         {{"id", "lost-last-writes"}, {"at", base::now_seconds()}});
-            fold_log_into_file(*db);  // else what is left of the log tells the next start the same
+            fold_log_into_file(*db);  // otherwise the next start would report the same loss
         }
         return workspace;
     } catch (const Failure&) {

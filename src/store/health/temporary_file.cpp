@@ -19,7 +19,7 @@ namespace {
     throw Failure{std::strerror(errno)};
 }
 
-// Numbers of processes come again.
+// A random name, since process ids are reused.
 const std::string& name_of_process() {
     static const std::string name = base::new_uuid() + '.';
     return name;
@@ -39,7 +39,7 @@ TemporaryFile::~TemporaryFile() {
 
 void TemporaryFile::publish(const std::filesystem::path& target) {
     const int renamed = ::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target.c_str(), RENAME_NOREPLACE);
-    // Some file systems cannot do it in one step.
+    // Some file systems don't support RENAME_NOREPLACE.
     if (renamed != 0 && (errno != EINVAL || ::link(path_.c_str(), target.c_str()) != 0)) fail();
     if (renamed != 0) ::unlink(path_.c_str());
     path_.clear();

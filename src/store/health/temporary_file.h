@@ -9,17 +9,17 @@
 
 namespace health {
 
-// A new file of the user's alone that goes with the object, unless it is published.
+// A new file with access for the user alone. Deleted with this object unless published.
 class TemporaryFile {
   public:
-    explicit TemporaryFile(std::filesystem::path path);  // fails with the system's reason
+    explicit TemporaryFile(std::filesystem::path path);  // fails with the system's error message
     ~TemporaryFile();
     TemporaryFile(const TemporaryFile&) = delete;
     const std::filesystem::path& path() const { return path_; }
     int file() const { return file_.get(); }
     void close() { file_.reset(); }  // the file stays
 
-    // Gives it its final name and never replaces anything.
+    // Renames the file to its final name. Never replaces an existing file.
     void publish(const std::filesystem::path& target);
 
   private:
@@ -27,21 +27,21 @@ class TemporaryFile {
     base::Descriptor file_;
 };
 
-std::string temporary_name();  // ".tmp" and six signs
+std::string temporary_name();  // ".tmp" and six characters
 
-// A full disk is no fault of the copy that is read.
+// A type of its own, so that a full disk is not mistaken for a damaged copy.
 struct FullDisk : Failure {
     FullDisk() : Failure{"There is too little room on the disk for a copy of the workspace"} {}
 };
 void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
 
-// One that becomes a copy in the backups folder, which may lie on another disk: so it is made inside. Also
-// for whole workspaces that are needed for a moment: the system's temporary files may lie in memory. What a
-// kill leaves goes at the next start.
+// Creates a temporary file for a new backup. It is inside the backups folder, which may be on another disk.
+// Also for whole workspaces that are needed briefly, since the system's temporary folder may be in memory.
+// The next start removes the files of a killed process.
 inline constexpr const char* unfinished_folder = "backups/unfinished";
 inline constexpr const char* unfinished_beside_folder = "backups-here/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);
-std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy);  // of the same kind
+std::unique_ptr<TemporaryFile> unfinished_beside(const std::filesystem::path& copy);  // same extension
 bool is_being_made(std::string_view name);                                            // by this process
 
 }  // namespace health

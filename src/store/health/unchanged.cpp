@@ -9,7 +9,7 @@ namespace {
 
 constexpr const char* note = "restored-copy";
 
-// All that a person's work is in, beside settings.
+// The user's own work, apart from settings.
 constexpr const char* own_payloads[] = {"agents",
                                         "projects",
                                         "memory",
@@ -18,7 +18,7 @@ constexpr const char* own_payloads[] = {"agents",
                                         "organization",
                                         "attachments WHERE id<>'promotion-media-runtime-host'"};
 
-// Every sealing begins with fresh random bytes, so their sum changes with each record that was written.
+// Every sealing begins with fresh random bytes, so their sum changes whenever a record is written.
 std::string contents_of(store::Connection& db) {
     std::uint64_t sum = 0;
     for (const char* const payloads : own_payloads) {

@@ -2,14 +2,14 @@
 
 #include "store/connection.h"
 
-// People look into one copy after the other until they find the one they need. Each time the present state is
-// kept, although it is only the copy that they looked into last.
+// Users restore one backup after another until they find the right one. Each restore keeps a copy of the
+// current state, even if that is only the backup restored before. These functions recognize such copies.
 namespace health {
 
-// Notes in a copy that is about to be restored what it holds.
+// Stores a digest of its contents in a copy that is about to be restored.
 void note_contents(store::Connection& db);
 
-// Whether all that the person has in a workspace is still as such a copy brought it.
+// Whether the user's data in a workspace is unchanged since such a copy was restored.
 bool is_unchanged_copy(store::Connection& db);
 
 }  // namespace health

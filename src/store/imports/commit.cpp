@@ -11,7 +11,7 @@ namespace store {
 
 namespace {
 
-// Adds one prepared conversation after the other to the workspace.
+// Adds prepared conversations to the workspace, one at a time.
 class Merge {
   public:
     Merge(Connection& db, std::string_view project, const MergeCounts& counts)
@@ -38,7 +38,7 @@ class Merge {
     }
 
   private:
-    // False when the conversation has been deleted meanwhile; then it stays so.
+    // Returns false if the conversation was deleted meanwhile. It stays deleted.
     bool extend(const ReadyConversation& conversation) {
         const std::string& id = conversation.id;
         const std::string waiting = waiting_place(id);
@@ -55,7 +55,7 @@ class Merge {
             new_messages_ += conversation.new_messages;
         }
         for (const Json& message : conversation.differing) {
-            // Its earlier words stay findable too.
+            // The earlier text stays in the index.
             if (merge_message(db_, id, message, counts_)) index_message(db_, id, base::text(message, "text"));
         }
         return true;
@@ -66,11 +66,11 @@ class Merge {
         try {
             kept = load_needed_organization(db_, conversation.id);
         } catch (const Failure&) {
-            return;  // nobody knows where the person has put it, and the others have their places
+            return;  // its project is unknown; the import continues
         }
         Json organization = *kept;
         const std::string project = conversation.project.value_or(std::string{project_});
-        // One that has been deleted meanwhile takes none of the import with it.
+        // A project that was deleted meanwhile is ignored.
         const bool needs_project = base::text(organization, "projectId").empty() && !project.empty() &&
                                    has_record(db_, Table::projects, project);
         const bool needs_title = conversation.is_new && !conversation.shown_title.empty();
@@ -104,7 +104,7 @@ void complete_job(Connection& db, std::string_view id, const Json& report) {
     save_record(db, Table::import_jobs, job);
 }
 
-// The whole import shows at once or not at all.
+// Adds the whole import in one transaction.
 Json finish_import(Connection& db, std::string_view job, std::string_view project,
                    const Preparation& preparation, const std::function<void()>& check_wish) {
     Savepoint savepoint{db, "finish_import"};
@@ -138,7 +138,7 @@ Json commit_import(Workspace& workspace, std::string_view job, std::string_view 
     const std::lock_guard alone{workspace.importing()};
     try {
         check_wish();
-        clear_abandoned_imports(workspace);  // they may hold the same messages
+        clear_abandoned_imports(workspace);  // they may have the same messages
         const Preparation preparation = prepare_import(workspace, job, check_wish);
         return finish_import(*workspace.lock(), job, project, preparation, check_wish);
     } catch (...) {

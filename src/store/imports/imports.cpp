@@ -13,7 +13,7 @@ Json or_null(std::optional<std::string>&& text) {
     return text ? Json(std::move(*text)) : Json();
 }
 
-// An initializer list would copy every text and tree.
+// Members are moved one by one, since an initializer list would copy every text and tree.
 Json to_json(ImportedMessage&& message) {
     Json json;
     json["id"] = std::move(message.id);
@@ -51,7 +51,7 @@ void stage_conversation(Workspace& workspace, std::string_view job, ImportedConv
     const std::string id = conversation.id;
     const std::string payload = seal_payload(to_json(std::move(conversation)));
     ImportStep step{workspace};
-    refuse_full_disk(workspace, payload.size());  // several are laid aside at once
+    refuse_full_disk(workspace, payload.size());  // several conversations are staged at once
     (*step).run(
         "INSERT INTO staged(job_id,id,payload) VALUES(?1,?2,?3) "
         "ON CONFLICT(job_id,id) DO UPDATE SET payload=excluded.payload",
@@ -65,7 +65,7 @@ Json staged_samples(Connection& db, std::string_view job, std::uint32_t offset) 
                          std::int64_t{offset});
     while (page.next()) {
         Json sample = open_payload(page.text(0));
-        // Of what is being committed only the id is left.
+        // Conversations that are being committed have no payload left.
         if (!sample.is_null()) samples.push_back(std::move(sample));
     }
     Rows count = db.query("SELECT count(*) FROM staged WHERE job_id=?1", job);

@@ -51,7 +51,7 @@ struct SealedMessage {
     std::string sealed;
 };
 
-// One staged conversation in the form in which it will be stored.
+// A staged conversation, sealed for storage.
 struct Sealed {
     explicit Sealed(std::string_view row) {
         const Json staged = open_payload(row);
@@ -84,7 +84,7 @@ struct Sealed {
     std::size_t written = 0;
 };
 
-// The next staged conversations in the order of their ids, prepared on all processors.
+// Reads staged conversations in the order of their ids and prepares them in parallel.
 class StagedRows {
   public:
     StagedRows(Connection& reader, std::string_view job) : reader_(reader), job_(job) {}
@@ -113,7 +113,7 @@ class StagedRows {
     std::string last_;
 };
 
-// A stored message that can't be read stays as it is: it must not keep out all the others.
+// Returns false for an unreadable message: it stays as it is and must not block the import.
 bool differs(std::string_view stored, const Json& message) {
     try {
         return QuickRecord{stored}.text("text") != base::text(message, "text");
@@ -122,7 +122,7 @@ bool differs(std::string_view stored, const Json& message) {
     }
 }
 
-// Leaves the messages that the workspace does not have yet.
+// Removes messages that the workspace already has.
 void sort_out_known(Connection& reader, Sealed& conversation) {
     ReadyConversation& ready = conversation.ready;
     ready.is_new = !conversation_exists(reader, ready.id);
@@ -148,7 +148,7 @@ class Writer {
     Writer(Workspace& workspace, std::string_view job, Preparation& result)
         : workspace_(workspace), job_(job), result_(result) {}
 
-    // Short ones share a step: each costs something of its own.
+    // Short conversations share a step, since each step has a fixed cost.
     void write(const std::vector<std::unique_ptr<Sealed>>& conversations,
                const std::function<void()>& check_wish) {
         std::size_t size = 0;
@@ -169,7 +169,7 @@ class Writer {
     }
 
   private:
-    // False when the step ends before the conversation does.
+    // Returns false if the step ends before the conversation does.
     bool write_some(const ImportStep& step, Sealed& conversation) {
         ReadyConversation& ready = conversation.ready;
         const std::string place = ready.is_new ? ready.id : waiting_place(ready.id);
@@ -181,7 +181,7 @@ class Writer {
         return true;
     }
 
-    // True for a new message.
+    // Returns whether the message is new.
     bool add(Connection& db, const std::string& place, const SealedMessage& item) {
         db.run("INSERT OR IGNORE INTO messages(id,conversation_id,position,payload) VALUES(?1,?2,?3,?4)",
                base::text(item.message, "id"), place, item.position, Blob{item.sealed});
@@ -190,13 +190,13 @@ class Writer {
         return false;
     }
 
-    // The staged text is not needed any more, and the next messages can use its space.
+    // Clears the staged payload, whose space the next messages can reuse.
     void finish(Connection& db, const std::string& place, const Sealed& conversation) {
         db.run("INSERT OR IGNORE INTO source_records(hash,conversation_id,payload) VALUES(?1,?2,?3)",
                conversation.source_hash, place, Blob{conversation.source});
         db.run("UPDATE staged SET payload=?3 WHERE job_id=?1 AND id=?2", job_, conversation.ready.id,
                Blob{seal_payload(nullptr)});
-        // The contents of the workspace were replaced meanwhile.
+        // A restore has replaced the contents of the workspace.
         if (db.changed_rows() == 0) throw Failure{database_failure};
     }
 
@@ -227,7 +227,7 @@ bool merge_message(Connection& db, std::string_view conversation, const Json& me
     }
     const std::string_view text = base::text(message, "text");
     if (!stored || base::text(*stored, "text") == text)
-        return false;  // null: it belongs to another conversation
+        return false;  // missing: it belongs to another conversation
     if (base::member(*stored, "role") != message["role"] || !text.starts_with(base::text(*stored, "text"))) {
         ++counts.conflicts;
         return false;
@@ -246,7 +246,7 @@ Preparation prepare_import(Workspace& workspace, std::string_view job,
     StagedRows staged{staged_reader, job};
     Writer writer{workspace, job, result};
     for (auto conversations = staged.next(); !conversations.empty();) {
-        // The next ones are prepared while these are written.
+        // The next conversations are prepared while these are written.
         auto next = std::async(std::launch::async, [&] { return staged.next(); });
         for (const auto& conversation : conversations)
             sort_out_known(reader, *conversation);

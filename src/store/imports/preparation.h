@@ -12,21 +12,21 @@ struct MergeCounts {
     std::uint64_t conflicts = 0;
 };
 
-// A message that is stored already gets the imported text when that goes on where its own ends; else it stays
-// as it is. True when it changed.
+// Replaces the text of a stored message if the imported one continues it. Otherwise the stored text stays.
+// Returns whether it changed.
 bool merge_message(Connection& db, std::string_view conversation, const Json& message, MergeCounts& counts);
 
-// What the last step of an import has to know of a conversation whose messages are written.
+// A conversation whose messages are already written, with the data for the last step of the import.
 struct ReadyConversation {
     std::string id;
     std::string account;
     std::string provider;
     std::string header;                  // sealed
-    std::optional<std::string> project;  // its own goes before that of the import
-    std::string shown_title;             // for one that came without a title
+    std::optional<std::string> project;  // overrides the project of the import
+    std::string shown_title;             // only if it came without a title
     bool is_new = true;
     std::uint64_t new_messages = 0;
-    std::vector<Json> differing;  // messages that the workspace has with another text
+    std::vector<Json> differing;  // stored in the workspace with another text
 };
 
 struct Preparation {
@@ -36,10 +36,10 @@ struct Preparation {
     };
     std::vector<ReadyConversation> conversations;
     std::vector<Range> message_rows;
-    MergeCounts counts;  // of messages that came twice
+    MergeCounts counts;  // for duplicate messages
 };
 
-// `check_wish` throws when the import is not wanted any more.
+// `check_wish` throws if the import was canceled.
 Preparation prepare_import(Workspace& workspace, std::string_view job,
                            const std::function<void()>& check_wish);
 

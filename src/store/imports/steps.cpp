@@ -10,7 +10,7 @@ namespace store {
 
 namespace {
 
-constexpr std::uintmax_t longest_log = 32 << 20;  // it is folded before it grows further
+constexpr std::uintmax_t longest_log = 32 << 20;  // a checkpoint runs before it grows further
 constexpr auto longest_step = std::chrono::milliseconds{4};
 constexpr auto longest_step_alone = std::chrono::milliseconds{20};
 
@@ -25,7 +25,7 @@ std::optional<std::string> next_staged(Connection& db, std::string_view job) {
     return rows.text_copy(0);
 }
 
-// False when there is more of it.
+// Returns false if there is more to remove.
 bool take_back(Connection& db, std::string_view place) {
     constexpr int most = 100;
     if (conversation_exists(db, place)) return true;
@@ -37,7 +37,7 @@ bool take_back(Connection& db, std::string_view place) {
     return true;
 }
 
-// False when nothing is left.
+// Returns false when nothing is left.
 bool clear_some(Workspace& workspace, std::string_view job) {
     ImportStep step{workspace};
     std::optional<std::string> id = next_staged(*step, job);
@@ -86,12 +86,12 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
         const std::uintmax_t size = std::filesystem::file_size(file, error);
         return error ? 0 : size;
     };
-    // What stands in the log has yet to come into the file. What is taken back is overwritten, and passes
-    // through the log as well, which can't use its room again while somebody reads.
+    // The log still has to be copied into the file. Removed rows are overwritten and also pass through the
+    // log, whose space can't be reused while somebody reads.
     const std::string file = workspace.file();
     const std::uintmax_t log = size_of(file + "-wal");
     const std::uintmax_t taken_back = std::max(log, std::min(size_of(file) + log, longest_log));
-    if (!has_room(file, 2 * bytes + log + taken_back))  // into the log, then into the file
+    if (!has_room(file, 2 * bytes + log + taken_back))  // for the log and for the file
         throw Failure{disk_is_full};
 }
 

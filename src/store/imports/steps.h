@@ -7,20 +7,21 @@
 
 namespace store {
 
-// Messages are only ever found through their conversation. So an import writes its messages beforehand, in
-// short steps between which everybody else gets the lock, and its last step only adds the conversations.
-// Until then its staged rows tell what has to be taken back when it ends early.
+// An import writes its messages in short steps, between which others get the lock. Messages can only be found
+// through their conversation, so they stay invisible until the last step adds the conversations. Until then,
+// the rows in `staged` tell what to remove if the import is canceled.
 
-// New messages for a conversation that exists wait under this name instead.
+// Returns the temporary conversation id of new messages for an existing conversation.
 std::string waiting_place(std::string_view conversation);
 
-// One such step: a transaction whose messages need no conversation yet. It waits for no disk, because the
-// last step does so for all that was written before it.
+// One step of an import: a transaction in which messages need no conversation yet. It doesn't wait for the
+// disk, since the last step syncs everything written before.
 class ImportStep {
   public:
     explicit ImportStep(Workspace& workspace);
     Connection& operator*() const { return *guard_; }
-    // Longer while nobody waits for the workspace: each step costs something of its own.
+    // Whether the step has used up its time. It may take longer while nobody waits for the workspace, since
+    // each step has a fixed cost.
     bool is_long() const;
     void commit() { savepoint_.release(); }
 
@@ -42,20 +43,19 @@ class ImportStep {
     Savepoint savepoint_;
 };
 
-// Fails as long as there is room to take the import back, which needs the log, too. `bytes` are to be
-// written.
+// Fails unless the disk has room for `bytes` and for removing the import again, which also uses the log.
 void refuse_full_disk(const Workspace& workspace, std::size_t bytes);
 inline constexpr const char* disk_is_full = "The disk has too little free space for this import";
 
-// Takes back what a job has staged and prepared. The caller holds `workspace.importing()`.
-void clear_import_or_later(Workspace& workspace, std::string_view job);  // what fails now is tried again
+// Removes everything that a job has staged and prepared. The caller holds `workspace.importing()`.
+void clear_import_or_later(Workspace& workspace, std::string_view job);  // on failure, retried later
 
-// Imports that were under way when the program ended, or could not be taken back. They can be large, so the
-// start only notes them.
+// Imports that were interrupted by the end of the program or could not be removed. They can be large, so a
+// start only lists them.
 struct AbandonedImports {
     std::vector<std::string> jobs;
 };
 void note_abandoned_imports(Connection& db);
-void clear_abandoned_imports(Workspace& workspace, const std::stop_token& stop = {});  // the same
+void clear_abandoned_imports(Workspace& workspace, const std::stop_token& stop = {});  // removes them
 
 }  // namespace store

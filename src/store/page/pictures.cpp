@@ -14,7 +14,7 @@ constexpr std::string_view data = "data:";
 constexpr std::string_view encoding = ";base64,";
 constexpr std::string_view types[] = {"image/png", "image/jpeg", "image/webp", "image/gif"};
 
-// The picture's type; empty for any other text.
+// Returns the MIME type of a picture's data URL, an empty string for any other text.
 std::string_view type_of(std::string_view text) {
     if (!text.starts_with(data)) return {};
     text.remove_prefix(data.size());
@@ -24,7 +24,7 @@ std::string_view type_of(std::string_view text) {
     return {};
 }
 
-// Both ways.
+// Replaces each character of `from` by the one in the same place of `to`.
 std::string swap(std::string text, std::string_view from, std::string_view to) {
     for (char& c : text) {
         if (const std::size_t place = from.find(c); place != std::string_view::npos) c = to[place];
@@ -43,7 +43,7 @@ bool is_large_picture(const Json& value) {
            is_picture(value.get_ref<const std::string&>());
 }
 
-// Takes the text up to the mark off the front, and the mark.
+// Removes the text up to `mark`, and the mark, from the front of `rest`. Returns the text.
 std::string_view take(std::string_view& rest, char mark) {
     const std::size_t end = rest.find(mark);
     const std::string_view taken = rest.substr(0, end);

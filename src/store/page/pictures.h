@@ -6,18 +6,18 @@
 
 namespace store {
 
-// Records hold pictures as data addresses, megabytes of text each. The page gets an address of the program
-// instead, from which it loads the picture as a file. It changes with the picture.
+// Records contain pictures as data URLs, megabytes of text each. The page gets a URL of the program instead,
+// from which it loads the picture as a file. The URL changes with the picture.
 inline constexpr std::string_view picture_address = "/bridge/picture/";
 
-bool is_picture(std::string_view text);  // a data address of a PNG, JPEG, WebP or GIF
+bool is_picture(std::string_view text);  // a data URL of a PNG, JPEG, WebP or GIF
 
 Record with_addresses(Table table, const Record& record);
 
-// The other way round, for a record that comes back from the page. A picture that is gone by now is missing.
+// Puts the data URLs back into a record that the page sends. Removes members whose picture no longer exists.
 Json with_pictures(Connection& db, Json record);
 
-// The data address that stands for that address; nothing when there is no such picture.
+// Returns the data URL for a URL of the program, nullopt if there is no such picture.
 std::optional<std::string> find_picture(Connection& db, std::string_view address);
 
 struct Picture {

@@ -77,7 +77,7 @@ constexpr std::string_view shown_members[] = {"access",
                                               "workflowRunId",
                                               "workingFolderCanonical"};
 
-// True when something of it was left out.
+// Returns whether the text was shortened.
 bool cut_text(Json& value) {
     constexpr std::size_t longest = 600;
     constexpr std::size_t shown = 400;
@@ -86,8 +86,8 @@ bool cut_text(Json& value) {
     return true;
 }
 
-// What an agent said to others, noted and wrote for nobody: the beginnings of the first ones. `words`: the
-// member that holds them.
+// Adds the beginnings of the first texts in the list `member`, such as messages to other agents. `words`: the
+// member of an item that contains its text. Returns whether something was left out.
 bool add_said(Json& run, const char* member, const char* words, Json said) {
     constexpr std::size_t shown = 20;
     if (!said.is_array() || said.empty()) return false;
@@ -99,7 +99,7 @@ bool add_said(Json& run, const char* member, const char* words, Json said) {
     return is_cut;
 }
 
-// `count`: there when the record lists the first ones only.
+// `count`: set if the record lists only the first changes.
 bool add_changes(Json& run, Json changes, const Json& count) {
     constexpr std::size_t shown = 200;
     if (!changes.is_array() || changes.empty()) return false;
@@ -159,7 +159,7 @@ Json write_run(const StoredRun& stored) {
     return run;
 }
 
-// What a team has done is one piece of work, for which its latest run stands.
+// Selects the latest run of each team, and none while the team still works. Expects the latest runs first.
 class Teams {
   public:
     explicit Teams(Connection& db) : db_(db) {}
@@ -181,7 +181,7 @@ std::optional<StoredRun> load_run(Connection& db, std::int64_t row) {
     return StoredRun{row, stored.text_copy(0)};
 }
 
-// The runs with these words.
+// Returns the rows of the runs among the search hits.
 std::unordered_set<std::int64_t> rows_with(Connection& db, const std::vector<std::string>& hits) {
     constexpr std::string_view tasks = "tasks:";
     std::unordered_set<std::int64_t> rows;
@@ -216,7 +216,7 @@ Json write_runs(const std::vector<StoredRun>& runs) {
         try {
             list.push_back(write_run(run));
         } catch (const Failure&) {
-            // Left out; the start has counted it.
+            // Left out. The start has counted it as unreadable.
         }
     }
     return list;
@@ -231,7 +231,8 @@ std::vector<StoredRun> current_runs(Connection& db) {
     Rows latest = db.query("SELECT rowid FROM main.tasks ORDER BY rowid DESC LIMIT 100");
     while (latest.next())
         rows.insert(latest.integer(0));
-    // The page tells by it that the person has agents at work, however much they asked quickly since.
+    // Adds the latest run of an agent, even if many quick questions followed. It tells the page that the user
+    // has agents at work.
     Rows of_agent =
         db.query("SELECT max(row) FROM temp.record_index WHERE place=?1 AND agent<>'' AND hidden=0",
                  static_cast<int>(Table::tasks));

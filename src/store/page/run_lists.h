@@ -9,27 +9,28 @@
 
 namespace store {
 
-// Runs for the page's lists, in two halves: only the first needs the lock.
+// A run for the page's lists. Loading it needs the workspace lock, write_runs() doesn't.
 struct StoredRun {
-    std::int64_t row;  // they are shown in this order
+    std::int64_t row;  // lists are sorted by it
     std::string sealed;
 };
 std::vector<StoredRun> load_runs(Connection& db, const std::set<std::int64_t>& rows);
 
-// Of long texts the beginning, of what a run did and changed the number; `cut` tells that there is more. A
-// member that a list begins to show gets its place in the table of this function.
+// Returns the runs as lists show them: the beginning of long texts, the number of steps and changes. `cut`
+// tells that there is more. To show another member in lists, add it to `shown_members`.
 Json write_runs(const std::vector<StoredRun>& runs);
 
-// What the page shows of a run's `attempts`: what was said, and who went on.
+// Returns what the page shows of a run's `attempts`: the message and who continued.
 Json shown_attempts(const Json& attempts);
 
-// Those that go on or wait for the person's word, and the latest.
+// Returns the runs that are active or wait for the user, and the latest ones.
 std::vector<StoredRun> current_runs(Connection& db);
 
-// The account that got the latest files of a chat: only there are they known. Empty where there are none.
+// Returns the account that received the latest files of a chat, since others don't have them. Empty if there
+// are none.
 std::string account_with_files(Connection& db, std::string_view conversation);
 
-// What the list of finished work is asked for. A filter that is left empty lets everything through.
+// Filters for the list of finished work. An empty filter matches everything.
 struct EndedSearch {
     std::string query;
     std::string agent;
@@ -42,8 +43,8 @@ EndedSearch read_ended_search(const Json& filters);
 
 struct EndedRuns {
     std::size_t total = 0;
-    std::vector<StoredRun> page;  // up to 100, the last ended first
-    bool indexing = false;        // older runs are still being read for the search
+    std::vector<StoredRun> page;  // up to 100, last ended first
+    bool indexing = false;        // the search doesn't cover all older runs yet
 };
 EndedRuns find_ended_runs(Connection& db, const EndedSearch& search);
 

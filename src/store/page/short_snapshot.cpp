@@ -24,9 +24,9 @@ Record with_files(const Record& record) {
 struct Source {
     const char* member;
     Table table;
-    Record (*shown)(const Record& record);  // null: not for the page
+    Record (*shown)(const Record& record);  // returns null to hide the record
 };
-// What agents remember of their runs is for agents.
+// Hides notes that the app generated for agents.
 Record own_note(const Record& note) {
     return base::flag(*note, "generated") ? nullptr : note;
 }
@@ -38,22 +38,22 @@ constexpr Source sources[] = {
     {"imports", Table::import_jobs, with_few_warnings},
     {"memory", Table::memory, own_note},
     {"settings", Table::settings, kept_setting},
-    {"tasks", Table::tasks, nullptr},  // opened apart, for they are large
+    {"tasks", Table::tasks, nullptr},  // loaded separately, since they are large
 };
 
-// Versions of tables say nothing to another connection.
+// Identifies the connection. Table versions mean nothing to another one.
 struct Epoch {
     std::string id = base::new_uuid();
 };
 
-// A cursor is the epoch and each table's version.
+// A cursor consists of the epoch and the version of each table.
 class Cursor {
   public:
     Cursor(Connection& db, std::string_view since) : text_(db.derived<Epoch>().id) {
         const std::vector<std::string_view> parts = base::split(since, ' ');
         if (parts.front() == text_) since_ = {parts.begin() + 1, parts.end()};
     }
-    // What the page has of the next table; nothing when that is not known.
+    // Returns the version of the next table that the page has, nullopt if unknown.
     std::optional<std::uint64_t> next(std::uint64_t now) {
         text_ += ' ' + std::to_string(now);
         std::uint64_t version = 0;
@@ -70,7 +70,7 @@ class Cursor {
     std::size_t place_ = 0;
 };
 
-using WrittenRows = std::optional<std::set<std::int64_t>>;  // nothing: all has to be told
+using WrittenRows = std::optional<std::set<std::int64_t>>;  // nullopt: send the whole table
 
 WrittenRows changed_rows(Connection& db, Table table, std::optional<std::uint64_t> since) {
     constexpr std::size_t worth_it = 1000;

@@ -7,24 +7,24 @@
 
 namespace store {
 
-// What the page keeps of the workspace, as far as it has changed: small enough to be asked for after every
-// click, however much the workspace holds. Taken under the lock, written out without it.
+// Changes to the workspace data that the page caches. Small enough to be requested after every click, however
+// large the workspace is. Collected under the workspace lock, serialized without it.
 struct ShortSnapshot {
     struct List {
         const char* member;
-        Record (*shown)(const Record& record);  // as the page sees it; null when it does not
-        bool is_whole = false;                  // it takes the place of what the page has
+        Record (*shown)(const Record& record);  // returns the page's version, null to hide it
+        bool is_whole = false;                  // replaces the page's list
         std::vector<Record> records;            // in the order of their rows
         std::vector<std::string> removed;       // ids
     };
-    std::string cursor;                   // for the next request: all that changes from here on
-    std::vector<List> lists;              // those in which something has changed
+    std::string cursor;                   // for the next request, which returns later changes
+    std::vector<List> lists;              // only those that have changed
     std::vector<StoredRun> runs;          // the records of the list "tasks"
-    std::vector<std::string> unreadable;  // records that are left out, in all tables
+    std::vector<std::string> unreadable;  // unreadable records of all tables
     bool has_media = false;               // there are photos or videos in a library
 };
 
-// `since`: the cursor of the page's last answer.
+// `since`: the cursor of the last answer to the page.
 ShortSnapshot take_short_snapshot(Connection& db, std::string_view since);
 
 // {cursor, lists: {name: {whole, records, removed}}, unreadable, hasMedia}

@@ -18,7 +18,7 @@ Record as_it_is(const Record& record) {
 struct ShownTable {
     const char* member;
     Table table;
-    Record (*shown)(const Record& record);  // null: not for the front end
+    Record (*shown)(const Record& record);  // returns null to hide the record
 };
 constexpr std::array<ShownTable, 6> shown_tables{{{"accounts", Table::accounts, as_it_is},
                                                   {"projects", Table::projects, as_it_is},
@@ -50,7 +50,7 @@ RowList<ShownRecord> read_rows(Connection& db, const ShownTable& shown, std::int
     return items;
 }
 
-// Equal records in equal order give the same digest, also after a restart.
+// Equal records in the same order have the same digest, even after a restart.
 std::string digest_of(const Lists& lists) {
     std::string digests;
     for (const auto& list : lists.lists) {

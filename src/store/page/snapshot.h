@@ -15,19 +15,19 @@ struct ShownRecord {
     Record record;
 };
 
-// What the front end shows of the workspace, as far as it does not have it yet. Taken under the lock, written
-// out without it.
+// The workspace data that the front end shows, without what it already has. Collected under the workspace
+// lock, serialized without it.
 struct Snapshot {
     TaskChanges tasks;
-    bool same_tasks = false;  // the client has them all, ids included
+    bool same_tasks = false;  // the client's tasks and their ids are current
     std::string digest;       // of the lists
     std::array<std::shared_ptr<const RowList<ShownRecord>>, 6> lists;  // null when the client has them
 };
 
-// As lists show an import: one of a large history can have thousands of warnings.
+// Limits the warnings of an import for lists. A large history can have thousands.
 Record with_few_warnings(const Record& import);
 
-// `request` may hold what the client received last: taskEpoch, taskGeneration, restDigest.
+// `request` may contain what the client received last: taskEpoch, taskGeneration, restDigest.
 Snapshot take_snapshot(Connection& db, const Json& request);
 Json write_snapshot(const Snapshot& snapshot);
 
