@@ -21,13 +21,13 @@ function Words({ entry }: { entry: ActivityEntry }) {
   );
 }
 
-/** Beside a step that did not come about. */
+/** Badge for a step that failed. */
 const Outcome = ({ entry }: { entry: ActivityEntry }) => entry.failed && <Badge>{t("Failed", "Nepovedlo se")}</Badge>;
 
-/** Colours and other orders to a terminal. */
+/** ANSI escape sequences for terminals, such as colors. */
 const orders = /\x1b\[[0-9;?]*[A-Za-z]/g;
 
-/** A command, and behind it what it printed. */
+/** A command with its output, which is collapsed at first. */
 export function Command({
   printed,
   onOpen,
@@ -67,7 +67,7 @@ const StepLine = memo(function StepLine({ entry }: { entry: ActivityEntry }) {
   );
 });
 
-/** Everything that an agent did, one line a step, on the agent's strand. */
+/** The steps of an agent as a timeline, one line each. */
 export function Activity({ entries, working }: { entries: readonly ActivityEntry[]; working?: boolean }) {
   const [all, setAll] = useState(false);
   const hidden = all ? 0 : Math.max(0, entries.length - shownAtOnce);
@@ -94,11 +94,11 @@ export function Activity({ entries, working }: { entries: readonly ActivityEntry
 interface Doing {
   entries: readonly ActivityEntry[];
   name?: string;
-  /** Its answer has begun to grow. */
+  /** The answer has begun to stream. */
   writing?: boolean;
 }
 
-/** What a running agent does at this moment, in one line. */
+/** Shows in one line what a running agent is doing. */
 export function DoingNow({ entries, name, writing }: Doing) {
   const done = ofThisTry(entries);
   const step = done.findLastIndex(({ kind }) => kind !== "say");
@@ -108,7 +108,8 @@ export function DoingNow({ entries, name, writing }: Doing) {
     : done.findLast(
         ({ kind }, at) => kind !== "say" && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
       );
-  // The first new try mostly helps, and to hear of each further one would drown everything else.
+  // Announces retries to screen readers from the second one on: the first usually succeeds, and announcing each would
+  // drown everything else.
   const struggles = latest?.kind === "retry" && (latest.number ?? 1) > 1;
   useEffect(() => {
     if (struggles) tell(readStep(latest).subject);

@@ -20,7 +20,7 @@ import {
   toWatch,
 } from "./answerData";
 
-/** What agents answer as data, because it is shown as more than text. */
+/** Renders the blocks that agents answer as data: news, suggestions and posts. */
 
 function Headline({ title, url }: Story) {
   if (!url) return <strong>{title}</strong>;
@@ -38,7 +38,7 @@ function Headline({ title, url }: Story) {
   );
 }
 
-/** The news of a day as a page to read. */
+/** A news briefing with its sections. */
 export function Briefing({ news }: { news: News }) {
   return (
     <section className={css.news}>
@@ -71,7 +71,7 @@ export function Briefing({ news }: { news: News }) {
   );
 }
 
-/** Sends a suggestion to the agent that made it. */
+/** Callback that sends a suggestion to the agent that made it. Without it, suggestions have no button. */
 export const Suggested = createContext<((suggestion: Suggestion) => Promise<unknown>) | undefined>(undefined);
 
 export function Suggestions({ suggestions }: { suggestions: Suggestion[] }) {
@@ -97,7 +97,7 @@ export function Suggestions({ suggestions }: { suggestions: Suggestion[] }) {
   );
 }
 
-/** What an agent has written for the person's channels. It waits for them in Promotion. */
+/** Posts that an agent has written for the user's channels. They wait for approval in Promotion. */
 export function Posts({ posts }: { posts: Record<string, unknown>[] }) {
   return (
     <ul role="list" className={css.suggestions}>
@@ -113,7 +113,7 @@ export function Posts({ posts }: { posts: Record<string, unknown>[] }) {
   );
 }
 
-/** A block that has a look of its own; nothing where it is written otherwise than it should be. */
+/** Renders a `tavrel-…` code block. Returns undefined for other languages and for invalid data. */
 export function drawAnswerBlock(language: string | undefined, written: string, growing: boolean) {
   if (!/^tavrel-(news|suggestions|posts)$/.test(language ?? "")) return undefined;
   if (growing) return <Working small label={t("Writing…", "Píše se…")} />;

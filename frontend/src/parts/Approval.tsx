@@ -22,7 +22,7 @@ const written = (content: unknown) => (typeof content === "string" ? content : J
 
 const longestSpoken = 300;
 
-/** For whoever wants to know every word before saying yes. */
+/** Collapsed section with the exact text that is sent. */
 export function ExactlySent({ label, children }: { label?: string; children: () => ReactNode }) {
   const [open, setOpen] = useState(false);
   return (
@@ -61,7 +61,7 @@ function Sent({ id }: { id: string }) {
   );
 }
 
-/** A request that starts only when the person says so. */
+/** Asks for approval before a run starts. */
 export function RunApproval({ task: known, name: whole }: { task: Task; name: string }) {
   const name = inShort(whole);
   const byCodex = useWorkspace(({ accounts }) =>
@@ -84,8 +84,8 @@ export function RunApproval({ task: known, name: whole }: { task: Task; name: st
       title={t("{0} is ready and waiting for your approval", "{0} čeká jen na vaše schválení", name)}
       about={requestOf(task).slice(0, longestSpoken)}
       answers={[
-        ...(fromAgent && task.cut ? [] : [start]), // not before all of it is there to read
-        // Where the agent may begin anyway, this one task waits for a reason of its own.
+        ...(fromAgent && task.cut ? [] : [start]), // not before its whole text is loaded
+        // If the agent may start without approval, this task waits for a reason of its own.
         ...(agent && !agent.autoApprove && !fromAgent
           ? [{ label: t("Always let {0} start", "{0}: spouštět vždy", name), onPress: always }]
           : []),
@@ -108,7 +108,7 @@ function ToolQuestion({ task, request, name: whole }: { task: Asker; request: To
   const id = useId();
   const name = inShort(whole);
   const answer = (allow: boolean, always?: boolean) => answerToolRequest(task.id, request.id, allow, always);
-  // One that works in its folder is asked about all else each time.
+  // An agent limited to its folder has to ask every time.
   const stays = task.access === "ask" && canStay(request.tool);
   return (
     <Asking
@@ -147,7 +147,7 @@ function ToolQuestion({ task, request, name: whole }: { task: Asker; request: To
   );
 }
 
-/** What a running agent asks to do now, one question after the other. */
+/** Shows the tool requests of a running agent, one at a time. */
 export function ToolRequests({ task, name }: { task: Asker; name: string }) {
   const [first] = useToolRequests(task.id);
   return first ? <ToolQuestion key={first.id} task={task} request={first} name={name} /> : null;

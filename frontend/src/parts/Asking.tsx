@@ -7,7 +7,7 @@ import { showInLine } from "./unseen";
 const pause = 500;
 const still = 8;
 
-/** When the person last scrolled the page, or it glided on from there. */
+/** Time of the user's last scroll, including its inertia. */
 let scrolled = -Infinity;
 const isScrolled = () => performance.now() - scrolled < pause;
 const noteScroll = ({ type }: Event) => {
@@ -17,8 +17,8 @@ for (const type of ["wheel", "touchmove", "scroll"])
   addEventListener(type, noteScroll, { capture: true, passive: true });
 
 /**
- * A press is meant for what the person saw when they began it. Answers take none for half a second after they appeared
- * or moved by themselves: give `ref` and `onClickCapture` to what holds them.
+ * Ignores clicks for half a second after the buttons appear or move without being scrolled, since those were meant for
+ * what was there before. Spread the returned props on the element that contains the buttons.
  */
 export function useSettled(ref: RefObject<HTMLElement | null>) {
   const place = useRef({ x: Infinity, y: Infinity, moved: 0, appeared: 0 });
@@ -42,7 +42,7 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
     "data-unsettled": settled ? undefined : true,
     style: settled ? undefined : { pointerEvents: "none" as const },
     onClickCapture: (event: React.MouseEvent) => {
-      // The keyboard answers what has the focus, wherever that has moved.
+      // The keyboard always acts on the focused button, even if that has moved.
       const byKeyboard = event.detail === 0;
       if (byKeyboard ? performance.now() - place.current.appeared >= pause : rests()) return;
       event.preventDefault();
@@ -52,7 +52,7 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
   };
 }
 
-/** Holds a button that takes no press that was meant for what stood there before. */
+/** Wraps a button that can appear in the place of another one. See useSettled(). */
 export function Settled({ children }: { children: ReactNode }) {
   const place = useRef<HTMLSpanElement>(null);
   return (
@@ -62,7 +62,7 @@ export function Settled({ children }: { children: ReactNode }) {
   );
 }
 
-/** Whoever has answered goes on with the next question, else where they write. */
+/** Moves the focus to the next question, or else to the message field. */
 function goOn() {
   const next = ["[data-asking] footer button", "main textarea", "main"];
   goOnAt(next.map((place) => document.querySelector<HTMLElement>(place)).find(Boolean));
@@ -72,20 +72,20 @@ export interface Answer {
   label: string;
   tone?: "agent" | "quiet";
   onPress: () => unknown;
-  /** What the answer means beyond its label: the id of the text that says so. */
+  /** Id of a text that explains the answer beyond its label. */
   describedBy?: string;
 }
 
 interface AskingProps {
   title: string;
-  /** What it is about, such as a path. Who hears the page hears it with each answer. */
+  /** The subject, such as a path. Screen readers read it with each answer. */
   about?: string;
   children?: ReactNode;
-  /** The usual one first. */
+  /** The usual answer comes first. */
   answers: Answer[];
 }
 
-/** An agent waits for the person's word. Whatever they say yes to stands in it whole, as a `PlainText`. */
+/** A question from an agent to the user. Everything that they approve must be shown completely, as `PlainText`. */
 export function Asking({ title, about, children, answers }: AskingProps) {
   const section = useRef<HTMLElement>(null);
   const footer = useRef<HTMLElement>(null);

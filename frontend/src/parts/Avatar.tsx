@@ -4,14 +4,14 @@ import { shapesOf } from "./faces";
 import { comesAlive } from "./faces/life";
 
 interface Props {
-  /** What the agent's `avatar` says: the name of a face, or a picture of the person's own. */
+  /** The agent's `avatar`: the name of a built-in face, or a picture that the user has added. */
   face: string | undefined;
   size?: number;
-  /** The agent works now. */
+  /** Animates the avatar while the agent works. */
   working?: boolean;
 }
 
-/** The back end gives large pictures of records as addresses of its own. */
+/** Whether the text is a picture: a data URL, or a URL by which the back end replaces large ones. */
 export const isPicture = (text: string) => text.startsWith("data:image/") || text.startsWith("/bridge/picture/");
 
 function Face({ face }: { face: string | undefined }) {

@@ -4,7 +4,7 @@ import css from "./Badge.module.css";
 interface Props {
   children: ReactNode;
   tone?: "plain" | "you" | "agent" | "good" | "warn" | "bad";
-  /** A dot in front: a state that may change by itself. */
+  /** Shows a dot in front, for a state that can change by itself. */
   dot?: boolean;
 }
 

@@ -7,7 +7,7 @@ import { useOutcome } from "./Toast";
 type Press = (event: React.MouseEvent<HTMLButtonElement>) => unknown;
 
 interface Common extends Omit<ComponentProps<"button">, "onClick" | "className" | "children"> {
-  /** May return a promise: the button then shows that it works, and a failure is shown to the person. */
+  /** May return a promise: the button is busy until it settles, and an error is shown to the user. */
   onPress?: Press;
   busy?: boolean;
 }
@@ -57,7 +57,7 @@ export function Button({
       {...rest}
       type={type}
       className={css.button}
-      data-tip={title} // the system's own tip would lie over what the button opens
+      data-tip={title} // a native tooltip would cover what the button opens
       aria-description={title}
       data-tone={tone}
       data-size={size}
@@ -72,7 +72,7 @@ export function Button({
 
 interface IconButtonProps extends Common {
   icon: LucideIcon;
-  /** Spoken by screen readers and shown on hover. */
+  /** Read by screen readers and shown on hover. */
   label: string;
   shortcut?: string;
   chosen?: boolean;

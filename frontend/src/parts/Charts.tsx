@@ -2,16 +2,16 @@ import type { ReactNode } from "react";
 import { formatNumber } from "../texts";
 import css from "./Charts.module.css";
 
-/** `agent`: what agents did; `bad`: what failed; `you`: what it brought the person. */
+/** Colors: `agent` for the work of agents, `bad` for failures, `you` for results for the user. */
 type Tone = "agent" | "bad" | "you";
 
 export interface Column {
   key: string;
-  /** The whole figure in words: the tip, and what is read aloud. */
+  /** The complete value in words, for the tooltip and screen readers. */
   words: string;
-  /** Stands below some of the columns. */
+  /** Label below the column. Not every column needs one. */
   mark?: string;
-  /** From the ground up. */
+  /** Stacked from bottom to top. */
   values: Partial<Record<Tone, number>>;
 }
 
@@ -20,14 +20,14 @@ const sumOf = (values: Column["values"]) => Object.values(values).reduce((sum, v
 interface ColumnsProps {
   label: string;
   columns: Column[];
-  /** How the highest column is told beside the picture. */
+  /** Formats the highest value, which is shown beside the chart. */
   top?: (value: number) => string;
-  /** What the colours stand for, where there are several. */
+  /** Labels for the colors, if there are several. */
   legend?: Partial<Record<Tone, string>>;
   small?: boolean;
 }
 
-/** Figures over time. Beyond some sixty columns they are hairs: put days together before. */
+/** Column chart over time. Merge days beforehand if there are more than about sixty columns. */
 export function Columns({ label, columns, top, legend = {}, small }: ColumnsProps) {
   const highest = Math.max(...columns.map(({ values }) => sumOf(values)), 0);
   return (
@@ -67,14 +67,14 @@ interface Rank {
   name: string;
   detail?: string;
   value: number;
-  /** The part of it that failed. */
+  /** The part of `value` that failed. */
   bad?: number;
-  /** The figure as people read it. */
+  /** The formatted value. */
   figure: ReactNode;
   tip?: string;
 }
 
-/** Things by their size, the largest first. */
+/** Bar chart of named values. Pass the largest first. */
 export function Ranking({ label, ranks, tone = "agent" }: { label: string; ranks: Rank[]; tone?: Tone }) {
   const highest = Math.max(...ranks.map(({ value }) => value), 1);
   return (
@@ -103,7 +103,7 @@ interface GaugeProps {
   detail?: ReactNode;
 }
 
-/** How much of a limit is used: it warns from 80 % on. */
+/** Shows how much of a limit is used, with a warning from 80 %. */
 export function Gauge({ label, percent, detail }: GaugeProps) {
   const used = Math.round(percent);
   return (

@@ -15,7 +15,7 @@ function outcomeOf({ ok, code, seconds }: NonNullable<Task["checks"]>): string {
     : t("The check failed", "Kontrola neprošla");
 }
 
-/** What the command said that checks the agent's work: an answer can claim that all is well when it isn't. */
+/** Result of the command that checks an agent's work. The agent's own answer may claim success wrongly. */
 export function Checked({ task: known }: { task: Task }) {
   const [open, setOpen] = useState(false);
   const { checks } = useWholeRun(known, open);

@@ -9,7 +9,7 @@ interface ToggleProps {
   hint?: ReactNode;
   checked: boolean;
   disabled?: boolean;
-  /** Only the switch is drawn; the label is spoken. */
+  /** Shows only the switch. Screen readers still read the label. */
   quiet?: boolean;
   onChange: (checked: boolean) => unknown;
 }
@@ -40,11 +40,11 @@ interface ChoicesProps<Value extends string> {
   value: Value;
   options: { value: Value; label: string; hint?: string; picture?: ReactNode }[];
   onChange: (value: Value) => unknown;
-  /** `bar`: a few short words side by side. `cards`: each with a picture or an explanation. */
+  /** `bar`: a few short labels side by side. `cards`: each with a picture or an explanation. */
   shape?: "bar" | "cards";
 }
 
-/** One of a few, all of them in view. */
+/** Radio buttons for a few options, all of them visible. */
 export function Choices<Value extends string>({ label, value, options, onChange, shape = "bar" }: ChoicesProps<Value>) {
   const name = useId();
   const follow = useOutcome();

@@ -12,9 +12,9 @@ let colours: typeof import("./highlight") | undefined;
 interface Props {
   text: string;
   language?: string;
-  /** The text still grows; it is coloured when it stands. */
+  /** The text is still streaming. It is highlighted when complete. */
   growing?: boolean;
-  /** All of the text has to be seen: long lines are broken from the start, and what would hide something has marks. */
+  /** The whole text must be visible: wraps lines from the start and marks invisible characters. */
   whole?: boolean;
 }
 
@@ -27,11 +27,12 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
     [highlight, text, language, stands],
   );
   const [chosen, setWrapped] = useState<boolean>();
-  const wrapped = chosen ?? (whole || !language); // without a language it mostly is a letter or a post
+  const wrapped = chosen ?? (whole || !language); // text without a language is usually a letter or a post
   const block = useRef<HTMLElement>(null);
   useEffect(() => {
     if (highlight || !stands) return;
-    // A long answer has a hundred of these. To colour them all before anything shows would take seconds.
+    // Highlights code only when it scrolls into view: a long answer can have a hundred blocks, which would take
+    // seconds.
     const watch = new IntersectionObserver(([seen]) => {
       if (!seen!.isIntersecting) return;
       watch.disconnect();
@@ -63,7 +64,7 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
   );
 });
 
-/** Into letters and documents it comes with its headings, lists and tables. */
+/** Copies an answer as plain text and as HTML, so that letters and documents keep its headings, lists and tables. */
 async function copyFormatted(answer: string) {
   const text = inWords(answer);
   const html = import("./formatted").then(({ toHtml }) => new Blob([toHtml(text)], { type: "text/html" }));

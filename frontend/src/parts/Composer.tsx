@@ -16,21 +16,21 @@ interface Props {
   placeholder?: string;
   text: string;
   onChange: WriteText;
-  /** Enter sends; with Shift it begins a new line. */
+  /** Enter sends the text, Shift+Enter starts a new line. */
   onSend: () => unknown;
   sending?: boolean;
-  /** The keyboard begins here unless this is false. */
+  /** Focuses the field unless false. */
   autoFocus?: boolean;
-  /** Given while an agent works. */
+  /** Shows a stop button. Set while an agent works. */
   onStop?: () => unknown;
-  /** What goes along with the text, such as files. */
+  /** Attachments, shown above the text. */
   above?: ReactNode;
-  /** Choices for what is sent, in the row of the button. */
+  /** Options for the message, shown in the row of the send button. */
   children?: ReactNode;
   onPaste?: ClipboardEventHandler<HTMLTextAreaElement>;
 }
 
-/** Where a person writes to an agent. */
+/** Message field for writing to an agent. */
 export function Composer({
   label,
   placeholder,
@@ -55,20 +55,20 @@ export function Composer({
     return empty || sending ? undefined : onSend();
   };
   const speak = () => {
-    frame.current?.querySelector("textarea")?.focus(); // Enter sends what is said, Esc ends it
+    frame.current?.querySelector("textarea")?.focus(); // then Enter sends the dictation and Esc ends it
     return isListening ? void dictation.end() : dictation.begin();
   };
-  // A text of several lines makes the field grow, and its buttons would leave the window.
+  // Keeps the buttons in view while a text of several lines makes the field grow.
   useEffect(() => {
     if (text.includes("\n")) frame.current?.scrollIntoView({ block: "nearest" });
   }, [text]);
-  // All of the frame looks like the field, so a press beside the buttons goes to the text.
+  // The frame looks like one field, so a click beside the buttons focuses the text.
   const write = (event: MouseEvent) => {
     if ((event.target as Element).closest("textarea, button, a, [popover]")) return;
     event.preventDefault();
     frame.current?.querySelector("textarea")?.focus();
   };
-  // Whoever chooses something there with the mouse writes next, and whoever attaches files in any case.
+  // After a choice with the mouse, or after attaching files, the user continues writing.
   const goOn = ({ target, detail }: MouseEvent) => {
     if ((target as Element).closest(detail > 0 ? "[role=option], [role=menuitem]" : "[role=menuitem]"))
       setTimeout(() => frame.current?.querySelector("textarea")?.focus());
@@ -138,7 +138,7 @@ export function Composer({
                 disabled={empty && !isSpoken}
                 busy={sending || dictation.isSending}
                 onPress={() => {
-                  frame.current?.querySelector("textarea")?.focus(); // without a text the button takes no focus
+                  frame.current?.querySelector("textarea")?.focus(); // without text, the button can't take the focus
                   return send();
                 }}
               />

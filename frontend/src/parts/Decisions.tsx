@@ -10,7 +10,7 @@ import { Dialog } from "./Dialog";
 import css from "./RunChanges.module.css";
 import { tell } from "./Told";
 
-/** What has become of a run's changes, once somebody has decided that. */
+/** Returns the state of a run's changes as a sentence, undefined if nothing was decided yet. */
 export function stateOf({ pendingMerge, merged, discarded, reverted, revertedFiles }: Task): string | undefined {
   if (pendingMerge)
     return [
@@ -33,25 +33,25 @@ export function stateOf({ pendingMerge, merged, discarded, reverted, revertedFil
   return undefined;
 }
 
-/** Says what has become of the changes. */
+/** Announces the state of the changes to screen readers. */
 const tellState = (id: string) =>
   tell(
     stateOf(workspace.get().tasks[id]!) ?? t("These changes are in your folder.", "Tyto změny jsou ve vaší složce."),
   );
 
-/** Takes the changes back, or brings them back. */
+/** Reverts the changes of a run, or restores them. */
 async function turnBack({ id, reverted = false }: Task) {
   await revertRun(id, reverted);
   tellState(id);
 }
 
-/** The agent that has changed a file since, as far as runs tell. */
+/** Returns the agent that changed the file after this run, according to the known runs. */
 function changedBy(path: string, task: Task): string | undefined {
   const { tasks, agents, accounts } = workspace.get();
   const other = Object.values(tasks).find(
     (one) =>
       one.id !== task.id &&
-      !one.pendingMerge && // that is still in its copy
+      !one.pendingMerge && // its changes are still in a copy
       !one.discarded &&
       one.projectId === task.projectId &&
       (one.finishedAt ?? 0) >= (task.finishedAt ?? 0) &&
@@ -64,7 +64,7 @@ function changedBy(path: string, task: Task): string | undefined {
   );
 }
 
-/** Putting a folder back takes along what came later; whoever did that reads it first. */
+/** Confirmation before later changes are reverted as well. Lists those files. */
 function AlsoGoesBack({ task, found, onClose }: { task: Task; found: LaterChanges; onClose: () => void }) {
   const [brings] = useState(task.reverted); // the run changes before the dialog closes
   return (
@@ -130,7 +130,7 @@ function Merge({ id }: { id: string }) {
   );
 }
 
-/** The ways to keep the changes of a run, or to be rid of them. */
+/** Buttons to apply or discard the changes of a run, or to undo them. */
 export function Decisions({ task }: { task: Task }) {
   if (task.pendingMerge) return <Merge id={task.id} />;
   if (!task.checkpoint || task.discarded) return null;

@@ -10,17 +10,20 @@ interface Props {
   title: string;
   lead?: string;
   wide?: boolean;
-  /** Asked also while the window is locked. */
+  /** Also shown while the window is locked. */
   above?: boolean;
-  /** Buttons at the foot, the main one last. */
+  /** Buttons at the bottom, the main one last. */
   footer?: ReactNode;
   onClose: () => void;
-  /** Makes the dialog a form: Enter in a field does the same as its main button (type "submit"). */
+  /** Makes the dialog a form: Enter in a field works like the main button, which needs type "submit". */
   onSubmit?: () => unknown;
   children?: ReactNode;
 }
 
-/** Behind its last button the focus would leave a dialog for the window around the page, where nothing takes it. */
+/**
+ * Keeps Tab within the dialog. Otherwise the focus would leave the page for the surrounding window, where nothing takes
+ * it.
+ */
 function goRound(event: KeyboardEvent) {
   if (event.key !== "Tab" || event.defaultPrevented) return;
   const dialog = event.currentTarget as HTMLElement;
@@ -34,8 +37,8 @@ function goRound(event: KeyboardEvent) {
 }
 
 /**
- * Returns what closes it and hands the focus back, also when the dialogs around it close at the same moment. One that is
- * marked `data-above`, as the lock is, stays above those that open later.
+ * Opens a modal dialog. Returns a function that closes it and restores the focus, even if the dialogs around it close
+ * at the same time. Dialogs marked `data-above`, such as the lock, stay above those opened later.
  */
 export function showModal(dialog: HTMLDialogElement): () => void {
   const opener = document.activeElement as HTMLElement | null;
@@ -49,16 +52,16 @@ export function showModal(dialog: HTMLDialogElement): () => void {
   dialog.addEventListener("keydown", goRound);
   return () => {
     dialog.close();
-    void document.body.offsetHeight; // WebKitGTK gives nothing behind it the focus before the page is laid out anew
+    void document.body.offsetHeight; // forces a layout; before it, WebKitGTK focuses nothing behind the dialog
     noteClosed();
     queueMicrotask(() => document.activeElement === document.body && opener?.focus());
   };
 }
 
-/** Whether a dialog holds a text that the person has written into it. */
+/** Whether an open dialog contains text that the user has entered. */
 export const hasWrittenText = () => document.querySelector("dialog [data-written]") !== null;
 
-/** Where the keyboard begins: what is marked, else the first field, the main button or the first one. */
+/** Selectors for the initial focus, in this order. */
 const firstStops = [
   "[data-first]",
   "input, textarea",
@@ -79,7 +82,7 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
       ?.focus();
     return close;
   }, []);
-  // A form inside another one is never sent, and a dialog may open a further one: each stands by itself on the page.
+  // Rendered into the body, because HTML doesn't allow nested forms, and a dialog can open another one.
   return createPortal(
     <dialog
       ref={dialog}
@@ -92,7 +95,7 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
           target.toggleAttribute("data-written", true);
       }}
       onCancel={(event) => {
-        // A picker of files inside, left without a choice, tells of it too.
+        // An inner file picker that is canceled fires this event, too.
         if (event.target !== event.currentTarget) return;
         event.preventDefault();
         onClose();
@@ -102,7 +105,7 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
         className={css.form}
         onSubmit={(event) => {
           event.preventDefault();
-          // React hands events on to the component around, which may be a dialog as well.
+          // React bubbles events to the parent component, which may be a dialog as well.
           event.stopPropagation();
           onSubmit?.();
         }}
@@ -118,7 +121,7 @@ export function Dialog({ title, lead, wide, above, footer, onClose, onSubmit, ch
         </header>
         {children && <div className={css.body}>{children}</div>}
         {footer && (
-          // A press beside the buttons, or on one that takes none yet, leaves the keyboard where it is.
+          // A click beside the buttons, or on one that is not ready yet, keeps the focus.
           <footer onMouseDown={(event) => event.target === event.currentTarget && event.preventDefault()}>
             {footer}
           </footer>

@@ -18,7 +18,7 @@ const changes: Record<FileDiff["change"], () => string | undefined> = {
   moved: () => t("moved", "přesunutý"),
 };
 
-/** Colours alone tell nothing to who can't see or part them. */
+/** Signs and words beside the colors, for users who can't see or distinguish those. */
 const signs: Partial<Record<DiffLine["kind"], { sign: string; spoken: () => string }>> = {
   added: { sign: "+", spoken: () => t("added", "přidáno") },
   removed: { sign: "−", spoken: () => t("removed", "odebráno") },
@@ -46,7 +46,7 @@ type Colour = (line: string) => ReactNode;
 
 const plain: Colour = (line) => line;
 
-/** The colours of the file's language, once they are there; each line is read for itself. */
+/** Returns a highlighter for the file's language once it is loaded. Each line is highlighted on its own. */
 function useColour(wanted: boolean, path: string): Colour {
   const [colour, setColour] = useState<Colour>(() => plain);
   const language = /\.(\w+)$/.exec(path)?.[1]?.toLowerCase();
@@ -118,7 +118,7 @@ const FileChanges = memo(function FileChanges({ file, open, whole, folder }: Fil
   );
 });
 
-/** The lines alone: numbers, signs and spoken words stay behind. */
+/** Copies only the text of the lines, without line numbers, signs and words for screen readers. */
 function copyLines(event: ClipboardEvent<HTMLElement>) {
   const selection = getSelection()!;
   if (selection.isCollapsed) return;
@@ -154,15 +154,15 @@ function Files({ files, pieces = false, folder }: { files: FileDiff[]; pieces?: 
 
 interface Props extends Pick<Task, "changes"> {
   text: string;
-  /** Where the files are. */
+  /** The folder with the files. */
   folder?: string;
 }
 
-/** What changed in the files, from the text of `git diff`. */
+/** Shows the output of `git diff`. */
 export function Diff({ text, changes, folder }: Props) {
   const files = useMemo(() => readDiff(text, changes ?? []), [text, changes]);
   return <Files files={files} folder={folder} />;
 }
 
-/** What would change, for a person who has to judge it: all of it, in lines that have no numbers. */
+/** Shows proposed changes completely, for the user to approve. Their lines have no numbers. */
 export const Pieces = ({ files }: { files: FileDiff[] }) => <Files pieces files={files} />;

@@ -3,17 +3,17 @@ import css from "./Empty.module.css";
 
 interface Props {
   title: string;
-  /** Who or what it could be filled with. */
+  /** Shows an example of what belongs here. */
   picture?: ReactNode;
   children?: ReactNode;
-  /** What to do first. The strands lead to it. */
+  /** The first thing to do. The drawn lines lead to it. */
   action?: ReactNode;
 }
 
-/** Whether a page's own heading stands above. */
+/** Whether the page has a heading above. */
 export const UnderHeading = createContext(false);
 
-/** An empty view says what belongs here and what to do first. */
+/** Placeholder for an empty view: what belongs here and what to do first. */
 export function Empty({ title, picture, children, action }: Props) {
   const Heading = useContext(UnderHeading) ? "h2" : "h1";
   return (
@@ -27,7 +27,7 @@ export function Empty({ title, picture, children, action }: Props) {
   );
 }
 
-/** The symbol's two strands, drawn wide: they come from both sides and meet above what follows. */
+/** The two lines of the app's symbol, drawn large. They come from both sides and meet above the following content. */
 export function Strands() {
   return (
     <svg className={css.strands} viewBox="0 0 480 120" aria-hidden="true">

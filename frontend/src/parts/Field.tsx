@@ -9,7 +9,7 @@ interface Labelled {
   label: string;
   hint?: ReactNode;
   problem?: string;
-  /** The label is spoken but not shown. */
+  /** Hides the label. Screen readers still read it. */
   quiet?: boolean;
 }
 
@@ -22,7 +22,7 @@ function Frame({
 }: Labelled & { children: (ids: { id: string; "aria-describedby"?: string; "aria-invalid"?: true }) => ReactNode }) {
   const id = useId();
   const note = problem ?? hint;
-  // Whoever has pressed a button goes on here; who writes elsewhere is left in peace.
+  // Focuses the invalid field after a button was pressed, but not while the user writes in another field.
   useEffect(() => {
     if (problem && !document.activeElement?.matches("input, textarea")) document.getElementById(id)?.focus();
   }, [id, problem]);
@@ -47,11 +47,11 @@ function Frame({
 
 type TextProps = Labelled &
   Omit<ComponentProps<"input">, "onChange" | "className" | "type"> & {
-    /** For times there is a field of their own. */
+    /** Use `TimeField` for times. */
     type?: "text" | "email" | "password" | "date";
     value: string;
     onChange: (value: string) => void;
-    /** Something at the end of the field, such as a button. */
+    /** Content at the end of the field, such as a button. */
     end?: ReactNode;
   };
 
@@ -85,20 +85,20 @@ export function TextField({ label, hint, problem, quiet, onChange, end, type = "
   );
 }
 
-/** Who has paused for so long has written all of it. */
+/** Milliseconds after which an incomplete time counts as invalid. */
 const pause = 800;
 
 interface TimeProps extends Omit<Labelled, "problem"> {
-  /** "07:30", or what is written and isn't a time. */
+  /** "07:30", or the entered text if that is not a time. */
   value: string;
   onChange: (time: string) => void;
-  /** It may be left empty. */
+  /** May be empty. */
   optional?: boolean;
 }
 
 /**
- * A time as people write it; what can't be read stays as it is, and no form may save it. WebKit's own field takes the
- * minutes of "0730" for another hour.
+ * Text field for a time. Invalid input stays in the field and must not be saved. Replaces WebKit's own time field,
+ * which reads the minutes of "0730" as another hour.
  */
 export function TimeField({ value, onChange, optional, ...labelled }: TimeProps) {
   const [written, setWritten] = useState<string>();
@@ -108,7 +108,7 @@ export function TimeField({ value, onChange, optional, ...labelled }: TimeProps)
     return () => clearTimeout(timer);
   }, [written]);
   const isRead = isTime(value) || (optional && !value);
-  const isWriting = written !== undefined && written !== rested; // "7:3" may still become a time
+  const isWriting = written !== undefined && written !== rested; // "7:3" can still become a time
   return (
     <TextField
       {...labelled}
@@ -167,18 +167,18 @@ type AreaProps = Labelled &
   Omit<ComponentProps<"textarea">, "onChange" | "className"> & {
     value: string;
     onChange: (value: string) => void;
-    /** Without a frame of its own, for use inside a composer. */
+    /** Without a frame, for use inside a composer. */
     bare?: boolean;
     maxRows?: number;
   };
 
-/** A field for longer text. It grows with what is written. */
+/** Field for longer text, which grows with its content. */
 export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3, maxRows = 14, ...rest }: AreaProps) {
   const area = useRef<HTMLTextAreaElement>(null);
   const fit = () => {
     const element = area.current;
     if (!element) return;
-    // While it is measured the page around it stays: a chat above would lose its place at the end.
+    // Fixes the height of the frame during the measurement, so that a chat above keeps its scroll position.
     const frame = element.parentElement!;
     Object.assign(frame.style, { height: `${frame.offsetHeight}px`, alignContent: "start" });
     element.style.height = "auto";
@@ -187,11 +187,11 @@ export function TextArea({ label, hint, problem, quiet, onChange, bare, rows = 3
   };
   useLayoutEffect(fit, [rest.value]);
   useEffect(() => {
-    fit(); // in a dialog, which opens after its content is there
-    // Who comes back to a text goes on at its end.
+    fit(); // a dialog opens after its content is rendered
+    // Puts the cursor at the end of an existing text.
     const { length } = area.current!.value;
     if (document.activeElement === area.current) area.current!.setSelectionRange(length, length);
-    // The same text takes more lines in a narrower window.
+    // The same text needs more lines if the field gets narrower.
     let width = area.current!.clientWidth;
     const watch = new ResizeObserver(() => {
       if (!area.current || area.current.clientWidth === width) return;

@@ -29,28 +29,28 @@ const kinds: [LucideIcon, RegExp][] = [
   [FileVideo, /\.(mp4|mov|webm|mkv)$/i],
 ];
 
-/** A file's name; a picture that was pasted never had one. */
+/** Returns the name of a file. Pasted pictures have none, so they get a common label. */
 export function fileName(path: string): string {
   const name = path.replace(/\/+$/, "").split("/").pop() ?? path;
   return /^pasted-[\da-f-]{36}\./.test(name) ? t("Pasted picture", "Vložený obrázek") : name;
 }
 
-/** What kind of file it is, by its name. */
+/** Icon for the type of a file, determined by its name. */
 export function FileIcon({ name, folder }: { name: string; folder?: boolean }) {
   const Icon = folder ? Folder : (kinds.find(([, ending]) => ending.test(name))?.[0] ?? File);
   return <Icon aria-hidden />;
 }
 
-/** Whoever goes back to a backup finds places of files that were deleted since. */
+/** Label for deleted files, to which records restored from a backup can still refer. */
 export const wasDeleted = () => t("This file was deleted", "Tento soubor byl smazán");
 
 interface Props {
   path: string;
-  /** Shown in place of the icon. */
+  /** URL of a preview, shown instead of the icon. */
   picture?: string;
   size?: number;
   folder?: boolean;
-  /** It was deleted, and only its name is left. */
+  /** The file was deleted. Only its name is shown. */
   gone?: boolean;
   onOpen?: () => void;
   onShow?: () => void;
@@ -59,7 +59,7 @@ interface Props {
 
 export function FileChip({ path, picture, size, folder, gone, onOpen, onShow, onRemove }: Props) {
   const name = fileName(path);
-  const [unseen, setUnseen] = useState<string>(); // few browsers show the photos of an iPhone
+  const [unseen, setUnseen] = useState<string>(); // few browsers can show HEIC photos
   const words = (
     <>
       {picture && picture !== unseen ? (

@@ -27,7 +27,10 @@ function drawFormula({ text, raw, display }: FormulaToken) {
   );
 }
 
-/** Web addresses open in the browser, files of this computer in their program; anything else is only text. */
+/**
+ * Returns a function that opens the link: web pages in the browser, local files in their program. Undefined for other
+ * links, which are shown as text.
+ */
 function opener(href: string): (() => Promise<unknown>) | undefined {
   if (/^https?:/i.test(href)) return () => openLink(href);
   const path = href.replace(/^file:\/\/(?=\/)/i, "");
@@ -35,7 +38,9 @@ function opener(href: string): (() => Promise<unknown>) | undefined {
   return undefined;
 }
 
-/** A name in the answer is a way to the file, if its run has made one of that name or a whole path leads to one. */
+/**
+ * Inline code. It links to a file if the run has created one of that name, or if it is the path of an existing file.
+ */
 function Name({ text }: { text: string }) {
   const path = useContext(MadeFiles)(text);
   const name = <code>{text}</code>;
@@ -44,7 +49,7 @@ function Name({ text }: { text: string }) {
 
 function Link({ href, children }: { href: string; children: ReactNode }) {
   const made = useContext(MadeFiles)(decodePath(href));
-  if (href.startsWith("#/")) return <a href={href}>{children}</a>; // a place in this window
+  if (href.startsWith("#/")) return <a href={href}>{children}</a>; // a page of this app
   const open = made ? async () => openFile(made) : opener(href);
   if (!open) return <>{children}</>;
   return (
@@ -61,7 +66,7 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
   );
 }
 
-/** Only web addresses open from here: whoever wants to write a letter takes the address along. */
+/** Returns the address of a `mailto:` link. It is shown as text, since no mail program can be opened from here. */
 const recipientOf = (href: string) => decodePath(/^mailto:([^?]+)/i.exec(href)?.[1] ?? "");
 
 const drawText = (text: string) =>
@@ -111,7 +116,7 @@ function drawInline(token: Token): ReactNode {
   }
 }
 
-/** What is longer in a cell is a text to read, not a name or a number. */
+/** Cells with more characters than this contain sentences, not names or numbers. */
 const sentence = 20;
 
 interface LineProps {
@@ -119,13 +124,13 @@ interface LineProps {
   tag: "th" | "td";
 }
 
-/** In a table or list that grows, what stands in it already is not drawn again. */
+/** Memoized, so that a table that streams in doesn't render its existing rows again. */
 const Line = memo(
   ({ cells, tag }: LineProps) => (
     <tr>
       {cells.map(({ text, align, tokens }, index) => {
         const look = { style: { textAlign: align ?? undefined }, "data-sentence": text.length > sentence || undefined };
-        // A corner without words heads nothing.
+        // An empty corner cell is not a heading.
         return createElement(text ? tag : "td", { key: index, ...look }, ...inline(tokens));
       })}
     </tr>
@@ -256,7 +261,7 @@ interface StretchProps {
   growing: boolean;
 }
 
-/** Some blocks in a row. A long answer is made of these, so that new words concern only the last one. */
+/** A group of blocks. New text in a long answer only renders the last group again. */
 const Stretch = memo(
   ({ blocks, growing }: StretchProps) => (
     <div className={css.stretch}>
@@ -265,7 +270,7 @@ const Stretch = memo(
       ))}
     </div>
   ),
-  // Blocks are only ever replaced at the end.
+  // Blocks are only replaced at the end.
   (before, after) =>
     before.growing === after.growing &&
     before.blocks.length === after.blocks.length &&
@@ -275,14 +280,14 @@ const Stretch = memo(
 export default function FormattedText({ text, growing = false, typed, judged }: MarkdownProps) {
   const read = useRef<ReadText & { growing: boolean; judged?: boolean }>(undefined);
   const known = read.current;
-  // Where named links lead may stand at the end of the text, so they are read once more when that has come.
+  // Link definitions may come at the end of the text, so it is parsed again when complete.
   const isWhole = known?.growing && !growing && Object.keys(known.links).length > 0;
   if (known?.text !== text || known.judged !== judged || isWhole) {
     const found = judged ? readWhole(text) : readBlocks(text, growing ? known : undefined, typed);
     read.current = { ...found, growing, judged };
   }
   const { blocks, links } = read.current!;
-  const names = growing ? "" : Object.keys(links).join(); // with other names, links lead elsewhere
+  const names = growing ? "" : Object.keys(links).join(); // changed definitions change where links lead
   const stretches = [];
   for (let from = 0; from < blocks.length; from += stretchLength) {
     const last = from + stretchLength >= blocks.length;

@@ -6,7 +6,7 @@ interface Props {
   display: boolean;
 }
 
-/** A formula as the web view draws and speaks it. */
+/** Renders TeX as MathML, which the web view draws and reads aloud. */
 export default function Formula({ tex, display }: Props) {
   const place = useRef<HTMLSpanElement>(null);
   useLayoutEffect(

@@ -1,6 +1,6 @@
 import css from "./Initial.module.css";
 
-/** Stands for something that has a name but no picture. */
+/** The first letter of a name, for items without a picture. */
 export function Initial({ name }: { name: string }) {
   return (
     <span className={css.initial} aria-hidden="true">

@@ -8,7 +8,7 @@ interface Props {
   className?: string;
 }
 
-/** Says that an agent joins a project with the work that it gets there; missing where it is in it. */
+/** Returns a notice that giving work to the agent adds it to the project, undefined if it is already a member. */
 export function useJoining(agent: Agent | undefined, projectId: string): string | undefined {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === projectId)?.name);
   if (!agent || !project || agent.projects?.includes(projectId)) return undefined;

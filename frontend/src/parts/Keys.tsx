@@ -1,7 +1,7 @@
 import { t } from "../texts";
 import css from "./Keys.module.css";
 
-/** As they stand on the person's keyboard. */
+/** Labels of the keys in the user's language. */
 const names = (): Record<string, string> => ({
   Mod: t("Ctrl", "Ctrl"),
   Shift: t("Shift", "Shift"),
@@ -13,7 +13,7 @@ const names = (): Record<string, string> => ({
   Escape: "Esc",
 });
 
-/** A shortcut such as "Mod+Shift+K", drawn as keys. */
+/** Shows a shortcut such as "Mod+Shift+K" as keys. */
 export function Keys({ shortcut }: { shortcut: string }) {
   return (
     <span className={css.keys} aria-hidden="true">

@@ -9,11 +9,11 @@ import { Progress } from "./Progress";
 
 const megabytes = (bytes: number) => formatNumber(Math.round(bytes / (1 << 20)));
 
-/** What Tavrel needs before it understands speech: why, how much, and how far it is. */
+/** Offers to download the speech model, and shows the progress. */
 export function LearnToListen({ onClose }: { onClose?: () => void }) {
   const model = useSpeechModel();
   useEffect(() => void lookForSpeechModel().catch(() => undefined), []);
-  // It is done: the person speaks when they want to.
+  // Closes when the download is complete. Dictation doesn't start by itself.
   const isDone = model?.ready && !model.downloading && !model.problem;
   useEffect(() => {
     if (isDone) onClose?.();

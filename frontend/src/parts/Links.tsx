@@ -7,7 +7,7 @@ import css from "./Links.module.css";
 
 interface Props {
   label: string;
-  /** `count` says how many things wait there for the person. */
+  /** `count`: number of items that wait there for the user. */
   links: { href: string; label: string; chosen?: boolean; leadsAway?: boolean; count?: number }[];
 }
 
@@ -24,12 +24,13 @@ const draw = ({ href, label, chosen, leadsAway, count }: Props["links"][number])
   </a>
 );
 
-/** Tabs that are places with addresses of their own. */
+/** Tabs that link to pages. */
 export function LinkTabs({ label, links }: Props) {
   const nav = useRef<HTMLElement>(null);
   const chosen = links.findIndex((link) => link.chosen);
   useEffect(() => {
-    nav.current?.children[chosen]?.scrollIntoView({ block: "nearest", inline: "center" }); // the next ones are in reach
+    // Centered, so that the neighboring tabs are visible, too.
+    nav.current?.children[chosen]?.scrollIntoView({ block: "nearest", inline: "center" });
   }, [chosen]);
   return (
     <nav ref={nav} aria-label={label} className={`${choice.tabs} ${css.tabs}`}>
@@ -38,7 +39,7 @@ export function LinkTabs({ label, links }: Props) {
   );
 }
 
-/** The same as a list at the side, where there are too many for tabs. */
+/** Side list of links, for pages with too many of them for `LinkTabs`. */
 export function LinkList({ label, links }: Props) {
   return (
     <nav aria-label={label} className={css.list}>

@@ -4,28 +4,28 @@ import css from "./Markdown.module.css";
 import { later } from "./later";
 
 const Formatted = later(() => import("./FormattedText"));
-// Fetched once the first page stands, so that no answer is seen with the signs of its format.
+// Loaded in advance, shortly after the first page, so that answers never appear with Markdown signs.
 setTimeout(() => void Formatted.fetch().catch(() => undefined), 500);
 
-/** How many levels of headings stand above a text: in a chat the page's title and the message's. */
+/** Number of heading levels above a text: in a chat, those of the page and the message. */
 export const HeadingsAbove = createContext(2);
 
-/** What happens when the person ticks a step in a text. Elsewhere steps are only shown. */
+/** Called when the user ticks a checkbox in a text. Without it, checkboxes are read-only. */
 export const OnTick = createContext<((step: HTMLInputElement) => void) | undefined>(undefined);
 
 export interface MarkdownProps {
   text: string;
-  /** For what is described by it. */
+  /** For `aria-describedby`. */
   id?: string;
-  /** More text will come. Finished blocks are not drawn again meanwhile. */
+  /** The text is still streaming. Complete blocks are not rendered again. */
   growing?: boolean;
-  /** Every line break counts, as in what people type. */
+  /** Keeps every line break, as in text that people type. */
   typed?: boolean;
-  /** The person says yes to it: what its format would hide stands in sight. */
+  /** The user has to approve the text: shows everything that its formatting would hide. */
   judged?: boolean;
 }
 
-/** Formatted text from an agent or a person. Raw HTML in it is shown as text. */
+/** Markdown from an agent or the user. Raw HTML is shown as text. */
 export function Markdown({ id, ...props }: MarkdownProps) {
   const beginning = props.text.slice(0, 600);
   const language = useMemo(() => languageOf(beginning), [beginning]);

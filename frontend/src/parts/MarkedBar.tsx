@@ -6,18 +6,18 @@ import css from "./MarkedBar.module.css";
 import { goOnAt } from "./focus";
 
 interface Props {
-  /** How many are marked. */
+  /** Text with the number of selected items. */
   count: string;
-  /** The way to mark all the others, too. */
+  /** Button that selects all other items. */
   all?: { label: string; onPress: () => unknown };
-  /** Takes its own place below a list, in place of one above its end. */
+  /** Takes its own space below the list instead of covering its end. */
   below?: boolean;
-  /** What can be done with them. */
+  /** Buttons for actions on the selected items. */
   children: ReactNode;
   onClear: () => void;
 }
 
-/** Stands under a list as long as some of it is marked. */
+/** Toolbar below a list, shown while items are selected. */
 export function MarkedBar({ count, all, below, children, onClear }: Props) {
   const bar = useRef<HTMLDivElement>(null);
   const clear = useRef(onClear);
@@ -25,7 +25,7 @@ export function MarkedBar({ count, all, below, children, onClear }: Props) {
   useEffect(() => {
     const escape = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || event.defaultPrevented || document.querySelector("dialog[open]")) return;
-      // Whoever writes beside the list means something else.
+      // Escape pressed outside the list is meant for something else.
       const at = event.target as Node;
       if (at === document.body || bar.current!.parentElement!.contains(at)) clear.current();
     };
@@ -35,7 +35,7 @@ export function MarkedBar({ count, all, below, children, onClear }: Props) {
   useLayoutEffect(() => {
     const element = bar.current!;
     const place = element.parentElement!;
-    // The keyboard goes on in the list, or in the search if nothing is left there.
+    // Returns the focus to the list, or to the search if the list is empty.
     return () => {
       if (!element.contains(document.activeElement)) return;
       const next = place.querySelector<HTMLElement>('[role="list"] [tabindex="0"]') ?? place.querySelector("input");

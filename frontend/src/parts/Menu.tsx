@@ -18,9 +18,9 @@ export interface MenuItem {
   shortcut?: string;
   danger?: boolean;
   disabled?: boolean;
-  /** Given for items that switch something on or off. */
+  /** Makes the item a checkbox. */
   checked?: boolean;
-  /** How many things wait there for the person. */
+  /** Number of items that wait there for the user. */
   count?: number;
   onChoose: () => unknown;
 }
@@ -28,7 +28,7 @@ export interface MenuItem {
 interface MenuProps {
   /** The button that opens the menu. */
   children: ReactElement<{ onPress?: (event: React.MouseEvent<HTMLButtonElement>) => unknown }>;
-  /** A `null` draws a line between groups. */
+  /** `null` draws a line between groups. */
   items: (MenuItem | null)[];
   placement?: Placement;
 }
@@ -60,7 +60,7 @@ interface OpenMenuProps {
   onClose: () => void;
 }
 
-/** The menu itself, for what opens in another way than by a button. */
+/** The open menu without its button, for menus that are opened in another way. */
 export function OpenMenu({ anchor, items, placement, onClose }: OpenMenuProps) {
   return (
     <Popover anchor={anchor} onClose={onClose} placement={placement}>
@@ -106,22 +106,22 @@ export interface Option<Value extends string> {
   label: string;
   hint?: string;
   picture?: ReactNode;
-  /** Options of one group stand together under its name. */
+  /** Options with the same group are listed under its name. */
   group?: string;
-  /** What the button says when this one is chosen, if the label is not enough there. */
+  /** Text of the button if this option is chosen. Default: the label. */
   whenChosen?: string;
 }
 
 interface SelectProps<Value extends string> {
   label: string;
-  /** Shows the label in front of the chosen option; otherwise it is only spoken. */
+  /** Shows the label before the chosen option. Otherwise only screen readers read it. */
   showLabel?: boolean;
   value: Value;
   options: Option<Value>[];
   onChange: (value: Value) => unknown;
-  /** What can be chosen though it is not in the list, from the words that the person types. */
+  /** Returns options for text that the user types, in addition to the list. */
   typed?: (text: string) => Option<Value>[];
-  /** Without a frame, for use inside a composer or a bar. */
+  /** Without a frame, for use inside a composer or a toolbar. */
   bare?: boolean;
   disabled?: boolean;
 }
@@ -200,7 +200,7 @@ export function Select<Value extends string>({
                 onChange={(event) => setSearch(event.target.value)}
                 onKeyDown={(event) => {
                   if (event.key !== "Enter") return;
-                  event.preventDefault(); // the form around is not what the person means
+                  event.preventDefault(); // would submit the surrounding form
                   if (shown[0]) choose(shown[0]);
                 }}
               />

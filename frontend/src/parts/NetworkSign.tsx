@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import css from "./NetworkSign.module.css";
 
-/** Line drawings that fit the other icons, on a field of 24 by 24. */
+/** Line drawings in the style of the other icons, 24 × 24. */
 const signs: Record<string, ReactNode> = {
   discord: (
     <>
@@ -56,7 +56,7 @@ const letter = (
   </>
 );
 
-/** The sign of a network or service. Its name stands beside it. */
+/** Icon of a network or service. Its name has to be shown beside it. */
 export function NetworkSign({ name, framed }: { name: string; framed?: boolean }) {
   return (
     <span className={css.sign} data-framed={framed || undefined} aria-hidden>

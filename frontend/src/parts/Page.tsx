@@ -12,12 +12,12 @@ interface PageProps {
   title: string;
   lead?: ReactNode;
   actions?: ReactNode;
-  /** Uses the whole width instead of a column that is good to read. */
+  /** Uses the full width instead of a readable column. */
   wide?: boolean;
   children: ReactNode;
 }
 
-/** A view that scrolls as a whole, with its heading. */
+/** A page that scrolls as a whole, with its heading. */
 export function Page({ title, lead, actions, wide, children }: PageProps) {
   return (
     <div className={css.page}>
@@ -60,12 +60,12 @@ export function Section({
   );
 }
 
-/** A raised surface for things that belong together. Its children are divided by lines. */
+/** A raised box for related items, separated by lines. */
 export function Card({ children }: { children: ReactNode }) {
   return <div className={css.card}>{children}</div>;
 }
 
-/** One line of a card: what it is, and what can be done about it. */
+/** A row of a card: a title, and controls for it. */
 export function Entry({
   title,
   detail,
@@ -90,7 +90,7 @@ export function Entry({
   );
 }
 
-/** Whoever has sent a form goes on in the field that was refused, where it is plain which one that is. */
+/** After a form was submitted, focuses the rejected field if there is only one. */
 function toField(refusal: HTMLElement) {
   const form = refusal.closest("form");
   if (!form?.contains(document.activeElement) || !document.activeElement!.matches("button")) return;
@@ -101,11 +101,11 @@ function toField(refusal: HTMLElement) {
 interface ProblemProps {
   problem: unknown;
   onRetry?: () => unknown;
-  /** What the other try does differently. */
+  /** Label of the retry button. */
   retry?: string;
 }
 
-/** A failure in its place: what happened, and another try if that can help. */
+/** Shows an error where it happened, with a retry button if that can help. */
 export function Problem({ problem, onRetry, retry }: ProblemProps) {
   const words = explain(problem);
   const frame = useRef<HTMLDivElement>(null);

@@ -7,11 +7,11 @@ import { Popover } from "./Popover";
 
 interface ListPaneProps {
   label: string;
-  /** The search, and buttons beside it. */
+  /** Search field and buttons beside it. */
   head: ReactNode;
-  /** Stands between the head and the list and does not scroll. */
+  /** Fixed content between the head and the list. */
   above?: ReactNode;
-  /** The same under the list. */
+  /** Fixed content below the list. */
   below?: ReactNode;
   children: ReactNode;
 }
@@ -28,7 +28,7 @@ export function ListPane({ label, head, above, below, children }: ListPaneProps)
   );
 }
 
-/** What stands in place of a list without entries, with the way back to all of them. */
+/** Placeholder for a list without results, with a button that shows all items. */
 export function Nothing({ children, all, onAll }: { children: ReactNode; all: string; onAll?: () => unknown }) {
   return (
     <div className={css.nothing}>
@@ -42,7 +42,7 @@ export function Nothing({ children, all, onAll }: { children: ReactNode; all: st
   );
 }
 
-/** The button behind which a list is narrowed. */
+/** Button that opens the filters of a list. */
 export function Filter({ active, children }: { active: boolean; children: ReactNode }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const label = t("Filter", "Filtrovat");
@@ -65,9 +65,9 @@ export function Filter({ active, children }: { active: boolean; children: ReactN
 }
 
 interface PaneHeadProps {
-  /** The way to the list, for windows in which the two take turns. */
+  /** Button that leads back to the list, for windows too narrow for both. */
   back: { label: string; onPress: () => unknown };
-  /** No list stands beside it: the way back is always there. */
+  /** There is no list beside it, so the back button is always shown. */
   alone?: boolean;
   leading?: ReactNode;
   title: string;
@@ -76,7 +76,7 @@ interface PaneHeadProps {
   children?: ReactNode;
 }
 
-/** What the main pane shows, in two lines. */
+/** Heading of the main pane, in two lines. */
 export function PaneHead({ back, alone, leading, title, detail, children }: PaneHeadProps) {
   return (
     <header className={css.head} data-alone={alone || undefined}>

@@ -8,19 +8,19 @@ import css from "./Picture.module.css";
 
 interface Props {
   name: string;
-  /** Gives the picture as a data address; null when it can't be shown. */
+  /** Returns the picture as a data URL, null if it can't be shown. */
   load: () => Promise<string | null>;
-  /** The same in full, where `load` gives a small one. */
+  /** Returns the full-size picture if `load` returns a preview. */
   loadWhole?: () => Promise<string | null>;
-  /** The way to its file. */
+  /** Shows the file in its folder. */
   onShow?: () => void;
-  /** Loaded again when this changes. */
+  /** The picture is loaded again when this changes. */
   id: string;
-  /** What stands in its place while there is no picture. */
+  /** Shown while there is no picture. */
   instead: React.ReactNode;
 }
 
-/** A picture in small. Pressed, it opens in full. */
+/** Thumbnail that opens the full picture. */
 export function Picture({ name, load, loadWhole, onShow, id, instead }: Props) {
   const { value } = useAnswer(() => load().catch(() => null), [id]);
   const [open, setOpen] = useState(false);

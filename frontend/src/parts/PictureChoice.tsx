@@ -5,14 +5,14 @@ import { rove } from "./roving";
 
 interface Props {
   label: string;
-  /** What is chosen now, as the button shows it. */
+  /** The current choice, shown in the button. */
   children: ReactNode;
   value: string | undefined;
   options: { value: string; label: string; picture: ReactNode }[];
   onChange: (value: string) => void;
 }
 
-/** A picture that shows all others when it is pressed. */
+/** Button with a picture that opens a grid of all pictures. */
 export function PictureChoice({ label, children, value, options, onChange }: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const first = options.some((option) => option.value === value) ? value : options[0]?.value;

@@ -5,7 +5,10 @@ import { Button } from "./Button";
 import css from "./PlainText.module.css";
 import { showInLine, showUnseen } from "./unseen";
 
-/** What somebody else wrote and an agent will obey: all of it, and nothing in it is formatted or hidden. */
+/**
+ * Shows text from somebody else that an agent will follow: completely, unformatted and with marks for invisible
+ * characters.
+ */
 export function PlainText({ text }: { text: string }) {
   const shown = useMemo(() => showUnseen(text), [text]);
   return <div className={css.text}>{shown}</div>;
@@ -16,7 +19,7 @@ const written = (value: unknown) => showUnseen(typeof value === "string" ? value
 const hasMembers = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** What a tool gets, member by member. */
+/** Shows the input of a tool, member by member. */
 export function PlainInput({ input }: { input: Record<string, unknown> }) {
   return (
     <dl className={css.input}>
@@ -30,7 +33,7 @@ export function PlainInput({ input }: { input: Record<string, unknown> }) {
   );
 }
 
-/** Keeps a long text low where the window has little room, and says so as long as some of it is out of view. */
+/** Limits the height of a long text in small windows. Shows a button as long as there is more to read. */
 export function LowText({ children }: { children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null);
   const [more, setMore] = useState(false);

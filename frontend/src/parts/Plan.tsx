@@ -10,7 +10,7 @@ const spoken = (status: string) =>
       ? t("under way", "probíhá")
       : t("to do", "čeká");
 
-/** The steps that an agent has set itself, ticked off as it goes. */
+/** Steps that an agent has planned, with their progress. */
 export function Plan({ steps }: { steps: readonly PlanStep[] }) {
   const done = steps.filter(({ status }) => status === "completed").length;
   return (

@@ -6,14 +6,14 @@ interface Props {
   anchor: HTMLElement | null;
   onClose: () => void;
   placement?: Placement;
-  /** At least as wide as what it belongs to. */
+  /** Makes it at least as wide as `anchor`. */
   fitWidth?: boolean;
-  /** Names a small form: its fields stand below each other. */
+  /** Label of a small form, whose fields are arranged below each other. */
   form?: string;
   children: ReactNode;
 }
 
-/** A surface beside the element that opened it. It closes on Escape, on a press elsewhere, and hands the focus back. */
+/** Box beside the element that opened it. Closes on Escape or a click outside, and returns the focus. */
 export function Popover({ anchor, onClose, placement = "bottom-start", fitWidth, form, children }: Props) {
   const surface = useRef<HTMLDivElement>(null);
   const close = useRef(onClose);

@@ -6,7 +6,7 @@ import { Dialog } from "./Dialog";
 import { TextField } from "./Field";
 import { Problem } from "./Page";
 
-/** Takes a copy that was made for another computer among the workspace's own copies; `onDone` gets its name. */
+/** Imports a password-protected copy as a backup of the workspace. `onDone` receives its name. */
 export function OpenPortableCopy({ onClose, onDone }: { onClose: () => void; onDone: (backup: string) => unknown }) {
   const [path, setPath] = useState("");
   const [password, setPassword] = useState("");

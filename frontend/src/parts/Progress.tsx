@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { Symbol } from "../design/Symbol";
 import css from "./Progress.module.css";
 
-/** Shows that something happens where nobody can say how long it takes. Appears only when the wait is felt. */
+/** Activity indicator for work of unknown duration. Appears after a short delay. */
 export function Working({ label, small }: { label: ReactNode; small?: boolean }) {
   return (
     <div role="status" className={css.working} data-small={small || undefined}>
@@ -12,7 +12,7 @@ export function Working({ label, small }: { label: ReactNode; small?: boolean })
   );
 }
 
-/** `value` from 0 to 1; without it the bar only shows that work goes on. */
+/** Progress bar. `value` is from 0 to 1; without it, the bar is indeterminate. */
 export function Progress({ label, value }: { label: string; value?: number }) {
   const percent = value === undefined ? undefined : Math.round(value * 100);
   return (

@@ -1,4 +1,4 @@
-/** Looks like the icons that are files. */
+/** Two letters as a project icon, in the style of the icon files. */
 export const ProjectLetters = ({ letters, color }: { letters: string; color: string }) => (
   <svg viewBox="0 0 96 96">
     <rect width="96" height="96" rx="25" fill={color} />

@@ -4,13 +4,13 @@ import { Dialog } from "./Dialog";
 
 interface Props {
   name: string;
-  /** What stays and what goes with it. */
+  /** Tells what is deleted with it and what stays. */
   lead: string;
   onRemove: () => Promise<unknown>;
   onClose: () => void;
 }
 
-/** The question before something is removed for good. */
+/** Confirmation before something is deleted permanently. */
 export function Remove({ name, lead, onRemove, onClose }: Props) {
   return (
     <Dialog

@@ -6,30 +6,29 @@ interface Props {
   title: ReactNode;
   detail?: ReactNode;
   leading?: ReactNode;
-  /** Short facts at the end: a time, a badge. */
+  /** Short details at the end, such as a time or a badge. */
   trailing?: ReactNode;
-  /** Buttons that show when the row has the pointer or the keyboard. */
+  /** Buttons that appear on hover or focus. */
   actions?: ReactNode;
   chosen?: boolean;
-  /** Given while rows are marked: a press marks, and a circle in the place of the picture shows which ones are. */
+  /** Set while rows can be selected: a click selects the row, and a check mark replaces the picture. */
   checked?: boolean;
   onPress?: (event: MouseEvent<HTMLElement>) => void;
 }
 
-/** Where a line will be whose words are still on their way. */
+/** Placeholder for a row that is still loading. */
 export const RowPlace = () => <div className={css.place} />;
 
-/** What became of it, before its details: in a narrow list a badge would leave little of the title. */
+/** State in front of the details. In a narrow list, a badge would leave little space for the title. */
 export const RowState = ({ label, tone }: { label: string; tone: string }) => (
   <b className={css.state} data-tone={tone}>
     {label} ·{" "}
   </b>
 );
 
-/** What stands apart for the eye would be read as one word. */
+/** Space for screen readers, which would otherwise join texts that are only visually separate. */
 export const Pause = () => <span className="only-spoken">&nbsp;</span>;
 
-/** A line of a list. */
 export function Row({ title, detail, leading, trailing, actions, chosen, checked, onPress }: Props) {
   const words = (
     <>
@@ -43,7 +42,7 @@ export function Row({ title, detail, leading, trailing, actions, chosen, checked
       {trailing && <span className={css.trailing}>{trailing}</span>}
     </>
   );
-  // The secondary button of the mouse opens the row's own menu.
+  // A right click opens the row's menu.
   const openMenu = (event: MouseEvent<HTMLElement>) => {
     const opener = event.currentTarget.querySelector<HTMLElement>("[aria-haspopup=menu]");
     if (!opener || (event.target as Element).closest("[popover]")) return;

@@ -15,7 +15,7 @@ import { Working } from "./Progress";
 import css from "./RunChanges.module.css";
 import { madeFiles, openFile, showFile } from "./madeFiles";
 
-/** The text of the changes is heavy, so it is fetched when somebody looks at it. */
+/** Loads the diff only when it is opened, because it can be large. */
 function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown: () => void }) {
   const whole = useAnswer(() => workspaceCall("task", { id }), [id, reverted]);
   const isThere = whole.value !== undefined;
@@ -38,7 +38,7 @@ function Differences({ task: { id, reverted }, onShown }: { task: Task; onShown:
   );
 }
 
-/** What stays as it is when the folder is put back. */
+/** Lists files that undo doesn't restore. */
 function NotCovered({ coverage }: { coverage: Task["checkpointCoverage"] }) {
   if (!coverage) return null;
   const names = [...coverage.omitted.map(({ path }) => path), ...coverage.excluded].slice(0, 12);
@@ -66,7 +66,10 @@ function PutBack({ task: { reverted, revertedNames = [], revertedFiles = 0 } }: 
 const firstOf = (paths: readonly string[]) =>
   paths.length > 5 ? `${paths.slice(0, 5).join(", ")} … +${paths.length - 5}` : paths.join(", ");
 
-/** Databases, keys and the like are in no restore point, so the person reads what became of them. */
+/**
+ * Lists databases, keys and similar files that the run has changed. Restore points don't include them, so they can't be
+ * undone.
+ */
 function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
   const named = (wanted: string) => firstOf(files.filter(({ status }) => status === wanted).map(({ path }) => path));
   const [deleted, changed] = [named("D"), named("M")];
@@ -82,7 +85,7 @@ function BeyondUndo({ files = [] }: { files: Task["beyondUndo"] }) {
   );
 }
 
-/** No list of changes has them, and no way back. */
+/** Lists changed files outside the folder. They are missing in the list of changes and can't be undone. */
 const Outside = ({ files = [] }: { files: Task["changedOutside"] }) =>
   files.length > 0 && (
     <p className={css.notCovered}>
@@ -92,11 +95,11 @@ const Outside = ({ files = [] }: { files: Task["changedOutside"] }) =>
 
 const inView = 6;
 
-/** The files that a run changed: what is different, and whether it stays. */
+/** The files that a run has changed, with their diff and the buttons to keep or undo them. */
 export function RunChanges({ task: known }: { task: Task }) {
   const [open, setOpen] = useState(false);
   const section = useRef<HTMLElement>(null);
-  // The latest answer ends where the page does, so what opens below it would not be seen.
+  // Scrolls to the opened diff, which would otherwise be below the visible area.
   const show = () => section.current?.scrollIntoView({ block: "nearest" });
   const [all, setAll] = useState(false);
   const count = known.changeCount ?? known.changes?.length ?? 0;

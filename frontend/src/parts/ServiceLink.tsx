@@ -12,12 +12,12 @@ interface Props {
   addressLabel: string;
   tokenLabel: string;
   onConnect: (url: string, token: string) => Promise<unknown>;
-  /** Where there is a connection already. */
+  /** Set if there is a connection. */
   onDisconnect?: () => Promise<unknown>;
   onClose: () => void;
 }
 
-/** Connects a service of the person's own by its address and a token. */
+/** Dialog to connect a service by its URL and a token. */
 export function ServiceLink({ title, lead, addressLabel, tokenLabel, onConnect, onDisconnect, onClose }: Props) {
   const [url, setUrl] = useState("");
   const [token, setToken] = useState("");

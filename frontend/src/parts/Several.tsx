@@ -16,15 +16,15 @@ interface Props {
   title: string;
   detail: string;
   chosen: readonly OneOfSeveral[];
-  /** What can be added. */
+  /** Items that can be added. */
   others: readonly OneOfSeveral[];
   most?: number;
-  /** The first one counts more than the next. */
+  /** The order matters: the first item has priority. */
   ordered?: boolean;
   onChange: (values: string[]) => unknown;
 }
 
-/** Lines of a card: a short list to which one thing after the other is added. */
+/** Rows of a card for editing a short list. */
 export function Several({ title, detail, chosen, others, most = Infinity, ordered, onChange }: Props) {
   const values = chosen.map(({ value }) => value);
   return (

@@ -2,23 +2,23 @@ import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState
 import css from "./SplitPanes.module.css";
 
 interface Props {
-  /** Names the place where the width is remembered on this computer. */
+  /** Key under which the width is stored on this computer. */
   id: string;
   label: string;
   side: ReactNode;
   children: ReactNode;
-  /** The side pane stands at the end instead of the start. */
+  /** Puts the side pane at the end. */
   end?: boolean;
   width?: number;
   min?: number;
   max?: number;
-  /** In a narrow window only one of the two is shown. */
+  /** The pane to show in a narrow window, which has space for only one. */
   narrow?: "side" | "main";
-  /** Now only this one is shown; the other stays as it is. */
+  /** Shows only this pane. The other one keeps its state. */
   only?: "side" | "main";
 }
 
-/** A wide window has room for whole titles. */
+/** Default width of the side pane. A wide window has space for complete titles. */
 const usualWidth = () => Math.round(Math.min(400, Math.max(300, window.innerWidth * 0.2)));
 
 function recall(key: string, fallback: number) {
@@ -29,7 +29,7 @@ function recall(key: string, fallback: number) {
   }
 }
 
-/** A side pane and the main one, with a border that can be moved by pointer and by arrow keys. */
+/** Two panes with a border that can be moved by pointer and arrow keys. */
 export function SplitPanes({
   id,
   label,
@@ -56,7 +56,7 @@ export function SplitPanes({
     try {
       localStorage.setItem(key, String(value));
     } catch {
-      // The width is only forgotten at the next start.
+      // Ignored: only the width is lost at the next start.
     }
   };
   const move = (event: PointerEvent) =>

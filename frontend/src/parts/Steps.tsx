@@ -5,14 +5,13 @@ import css from "./Steps.module.css";
 
 export interface Step {
   title: ReactNode;
-  /** Where the person does them one by one. Only the present one shows what is in it. */
+  /** For steps that the user takes one by one. Only the current one shows its content. */
   state?: "done" | "now" | "ahead";
   content?: ReactNode;
-  /** Opens one that is done once more. */
+  /** Reopens a completed step. */
   onOpen?: () => void;
 }
 
-/** What is done one after the other. */
 export function Steps({ steps }: { steps: readonly Step[] }) {
   return (
     <ol className={css.steps}>

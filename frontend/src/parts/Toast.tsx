@@ -16,7 +16,7 @@ interface Toast {
   action?: {
     label: string;
     run: () => unknown;
-    /** Happens once the notice is gone and nobody has taken this way back. */
+    /** Called when the notice closes without this action. */
     otherwise?: () => unknown;
   };
 }
@@ -30,7 +30,7 @@ function change(next: Toast[]) {
   return Promise.all(gone.map(({ action }) => action?.otherwise?.()));
 }
 
-/** Closes them all. What waited for the end of one has happened once the promise is kept. */
+/** Closes all notices. The promise resolves when their `otherwise` actions are complete. */
 export const closeNotices = () => change([]);
 
 const close = (id: number) => void change(toasts.get().filter((toast) => toast.id !== id));
@@ -42,21 +42,23 @@ function takeBack({ id, action }: Toast) {
 
 function show(toast: Omit<Toast, "id">): number {
   speak([toast.text, toast.action?.label].filter(Boolean).join(". "));
-  // The same words twice say nothing new, unless each has a way back of its own.
+  // A repeated text replaces the earlier notice, unless that has its own action.
   const others = toasts.get().filter(({ text, action }) => action || text !== toast.text);
   void change([...others.slice(-4), { ...toast, id: ++next }]);
   return next;
 }
 
-/** Says for a moment that something is done, with the way back if there is one. */
+/** Shows a notice for a few seconds, with an action such as undo. */
 export const notify = (text: string, action?: Toast["action"]) => void show({ text, tone: "done", action });
 
 const showProblem = (problem: unknown) => show({ text: explain(problem), tone: "problem" });
 
-/** Shows a failure in the person's words. It stays until it is closed, or for a moment once its page is left. */
+/**
+ * Shows an error in the user's language. It stays until closed, or for a few seconds after the user leaves the page.
+ */
 export const report = (problem: unknown) => void showProblem(problem);
 
-/** For what a control does: why it failed is shown until the same control succeeds. */
+/** Returns a function that reports errors of a control's action. The error stays visible until the control succeeds. */
 export function useOutcome() {
   const shown = useRef<number>(undefined);
   return (outcome: unknown) => {
@@ -101,7 +103,7 @@ interface Spot {
   bottom: number;
 }
 
-/** How much that the person may want to press lies where the notices would stand. */
+/** Counts points where a notice at this position would cover controls. */
 function covers(list: HTMLElement, { left, bottom }: Spot) {
   const isControl = (element: Element) => element.closest("a, button, input, textarea") && !list.contains(element);
   let points = 0;
@@ -111,7 +113,7 @@ function covers(list: HTMLElement, { left, bottom }: Spot) {
   return points;
 }
 
-/** At the left of the page's foot, at its right, or further up: where there is nothing to press. */
+/** Places the notices at the bottom left, the bottom right or further up: where they cover the fewest controls. */
 function place(list: HTMLElement) {
   const page = document.querySelector("main")?.getBoundingClientRect() ?? document.body.getBoundingClientRect();
   const margin = 12;
@@ -121,7 +123,7 @@ function place(list: HTMLElement) {
   const spots: Spot[] = [];
   if (list.style.left) {
     const { left, bottom } = list.getBoundingClientRect();
-    if (left >= start && left <= end) spots.push({ left, bottom }); // a longer notice begins further left
+    if (left >= start && left <= end) spots.push({ left, bottom }); // a longer notice starts further left
   }
   for (let bottom = foot; bottom > foot - page.height / 2; bottom -= 48)
     spots.push({ left: start, bottom }, { left: end, bottom });
@@ -136,37 +138,38 @@ function place(list: HTMLElement) {
   list.style.bottom = `${innerHeight - best.bottom}px`;
 }
 
-// The end of the window is that of every notice.
+// Closing the window closes all notices.
 window.addEventListener("beforeunload", () => void closeNotices());
 
-/** `page` is what the person looks at, another one each time they go on. */
+/** `page` identifies the current page and changes with every navigation. */
 export function Toasts({ page }: { page?: unknown }) {
   const all = useStore(toasts);
   const list = useRef<HTMLUListElement>(null);
-  /** Where somebody was who went from there to a notice, and is again when that is gone. */
+  /** The element that had the focus before it moved to a notice. It gets the focus back when the notice closes. */
   const before = useRef<HTMLElement>(undefined);
   useLayoutEffect(() => {
     const notices = list.current!;
     goOnAt(before.current);
     if (!notices.contains(document.activeElement)) before.current = undefined;
-    // Shown anew each time, because a dialog that opened since would otherwise cover it.
+    // Reopened every time, because a dialog opened since would cover it.
     notices.hidePopover();
     if (all.length === 0) return void (notices.style.left = "");
     notices.showPopover();
     place(notices);
-    // Often the page changes just after it has said something. What is reached for stays where it is.
+    // Places it again while the page settles, but not while the user points at it or focuses it.
     let pause = 100;
     let timer = setTimeout(function look() {
       if (!notices.matches(":hover, :focus-within")) place(notices);
       pause = Math.min(2 * pause, 1600);
       timer = setTimeout(look, pause);
     }, pause);
-    // A way back is gone soon, and stands behind all of the page: the next Tab leads there, and on from where one was.
+    // The action is only available for a few seconds and is last in the tab order. So the next Tab leads to it, and
+    // from there back.
     const lead = ({ key, shiftKey }: KeyboardEvent) => {
       if (key !== "Tab" || shiftKey) return;
       removeEventListener("keydown", lead);
       const at = document.activeElement as HTMLElement;
-      // Whoever fills in a form goes on to its next field.
+      // In a form, Tab leads to the next field.
       if (at.matches(":read-write, select") || notices.contains(at)) return;
       if (!all.some(({ action }) => action)) return;
       notices.hidePopover();

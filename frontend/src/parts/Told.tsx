@@ -3,21 +3,21 @@ import { createStore, useStore } from "../bridge/store";
 import { inWords } from "./answerData";
 import { showInLine } from "./unseen";
 
-/** What is longer is begun only, or left to be read at the person's own pace. */
+/** Maximum number of characters read aloud. Longer texts are cut off or not read. */
 const longest = 300;
 
 const told = createStore({ turn: 0, text: "" });
 
-/** Says what others see by themselves: that something is done, has come, or asks. */
+/** Announces to screen readers what others see, such as a completed action or a question. */
 export function tell(text: string) {
   told.set(({ turn }) => ({ turn: turn + 1, text }));
   speak(text);
 }
 
-/** The beginning of a text, as part of a sentence that is told. */
+/** Returns the beginning of a text, for use in an announcement. */
 export const shortly = (text: string) => showInLine(text.trim()).slice(0, longest);
 
-/** A short answer as it is read aloud: without the signs that format it. Nothing of a long one. */
+/** Returns a short answer as plain text for screen readers, an empty string for a long one. */
 export async function readAloud(answer: string): Promise<string> {
   const words = inWords(answer);
   if (words.length > longest) return "";
@@ -29,7 +29,7 @@ export function Told() {
   const { turn, text } = useStore(told);
   return (
     <p role="status" className="only-spoken">
-      {/* The same words again are news too. */}
+      {/* The new key makes screen readers repeat the same text. */}
       <span key={turn}>{text}</span>
     </p>
   );

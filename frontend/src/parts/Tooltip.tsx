@@ -5,7 +5,7 @@ import css from "./Tooltip.module.css";
 
 const delay = 450;
 
-/** Who points at a name that is longer than its place reads the whole of it. */
+/** Shows truncated text completely on hover. */
 function showWhole({ target }: Event) {
   if (!(target instanceof HTMLElement) || target.closest("[data-tip], textarea, input")) return;
   const { textOverflow, webkitLineClamp } = getComputedStyle(target);
@@ -17,7 +17,7 @@ function showWhole({ target }: Event) {
   target.addEventListener("pointerout", () => target.removeAttribute("title"), { once: true });
 }
 
-/** One tip for the whole page: it shows the `data-tip` of whatever is under the pointer or has the keyboard. */
+/** The tooltip of the whole page. Shows the `data-tip` of the element that is hovered or focused. */
 export function Tooltips() {
   const [target, setTarget] = useState<HTMLElement>();
   const tip = useRef<HTMLDivElement>(null);
@@ -31,7 +31,7 @@ export function Tooltips() {
       const byKeyboard = event.type === "focusin";
       if (element && (!byKeyboard || element.matches(":focus-visible")))
         timer = setTimeout(
-          // What a button has opened may lie where its tip would be.
+          // The opened content may be where the tooltip would be.
           () => element.ariaExpanded !== "true" && setTarget(element),
           byKeyboard ? 0 : delay,
         );

@@ -15,9 +15,9 @@ import css from "./VirtualList.module.css";
 import { hasFocus } from "./focus";
 
 export interface ListHandle {
-  /** Begins with that item, and no longer follows the end. */
+  /** Scrolls the item to the top and stops following the end. */
   show(index: number): void;
-  /** Scrolls no further than it must. */
+  /** Scrolls only as far as necessary. */
   reveal(index: number): void;
   showEnd(): void;
 }
@@ -27,36 +27,38 @@ interface Props<Item> {
   items: readonly Item[];
   identify: (item: Item) => string;
   render: (item: Item, index: number) => ReactNode;
-  /** The usual height of an item in pixels; the true one is measured. */
+  /** Typical height of an item in pixels. The actual height is measured. */
   estimate?: number;
-  /** All items have exactly that height. Lists of thousands scroll more lightly when nothing is measured. */
+  /**
+   * All items have exactly that height. Skips the measurement, which makes lists of thousands of items scroll faster.
+   */
   even?: boolean;
   gap?: number;
-  /** What the person has asked for, such as a search: another answer begins at its top. */
+  /** The current request, such as a search. When it changes, the list scrolls to the top. */
   asked?: unknown;
-  /** For rows to choose from: arrow keys go from row to row, and Tab leaves the list. */
+  /** Rows to choose from: arrow keys move between rows, Tab leaves the list. */
   rows?: boolean;
   /**
-   * For rows that can be marked: Shift and the keys that lead from one to another mark what lies between, Ctrl+A all.
-   * Ctrl+Space is a press with Ctrl.
+   * Called for rows that can be selected. Shift with a navigation key selects a range, Ctrl+A everything. Ctrl+Space
+   * works like Ctrl+click.
    */
   onMark?: (from: Item, to: Item, all?: boolean) => void;
-  /** Stays at the newest item as long as the person has not scrolled away from it. */
+  /** Stays at the newest item unless the user scrolls away. */
   followEnd?: boolean;
-  /** Says whether the person has scrolled away from the end that the list follows: there is more below. */
+  /** Called with whether the user has scrolled away from the end that the list follows. */
   onAway?: (away: boolean) => void;
-  /** Called when the last items come into view. */
+  /** Called when the last items become visible. */
   onEnd?: () => void;
-  /** Called when the first items of a list that follows its end come into view: more can be put before them. */
+  /** Called when the first items of a list that follows its end become visible, to load earlier ones. */
   onStart?: () => void;
-  /** Called with the first and the last item in view, for lists that fetch what they show. */
+  /** Called with the first and the last visible item, for lists that load items on demand. */
   onRange?: (first: number, last: number) => void;
   handle?: React.Ref<ListHandle>;
 }
 
 const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight < 60;
 
-/** A list of any length: only what is in view exists in the page. */
+/** List of any length that renders only the visible items. */
 export function VirtualList<Item>({
   label,
   items,
@@ -79,7 +81,7 @@ export function VirtualList<Item>({
   const atEnd = useRef(true);
   const name = useRef(identify);
   name.current = identify;
-  // With a new function for each picture, the places of all items would be worked out anew.
+  // Stable function: a new one on every render would recalculate the positions of all items.
   const getItemKey = useCallback((index: number) => name.current(items[index]!), [items]);
   const list = useVirtualizer({
     count: items.length,
@@ -89,7 +91,7 @@ export function VirtualList<Item>({
     gap,
     overscan: 6,
     anchorTo: onStart ? "end" : "start",
-    scrollEndThreshold: -1, // whether the list follows its end is settled here alone
+    scrollEndThreshold: -1, // this component decides whether the list follows its end
   });
   const rows = list.getVirtualItems();
   const height = list.getTotalSize();
@@ -110,7 +112,10 @@ export function VirtualList<Item>({
 
   useEffect(() => void (asked !== undefined && scroller.current?.scrollTo({ top: 0 })), [asked]);
 
-  /** What somebody opens grows downwards, also when it comes later: the list stays there until they go on. */
+  /**
+   * Set after something was expanded. It grows downwards, perhaps later, so the list doesn't scroll until the user
+   * continues.
+   */
   const opened = useRef(false);
   const notePress = ({ target }: MouseEvent) => {
     const opener = '[aria-expanded="false"]:not([aria-haspopup]), details:not([open]) > summary';
@@ -129,12 +134,12 @@ export function VirtualList<Item>({
     const element = scroller.current;
     if (!followEnd || !element) return;
     if (atEnd.current) element.scrollTop = element.scrollHeight;
-    else settle(element); // what stood below may be gone
+    else settle(element); // the content below may be gone
   };
   useEffect(stay, [followEnd, height, items.length]);
   useEffect(() => {
     if (!followEnd) return;
-    // What stands below the list may grow too, such as a field in which somebody writes.
+    // Content below the list can grow, too, such as a message field.
     const watch = new ResizeObserver(stay);
     watch.observe(scroller.current!);
     return () => watch.disconnect();
@@ -143,7 +148,7 @@ export function VirtualList<Item>({
   const before = useRef({ scrollTop: 0, scrollHeight: 0 });
   const follow = ({ currentTarget }: UIEvent<HTMLElement>) => {
     const { scrollTop, scrollHeight } = currentTarget;
-    // Only the person goes up in a list that has not become shorter; all else is items finding their size.
+    // If the list has not become shorter, only the user scrolls up. Other changes come from items being measured.
     const up = scrollTop < before.current.scrollTop && scrollHeight >= before.current.scrollHeight;
     before.current = { scrollTop, scrollHeight };
     settle(currentTarget, up);
@@ -160,11 +165,11 @@ export function VirtualList<Item>({
   });
 
   const focus = (target: number, what: string) => {
-    // The item may only come into being with the scrolling.
+    // The item may not be rendered until the list has scrolled.
     const reach = (tries: number) => {
-      if (!hasFocus(scroller.current)) return; // they went on elsewhere
+      if (!hasFocus(scroller.current)) return; // the user has moved the focus elsewhere
       const item = scroller.current?.querySelector<HTMLElement>(`[data-index="${target}"] ${what}`);
-      if (item && item.tabIndex < 0) item.tabIndex = -1; // from now on it can take the focus
+      if (item && item.tabIndex < 0) item.tabIndex = -1; // makes the item focusable
       if (item) item.focus({ preventScroll: true });
       else if (tries > 0) requestAnimationFrame(() => reach(tries - 1));
     };
@@ -172,12 +177,12 @@ export function VirtualList<Item>({
   };
 
   const chooseRow = (event: KeyboardEvent) => {
-    if (event.defaultPrevented) return; // it was for the menu of a row
+    if (event.defaultPrevented) return; // handled by the menu of a row
     const from = Number((event.target as HTMLElement).closest<HTMLElement>("[data-index]")?.dataset.index);
     if (onMark && (event.ctrlKey || event.metaKey) && (event.key === "a" || event.key === " ")) {
       event.preventDefault();
       if (event.key === "a") return onMark(items[0]!, items.at(-1)!, true);
-      // The button's own would come with the end of the key, when Ctrl may be up already.
+      // The button's own click would come on keyup, when Ctrl may already be released.
       event.target.dispatchEvent(new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true }));
       return;
     }
@@ -190,7 +195,7 @@ export function VirtualList<Item>({
     focus(target, ":is(button, a)");
   };
 
-  /** From message to message: each is read as a whole. */
+  /** Moves the focus from message to message, so that screen readers read each as a whole. */
   const goToItem = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const at = event.target as HTMLElement;
@@ -222,7 +227,7 @@ export function VirtualList<Item>({
   const begins = first !== undefined && first < 20;
   useEffect(() => {
     const element = scroller.current;
-    // Before it was scrolled to its end, a list shows its first items for a moment.
+    // Ignores the first items that appear briefly before the list scrolls to its end.
     if (begins && element && (!atEnd.current || element.scrollHeight <= element.clientHeight)) onStart?.();
   }, [begins, items.length]);
 

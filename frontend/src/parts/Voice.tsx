@@ -9,7 +9,7 @@ const lastCall = 30;
 const clock = (seconds: number) =>
   `${Math.floor(seconds / 60)}:${formatNumber(Math.floor(seconds % 60), { minimumIntegerDigits: 2 })}`;
 
-/** The person sees that they are heard, and for how long already. */
+/** Shows the volume and the duration of a dictation. */
 export function Voice({ voice }: { voice: Store<Heard> }) {
   const { levels, seconds, hasVoice } = useStore(voice);
   const left = longestClip - seconds;

@@ -2,14 +2,14 @@ import type { ReactNode } from "react";
 
 let places = (): Map<string, string> => new Map();
 
-/** Tells what the places of the window are called in a text, "Settings › Folders", and their addresses. */
+/** Sets the function that returns the URLs of the app's pages by their names in texts, such as "Settings › Folders". */
 export const knowPlaces = (find: typeof places) => {
   places = find;
 };
 
 const special = /[.*+?^${}()|[\]\\]/g;
 
-/** A text in which the places that it names are ways there. */
+/** Text in which names of the app's pages are links. */
 export function Ways({ text }: { text: string }): ReactNode {
   if (!text.includes(" › ")) return text;
   const known = places();

@@ -2,7 +2,10 @@ import { type ReactNode, createContext, useContext, useEffect, useState } from "
 import { isThere } from "../bridge/isThere";
 import { openFile } from "./madeFiles";
 
-/** Agents like to name a file by its path in a link to it, and a press is to open it once. */
+/**
+ * Whether the content is already inside a link. Agents often use a path as the text of a link to the same file, and a
+ * click should open it once.
+ */
 export const InsideLink = createContext(false);
 
 export function FileLink({ path, children }: { path: string; children: ReactNode }) {
@@ -21,7 +24,7 @@ export function FileLink({ path, children }: { path: string; children: ReactNode
   );
 }
 
-/** What a text says of a whole path leads there, if there is a file or folder. */
+/** An absolute path that links to the file or folder if that exists. */
 export function WholePath({ path, children }: { path: string; children: ReactNode }) {
   const [found, setFound] = useState<string>();
   useEffect(() => {
@@ -29,7 +32,7 @@ export function WholePath({ path, children }: { path: string; children: ReactNod
     let isShown = true;
     isThere(path).then(
       (is) => isShown && setFound(is ? path : undefined),
-      () => undefined, // then it stays a text
+      () => undefined, // it stays plain text
     );
     return () => void (isShown = false);
   }, [path]);
@@ -38,5 +41,5 @@ export function WholePath({ path, children }: { path: string; children: ReactNod
 
 const wholePath = /(?<![^\s("'„“«])(\/[^\s/]+\/[^\s"'<>|]*[^\s"'<>|.,;:!?)\]”“»…])/;
 
-/** A text taken apart: each second piece looks like a whole path. */
+/** Splits a text at absolute paths. Every second piece looks like one. */
 export const piecesOf = (text: string): string[] => text.split(wholePath);

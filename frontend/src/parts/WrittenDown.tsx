@@ -11,7 +11,7 @@ import { Progress } from "./Progress";
 
 const minutes = (seconds: number) => formatNumber(Math.floor(seconds / 60));
 
-/** "18 of 58 minutes turned into text, about 35 min left" */
+/** Returns the progress, such as "18 of 58 minutes turned into text, about 35 min left". */
 export function tellProgress({ seconds, length, began, stopping, problem }: Transcription): string {
   if (problem !== undefined) return explain(problem);
   if (stopping) return t("Stopping…", "Zastavuje se…");
@@ -27,7 +27,7 @@ export function tellProgress({ seconds, length, began, stopping, problem }: Tran
   return t("{0}, about {1} left", "{0}, zbývá asi {1}", done, formatDuration(left));
 }
 
-/** Beside a recording: the way to its text, and how far that is. */
+/** Button that transcribes a recording, and its progress. */
 export function WrittenDown({ path, onText }: { path: string; onText: (text: string) => unknown }) {
   const work = useTranscription(path);
   const isReady = useSpeechModel()?.ready;

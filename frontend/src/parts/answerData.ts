@@ -1,7 +1,7 @@
 import { formatMoment, t } from "../texts";
 import { decode } from "./entities";
 
-/** What agents answer as data, because it is shown as more than text. */
+/** Parses the blocks that agents answer as data. */
 
 export interface Story {
   title: string;
@@ -99,7 +99,7 @@ function dataInWords(kind: string, written: string): string | undefined {
   return posts.length > 0 ? posts.join("\n\n") : undefined;
 }
 
-/** An answer as it can be read anywhere: what came as data is Markdown, too. */
+/** Returns an answer as plain Markdown, with data blocks converted to text. */
 export const inWords = (answer: string) =>
   answer.replace(
     /```tavrel-(news|suggestions|posts)\s([^]*?)```/g,

@@ -1,12 +1,12 @@
 import type { Account, Agent } from "../bridge/records";
 import { inShort, t } from "../texts";
 
-/** An account with which an agent may come to work; `decides` as its kind has it in methods.json. */
+/** An account that the agent may use. `decides` is defined by its kind in methods.json. */
 export type Possible = Pick<Account, "alias"> & { decides?: string };
 
 export type Permission = NonNullable<Agent["permission"]>;
 
-/** With which accounts an agent that is to ask doesn't. */
+/** Returns a hint about accounts with which the agent doesn't ask before it acts. */
 export const neverAsksWith = (accounts: readonly Pick<Account, "alias">[]) =>
   t(
     "You approve changes and commands, but not with {0}: there it changes files in its folder without asking.",
@@ -14,7 +14,7 @@ export const neverAsksWith = (accounts: readonly Pick<Account, "alias">[]) =>
     accounts.map(({ alias }) => inShort(alias)).join(", "),
   );
 
-/** What an agent does that is to ask before it acts: not every account lets it. */
+/** Returns the label and hint for agents that ask before acting, which not every account supports. */
 function asksFirst(possible: readonly Possible[]): { label: string; hint: string } {
   const others = possible.filter(({ decides }) => decides !== "person");
   if (others.length > 0 && possible.every(({ decides }) => decides === "program"))
@@ -35,7 +35,7 @@ function asksFirst(possible: readonly Possible[]): { label: string; hint: string
   };
 }
 
-/** What an agent may do, from the least to the most. */
+/** Permission levels of an agent, in ascending order. */
 export const allRights = (possible: readonly Possible[]): { value: Permission; label: string; hint: string }[] => [
   {
     value: "read-only",

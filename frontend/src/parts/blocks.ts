@@ -5,7 +5,7 @@ import { showUnseen } from "./unseen";
 
 export interface Block {
   token: Token;
-  /** Where the block begins in the whole text. */
+  /** Offset in the whole text. */
   start: number;
 }
 
@@ -15,12 +15,14 @@ export interface ReadText {
   links: TokensList["links"];
 }
 
-/** More than people write. Whoever answers could write such a text, which would hold the page up for minutes or end it. */
+/** Limits that no normal text reaches. A crafted text beyond them could block the page for minutes or crash it. */
 const deepest = 12;
 const longestPiece = 5_000;
 const mostCells = 20_000;
 
-/** Where a paragraph can be cut: what is bold or a link is rarely longer than a line. */
+/**
+ * Returns where to split a long paragraph: at a line break if possible, since bold text and links rarely span lines.
+ */
 function endOfPiece(text: string) {
   if (text.length <= longestPiece) return text.length;
   const line = text.lastIndexOf("\n", longestPiece);
@@ -43,7 +45,7 @@ class Reader extends Lexer {
     });
   }
 
-  /** What lies too deep stays as it was written. */
+  /** Leaves text that is nested too deeply unparsed. */
   #read(text: string, tokens: Token[], read: () => void) {
     if (this.#depth === deepest) tokens.push({ type: "text", raw: text, text });
     else {
@@ -55,7 +57,9 @@ class Reader extends Lexer {
   }
 }
 
-/** Short lines count as whole rows, so that a small text could make millions of cells. */
+/**
+ * Rejects tables that are too large. Short lines count as whole rows, so a small text could create millions of cells.
+ */
 class Tables extends Tokenizer {
   override table(text: string) {
     const table = this.rules.block.table.exec(text)?.[0] ?? "";
@@ -64,17 +68,20 @@ class Tables extends Tokenizer {
   }
 }
 
-/** Where links lead stands beside them then, not somewhere out of sight. */
+/** Ignores link definitions, so that the target of each link is shown beside it and not somewhere out of sight. */
 class WithoutNamedLinks extends Tables {
   override def() {
     return undefined;
   }
 }
 
-/** What comes later can still change these last blocks (a list goes on, a line becomes a heading). */
+/** Number of last blocks that later text can still change: a list continues, a line becomes a heading. */
 const unsettled = 2;
 
-/** A rule for the beginning of a text. Where it doesn't fit there, WebKit would look through all that is left. */
+/**
+ * A regular expression that only matches at the beginning. Without the sticky flag, WebKit would search the whole rest
+ * of the text.
+ */
 class AtStart extends RegExp {
   constructor(rule: RegExp) {
     super(rule, `${rule.flags}y`);
@@ -97,14 +104,14 @@ function quickRules({ block, other }: Rules) {
   return { block: Object.fromEntries(rules) as typeof block, other: { ...other, listItemRegex } };
 }
 
-/** Reads a text whose every word a person has to judge. */
+/** Parses a text that the user has to approve. Shows everything that formatting would hide. */
 export function readWhole(text: string): ReadText {
   const read = readBlocks(showUnseen(text), undefined, false, new WithoutNamedLinks());
   for (const { token } of read.blocks) reveal(token);
   return { ...read, text };
 }
 
-/** Reads a text into blocks. Of a text that has grown since `earlier`, only the end is read again. */
+/** Parses Markdown into blocks. If the text has grown since `earlier`, only its end is parsed again. */
 export function readBlocks(text: string, earlier?: ReadText, breaks = false, tokenizer = new Tables()): ReadText {
   const kept = earlier && text.startsWith(earlier.text) ? earlier.blocks.slice(0, -unsettled) : [];
   const last = kept.at(-1);

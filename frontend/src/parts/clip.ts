@@ -1,12 +1,12 @@
 import { samplesPerSecond } from "../bridge/microphone";
 
-/** What is louder may be a voice. */
+/** Volume above which sound may be a voice. */
 const voice = 0.02;
 const pause = 0.7;
-/** Who never takes a breath sees words as well: longer ones would take much longer to understand. */
+/** Seconds after which words are transcribed even without a pause. Longer parts would take much longer. */
 const longestBreath = 20;
 
-/** Words begin and end more quietly than they are: so many pieces around them belong to them. */
+/** Number of pieces to keep before and after a voice, since words begin and end quietly. */
 const breath = 6;
 
 type Piece = Float32Array<ArrayBuffer>;
@@ -16,19 +16,19 @@ const loudness = (piece: Piece) =>
 
 const secondsOf = (pieces: readonly Piece[]) => pieces.reduce((sum, piece) => sum + piece.length, 0) / samplesPerSecond;
 
-/** What somebody says from the press on the microphone to its end. */
+/** Audio recorded from the start of a dictation to its end. */
 export class Clip {
   private pieces: Piece[] = [];
-  /** How many of them were taken already, and how many of these are settled. */
+  /** Number of pieces taken so far, and how many of those have their final text. */
   private taken = 0;
   private settled = 0;
-  /** Where somebody began to speak after that, and where they were heard last. */
+  /** Index of the first piece with a voice since then, and of the last one. */
   private firstVoice = -1;
   private lastVoice = -1;
 
   seconds = 0;
 
-  /** Gives how loud it is. */
+  /** Appends audio and returns its volume. */
   add(piece: Piece): number {
     const level = loudness(piece);
     if (level > voice) {
@@ -44,7 +44,7 @@ export class Clip {
     return this.lastVoice >= 0;
   }
 
-  /** Somebody has spoken since the last part was taken, and takes a breath. */
+  /** Whether the user has spoken since the last part was taken, and pauses now. */
   get hasPause() {
     if (this.lastVoice < this.taken) return false;
     return (
@@ -53,7 +53,7 @@ export class Clip {
     );
   }
 
-  /** What was said since the last part was taken; nothing when that was silence. */
+  /** Returns the audio with a voice since the last part was taken, undefined if there was silence. */
   takeNext(): Blob | undefined {
     const isSilent = this.lastVoice < this.taken;
     const from = Math.max(this.taken, this.firstVoice - breath);
@@ -61,12 +61,12 @@ export class Clip {
     return isSilent ? undefined : new Blob(this.pieces.slice(from, this.lastVoice + breath));
   }
 
-  /** There is enough to hear it properly: more at once takes no less time. */
+  /** Whether there is enough audio for the final transcription. Larger parts would not be faster. */
   get isFull() {
     return secondsOf(this.pieces.slice(this.settled, this.taken)) >= 25;
   }
 
-  /** What was taken and isn't settled, and what settles it. */
+  /** Returns the audio that has no final text yet, and a function that marks it as final. */
   takeUnsettled(): { sound: Blob; settle: () => void } {
     const { taken } = this;
     return { sound: new Blob(this.pieces.slice(this.settled, taken)), settle: () => (this.settled = taken) };

@@ -7,14 +7,14 @@ export interface DiffLine {
 
 export interface FileDiff {
   path: string;
-  /** Where the file was before, when it moved. */
+  /** The previous path of a moved file. */
   from?: string;
   change: "changed" | "added" | "removed" | "moved";
   binary: boolean;
   added: number;
   removed: number;
   lines: DiffLine[];
-  /** There was no room for all of it: `lines` lacks some or everything. */
+  /** The diff was too long: `lines` is incomplete or empty. */
   cut?: boolean;
 }
 
@@ -22,7 +22,7 @@ const hunk = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@ ?(.*)$/;
 const unquote = (name: string) => (name.startsWith('"') ? name.slice(1, -1).replace(/\\(["\\])/g, "$1") : name);
 const bare = (name: string) => unquote(name.replace(/\t.*$/, "")).replace(/^[ab]\//, "");
 
-/** A replaced piece of a file, with what stays around it. Where in the file it is, nobody knows. */
+/** Creates a diff for replaced text whose line numbers are unknown. */
 export function pieceOf(path: string, before: string, after: string): FileDiff {
   const old = before === "" ? [] : before.split("\n");
   const now = after === "" ? [] : after.split("\n");
@@ -49,12 +49,12 @@ export function pieceOf(path: string, before: string, after: string): FileDiff {
   };
 }
 
-/** How the back end ends a text that would be too long. */
+/** Ends a diff that the back end has truncated. */
 const cutMark = "\n… diff truncated …\n";
 
 const changeOf = (status: string) => (status === "A" ? "added" : status === "D" ? "removed" : "changed");
 
-/** Reads the output of `git diff`. What was left out of a long one is known from the list of `changes`. */
+/** Parses the output of `git diff`. Files missing from a truncated one are added from `changes`. */
 export function readDiff(text: string, changes: { status: string; path: string }[] = []): FileDiff[] {
   if (!text.endsWith(cutMark)) return readWhole(text);
   const files = readWhole(text.slice(0, -cutMark.length));

@@ -1,7 +1,7 @@
 import type { TaskStatus } from "../bridge/records";
 import { t } from "../texts";
 
-/** How a request ended that has no whole answer and met no failure. */
+/** Messages for requests that ended without a complete answer and without an error. */
 export const endings: Partial<Record<TaskStatus, () => string>> & { cancelled: () => string } = {
   cancelled: () => t("You stopped this answer.", "Tuto odpověď jste zastavili."),
   rejected: () => t("You didn't let this start.", "Spuštění jste nepovolili."),

@@ -1,12 +1,12 @@
 const entity = /&(?:#\d+|#x[\da-f]+|\w+);/gi;
 
-/** Texts from the web keep signs such as `&rsquo;`; people read the sign itself. */
+/** Decodes HTML entities such as `&rsquo;`, which texts from the web contain. */
 export const decode = (text: string) =>
   text.includes("&")
     ? text.replace(entity, (found) => new DOMParser().parseFromString(found, "text/html").body.textContent ?? found)
     : text;
 
-/** A name with a bare percent sign is taken as it is written. */
+/** Decodes a URL path. Returns it unchanged if it contains a literal percent sign. */
 export function decodePath(path: string) {
   try {
     return decodeURIComponent(path);

@@ -1,12 +1,12 @@
 import { speak } from "../bridge/call";
 
-/** Whether the keyboard is still there, or where something has gone. */
+/** Whether the focus is inside `place`, or nowhere because the focused element was removed. */
 export function hasFocus(place: Element | null) {
   const at = document.activeElement;
   return at === document.body || place?.contains(at) === true;
 }
 
-/** Whether the last press of a button was one of the mouse or a finger. A screen reader's counts as the keyboard's. */
+/** Whether the last click came from a mouse or a finger. Clicks by screen readers count as keyboard input. */
 let byHand = false;
 const notePress = ({ detail }: MouseEvent) => void (byHand = detail > 0);
 
@@ -14,11 +14,11 @@ const pause = 500;
 const takesPresses = "button, a, [type=checkbox], [type=radio]";
 
 /**
- * Where the keyboard goes on when a press has done its work, and what was pressed may be gone. Whoever has gone
- * elsewhere meanwhile stays there: their next key would be taken by what they don't look at.
+ * Moves the focus after an action whose button may be gone. Does nothing if the user has moved the focus elsewhere.
  *
- * What comes next takes no press that was meant for something else. Many people press twice, or hold the key. And after
- * the mouse nobody looks where the focus is, so that Space, which is to scroll, would press: then the card gets it.
+ * The new element ignores Enter and Space for half a second, since many users press twice or hold the key. After a
+ * mouse click, the surrounding element gets the focus instead: users then expect Space to scroll, not to press a
+ * button.
  */
 export function goOnAt(next: HTMLElement | null | undefined, from: Element | null = null, options?: FocusOptions) {
   if (!next || !hasFocus(from)) return;
@@ -39,15 +39,15 @@ export function goOnAt(next: HTMLElement | null | undefined, from: Element | nul
   next.addEventListener("blur", () => next.removeEventListener("keydown", hear), { once: true });
 }
 
-// For a field a phone would bring up its keyboard.
+// Leaves out text fields on touch devices, where focusing them opens the keyboard.
 const fields = () => (matchMedia("(pointer: coarse)").matches ? "" : ", input:not(:disabled), textarea:not(:disabled)");
 const controls = () => `a[href], button:not(:disabled), [tabindex='0']${fields()}`;
 const isSeen = (element: Element) => element.getClientRects().length > 0;
 
-/** A page, a dialog: what one doesn't leave by itself. */
+/** Areas that the focus must not leave by itself. */
 const whole = "main, [role=main], dialog";
 
-/** A page that has the focus because its heading was not there yet. */
+/** A page that has the focus because its heading wasn't rendered yet. */
 let opening: Element | undefined;
 
 function toHeading(place: Element): HTMLElement | undefined {
@@ -59,17 +59,17 @@ function toHeading(place: Element): HTMLElement | undefined {
   return heading;
 }
 
-/** The window's title as it was read out last: that of the place from where one came, or where one is. */
+/** The window title that was last announced. */
 let title = "";
 export const noteTitle = () => void (title = document.title);
 
-/** When a dialog was closed last. */
+/** Time at which the last dialog was closed. */
 let closed = -Infinity;
 export const noteClosed = () => void (closed = performance.now());
 
 /**
- * A new title is read out by itself, but for a screen reader that still takes a closed dialog for the window. Where the
- * title stays, not every screen reader says what has the focus.
+ * Announces the heading of a new page. Screen readers announce a changed title themselves, except shortly after a
+ * dialog was closed. If the title stays the same, not all of them announce the focused element.
  */
 const sayWhere = (heading: HTMLElement) =>
   setTimeout(() => {
@@ -77,7 +77,7 @@ const sayWhere = (heading: HTMLElement) =>
     noteTitle();
   });
 
-/** Whoever goes by keyboard or by ear goes on at the heading, unless the view has a better place for them. */
+/** Moves the focus to the page's heading, unless the page has focused something itself. */
 export function begin() {
   const main = document.querySelector("main, [role=main]");
   const at = document.activeElement;
@@ -86,7 +86,7 @@ export function begin() {
   if (heading) sayWhere(heading);
 }
 
-/** Where something stood that is gone: in what, and behind what. */
+/** Place of a removed element: its parent and its previous sibling. */
 interface Gap {
   place: Node;
   before: Node | null;
@@ -101,7 +101,7 @@ function gapOf(lost: Node, records: MutationRecord[]): Gap {
   return gap;
 }
 
-/** Where one writes, if it was beside the text; else what stands there now or comes next, or the heading. */
+/** Moves the focus to a message field beside the gap, otherwise to the next control or the heading. */
 function goOnFrom({ place: from, before }: Gap) {
   let place = from instanceof Element ? from : from.parentElement;
   const field = place?.closest("[data-writes]")?.querySelector("textarea");
@@ -111,9 +111,9 @@ function goOnFrom({ place: from, before }: Gap) {
   for (; place && !place.matches(whole) && !place.querySelector("h1"); place = place.parentElement) {
     const stops = [...place.querySelectorAll<HTMLElement>(controls())].filter(isSeen);
     const next = stops.find(follows) ?? stops.find((stop) => before!.contains(stop)) ?? stops.at(-1);
-    // Who scrolls on in a long list leaves behind what they pressed, and is not to be taken back to it.
+    // Doesn't scroll back to it if the user has scrolled on in a long list.
     if (next) return goOnAt(next, null, { preventScroll: true });
-    if (place.matches("[popover][tabindex]")) return (place as HTMLElement).focus(); // still open, and hears Escape
+    if (place.matches("[popover][tabindex]")) return (place as HTMLElement).focus(); // still open, must get Escape
   }
   const page = place?.closest(whole);
   if (page) toHeading(page);
@@ -121,8 +121,8 @@ function goOnFrom({ place: from, before }: Gap) {
 }
 
 /**
- * What disappears while it has the focus, such as a button that has done its work, hands it on: otherwise the next key
- * would reach nobody, and a screen reader would fall silent. Returns what ends it.
+ * Moves the focus when the focused element is removed, such as a button after its action. Otherwise keys would go
+ * nowhere and screen readers would fall silent. Returns a function that stops it.
  */
 export function keepFocus(): () => void {
   let last: Element | undefined;
@@ -130,16 +130,17 @@ export function keepFocus(): () => void {
     last = target as Element;
     if (last !== opening) opening = undefined;
   };
-  // Whoever presses beside everything has left it.
+  // A click on the background removes the focus on purpose.
   const leave = () =>
     setTimeout(() => document.activeElement === document.body && last?.isConnected && (last = undefined));
   const watch = new MutationObserver((records) => {
-    // Whoever has pressed on words has the focus there, too, and may be marking them.
+    // Moves on to the heading once that is rendered. Not if only a click on text has focused the page: the user may be
+    // selecting it.
     if (opening && document.activeElement === opening) begin();
     if (!last || last.isConnected) return;
     const gap = gapOf(last, records);
     last = undefined;
-    // Dialogs, menus and questions know better where to go on, and say so first.
+    // Dialogs, menus and questions set the focus themselves, so they come first.
     setTimeout(() => document.activeElement === document.body && goOnFrom(gap));
   });
   document.addEventListener("click", notePress, true);

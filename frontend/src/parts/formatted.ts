@@ -29,7 +29,7 @@ const marked = new Marked({
   ],
 });
 
-/** Markdown as letters and documents take it: with its headings, lists and tables. */
+/** Converts Markdown to HTML for letters and documents. */
 export const toHtml = (text: string) =>
   marked
     .parser(readBlocks(text).blocks.map(({ token }) => token))

@@ -2,15 +2,15 @@ import type { MarkedOptions, Tokens } from "marked";
 
 export interface FormulaToken extends Tokens.Generic {
   type: "formula";
-  /** As TeX. */
+  /** TeX source. */
   text: string;
-  /** It stands on lines of its own. */
+  /** Whether the formula has its own lines. */
   display: boolean;
 }
 
 const ownLines = /^(?:\$\$([^]{1,2000}?)\$\$|\\\[([^]{1,2000}?)\\\])[ \t]*(?:\n+|$)/;
 const display = /^(?:\$\$([^]{1,2000}?)\$\$|\\\[([^]{1,2000}?)\\\])/;
-// "$5 to $6" speaks of money: a formula touches its signs, and no number follows.
+// Ignores amounts such as "$5 to $6": a formula has no space inside its dollar signs and no digit after them.
 const inLine = /^(?:\\\((.+?)\\\)|\$(?![\s$])((?:\\.|[^$\\\n])*?(?:\\.|[^\s$\\]))\$(?!\d))/;
 
 function read(text: string, pattern: RegExp, isDisplay: boolean): FormulaToken | undefined {
@@ -23,12 +23,12 @@ const begin = (text: string) => {
   return at < 0 ? undefined : at;
 };
 
-/** Lets formulas in Markdown be read as such, and not as words with odd signs. */
+/** Extends the Markdown parser with TeX formulas. */
 export const formulas = {
   renderers: {},
   childTokens: {},
   block: [(text) => read(text, ownLines, true)],
-  // Asked for each paragraph, with all that follows it.
+  // Called for every paragraph with the whole rest of the text.
   startBlock: [(text) => /^(?:\$\$|\\\[)/m.exec(text.split("\n\n", 1)[0]!)?.index],
   inline: [(text) => read(text, display, true) ?? read(text, inLine, false)],
   startInline: [begin],

@@ -2,7 +2,9 @@ import { dropUnsaved, hasUnsaved, keepUnsaved, unsavedAt } from "../bridge/draft
 import { t } from "../texts";
 import { notify } from "./Toast";
 
-/** Nothing of a form that was left without saving may be saved with it later, unless the person brings it back. */
+/**
+ * Discards unsaved changes of a form that is closed, so that a later save doesn't include them. Offers to undo that.
+ */
 export function giveUp(place: string, openAgain: () => void) {
   if (!hasUnsaved(place)) return;
   const changes = unsavedAt(place);

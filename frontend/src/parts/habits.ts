@@ -2,12 +2,12 @@ import type { MarkedOptions, Token, Tokens } from "marked";
 import { t } from "../texts";
 import { formulas } from "./formulas";
 
-// What models write beside plain Markdown.
+// Extensions for what models write beyond plain Markdown.
 
 declare module "marked" {
   namespace Tokens {
     interface ListItem {
-      /** The number before it, where that isn't the next one. */
+      /** The number of the item if it isn't the next one. */
       value?: number;
     }
   }
@@ -17,7 +17,7 @@ interface Lexer {
   inline: (text: string) => Token[];
 }
 
-/** "[^1]"; not "[^0-9]", which speaks of signs. */
+/** Matches "[^1]" but not "[^0-9]", which is part of a regular expression. */
 const name = String.raw`\[\^((?:[a-z]+-?)?\d{1,3})\]`;
 const footnote = new RegExp(String.raw`^${name}:[ \t]*(.+(?:\n(?!${name}:).+)*)\n*`, "i");
 const anyFootnote = new RegExp(`^${name}:`, "im");
@@ -55,7 +55,7 @@ const notes: Record<string, () => string> = {
   caution: () => t("Careful", "Pozor"),
 };
 
-/** "> [!NOTE]" begins with the word for it. */
+/** Replaces the marker of a "> [!NOTE]" block by its word. */
 function nameNote({ tokens }: Tokens.Blockquote) {
   const inner = (tokens[0]?.type === "paragraph" && (tokens[0] as Tokens.Paragraph).tokens) || [];
   const first = inner[0] as Tokens.Text | undefined;
@@ -69,13 +69,19 @@ function nameNote({ tokens }: Tokens.Blockquote) {
   inner.splice(0, 1, label, ...ownLine, ...(rest ? [{ type: "text", raw: rest, text: rest }] : []));
 }
 
-/** What is to be ticked bears the words beside it. Where lists have empty lines, it stands within a paragraph. */
+/**
+ * Stores the text of a list item as the label of its checkbox. In lists with empty lines, the checkbox is inside a
+ * paragraph.
+ */
 function nameStep({ text, tokens: [first] }: Tokens.ListItem) {
   const box = first?.type === "paragraph" ? (first as Tokens.Paragraph).tokens[0] : first;
   if (box?.type === "checkbox") (box as Tokens.Generic).label = text.replace(/[*_`]/g, "");
 }
 
-/** "3. May", "5. May" are no list: each line keeps its number. Where all are the same, they count. */
+/**
+ * Keeps the written numbers of lines such as "3. May", "5. May". If all numbers are equal, the list is numbered as
+ * usual.
+ */
 function keepNumbers({ items }: Tokens.List) {
   const written = items.map(({ raw }) => parseInt(raw));
   if (written.every((number) => number === written[0])) return;
@@ -84,7 +90,10 @@ function keepNumbers({ items }: Tokens.List) {
   });
 }
 
-/** A cell can have several lines only by "<br>". */
+/**
+ * Applies these extensions to a parsed token. In table cells, "<br>" becomes a line break, since there is no other way
+ * to write one.
+ */
 export function mend(token: Token, inCell = false): void {
   if (inCell && token.type === "html" && /^<br\s*\/?>$/i.test(token.raw)) token.type = "br";
   if (token.type === "blockquote") nameNote(token as Tokens.Blockquote);

@@ -24,7 +24,7 @@ function draw(nodes: Node[]): ReactNode[] {
   );
 }
 
-/** What was coloured lately: in a long chat the same code comes into view again and again. */
+/** Cache of highlighted code, since scrolling a long chat shows the same code repeatedly. */
 const known = new Map<string, ReactNode>();
 const most = 200;
 
@@ -33,12 +33,12 @@ const keyOf = (text: string, language: string) => `${language}\n${text}`;
 export const isKnown = (text: string, language: string) => known.has(keyOf(text, language));
 
 /**
- * Code has other signs between its words. Where these are missing, some languages take half a minute, and whoever wrote
- * such a text could keep a chat from opening.
+ * Whether the text has enough punctuation to be code. Without it, the grammars of some languages take half a minute, so
+ * a crafted text could block a chat.
  */
 const isCode = (text: string) => text.split(/[^\w\s[-]/).every((words) => words.length < 2_000);
 
-/** The text in coloured pieces; an unknown language or a very long text stays plain. */
+/** Returns the text with syntax highlighting, or unchanged if it is very long or its language unknown. */
 export function highlight(text: string, language: string): ReactNode {
   if (text.length > longest || !lowlight.registered(language) || !isCode(text)) return text;
   const key = keyOf(text, language);
@@ -55,7 +55,7 @@ export function highlight(text: string, language: string): ReactNode {
   return drawn;
 }
 
-/** For lines that come one by one, such as those of a difference. */
+/** Highlights single lines, such as those of a diff. */
 export const colourLine =
   (language: string) =>
   (line: string): ReactNode =>

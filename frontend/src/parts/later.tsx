@@ -1,8 +1,8 @@
 import { type ComponentType, lazy, useState } from "react";
 
 /**
- * A component whose code comes when it is first needed, or earlier by `fetch`. Code that is there is drawn at once:
- * React's own `lazy` would show the fallback for a third of a second even then.
+ * Like React's `lazy`, but renders code that is already loaded immediately. `lazy` would show the fallback for a third
+ * of a second even then. `fetch` loads the code in advance.
  */
 export function later<Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>) {
   let ready: ComponentType<Props> | undefined;

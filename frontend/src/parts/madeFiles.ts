@@ -3,7 +3,7 @@ import { call } from "../bridge/call";
 import type { Task } from "../bridge/records";
 import { report } from "./Toast";
 
-/** The files that a run made or changed and that are in the folder now, with their whole paths. */
+/** Returns the files that a run has created or changed and that are in its folder now, with absolute paths. */
 export function madeFiles(task: Task | undefined): { name: string; path: string }[] {
   if (!task?.workingFolderCanonical || task.pendingMerge || task.discarded || task.reverted) return [];
   return (task.changes ?? [])
@@ -14,7 +14,7 @@ export function madeFiles(task: Task | undefined): { name: string; path: string 
 export const openFile = (path: string) => void call("open_local", { path }).catch(report);
 export const showFile = (path: string) => void call("reveal_file", { path }).catch(report);
 
-/** Finds the file that a text speaks of among those that its run has made. */
+/** Finds the path of a file that a text mentions, among those that the run has created. */
 export const MadeFiles = createContext<(words: string) => string | undefined>(() => undefined);
 
 export function fileFinder(task: Task | undefined): (words: string) => string | undefined {

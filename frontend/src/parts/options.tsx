@@ -2,7 +2,6 @@ import type { Agent, Project } from "../bridge/records";
 import { Avatar } from "./Avatar";
 import { ProjectIcon } from "./ProjectIcon";
 
-/** An agent in a list to choose from. */
 export const agentOption = ({ id, name, role, avatar }: Agent) => ({
   value: id,
   label: name,
@@ -10,7 +9,6 @@ export const agentOption = ({ id, name, role, avatar }: Agent) => ({
   picture: <Avatar face={avatar} size={22} />,
 });
 
-/** A project in a list to choose from. */
 export const projectOption = ({ id, name, icon }: Project) => ({
   value: id,
   label: name,

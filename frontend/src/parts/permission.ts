@@ -2,7 +2,7 @@ import type { Task } from "../bridge/records";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
 
-/** What the run may do. Codex reviews by itself what its agents want to do, and asks nobody. */
+/** Describes what the run may do. `byCodex`: Codex itself reviews the actions of its agents and asks nobody. */
 export function permissionOf(
   {
     executionMode,

@@ -1,6 +1,8 @@
 import icons from "./projectIcons.json";
 
-/** Only words that begin so: a "Zahrada" is no "hra", and "Profit" has nothing to do with "fit". */
+/**
+ * Patterns that match only at the beginning of a word: "Zahrada" contains no "hra", and "Profit" is not about "fit".
+ */
 const patterns = icons.flatMap(({ id, match }) =>
   match ? [{ id, match: new RegExp(`(?<!\\p{L})(?:${match})`, "iu") }] : [],
 );
@@ -10,11 +12,11 @@ interface Named {
   icon?: string | null;
 }
 
-/** The icon that was chosen, else one that fits the name. */
+/** Returns the chosen icon, otherwise one that matches the project's name. */
 export const iconOf = ({ name, icon }: Named): string | undefined =>
   icons.some(({ id }) => id === icon) ? icon! : patterns.find(({ match }) => match.test(name))?.id;
 
-/** Where no icon fits, two letters of the name in a colour of their own tell projects apart. */
+/** Returns two letters of the name and a color, for projects without a matching icon. */
 export function lettersOf(name: string): { letters: string; color: string } | undefined {
   const words = name.match(/[\p{L}\p{N}]+/gu) ?? [];
   if (words.length === 0) return undefined;

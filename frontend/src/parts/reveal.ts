@@ -2,14 +2,14 @@ import type { Token, Tokens } from "marked";
 import { decode } from "./entities";
 import { showUnseen } from "./unseen";
 
-/** A text as it is drawn, where entities are read once more. */
+/** Returns the text to draw. Ampersands are escaped, because entities are decoded once more when drawing. */
 const asShown = (text: string) => showUnseen(decode(text)).replaceAll("&", "&amp;");
 
 const plain = (text: string): Token => ({ type: "text", raw: text, text: asShown(text) });
 
 const signsOfTables = /[\s|\\:-]/g;
 
-/** A row can have more cells than its table, which nobody sees. */
+/** Whether a row has more cells than its table, which would not be shown. */
 const hidesCells = ({ raw, header, rows }: Tokens.Table) =>
   raw.replace(signsOfTables, "") !==
   [header, ...rows]
@@ -22,14 +22,14 @@ function asWritten(token: Tokens.Generic) {
   Object.assign(token, { type: "code", lang: "", text: token.raw.trimEnd(), whole: true });
 }
 
-/** What stands behind the words of a link or picture, unless they say it themselves. */
+/** Returns the URL and title of a link or picture, unless its text already contains them. */
 function behind({ href, title, text }: Tokens.Generic): string {
   const isSaid = href.replace(/^(https?:\/\/|mailto:)/i, "") === text.replace(/^https?:\/\//i, "");
   const words = [!isSaid && href, title].filter(Boolean).join(" ");
   return words && ` ⟨${words}⟩`;
 }
 
-/** Brings to light what the format of a text would hide, for a person who has to judge all of it. */
+/** Changes a token so that nothing is hidden by formatting, for a text that the user has to approve. */
 export function reveal(token: Tokens.Generic): void {
   const { type, tokens, text } = token;
   if (type === "table") {

@@ -15,7 +15,7 @@ function stepOf(key: string, all: HTMLElement[], keys: Direction): number | unde
   return steps[key] && steps[key] * (isUpright ? columns : 1);
 }
 
-/** Arrow keys, Home, End and typed letters move the focus among the items of a list, a menu, a row of tabs or a grid. */
+/** Moves the focus among the items of a list, menu, tab bar or grid with arrow keys, Home, End and typed letters. */
 export function rove(event: KeyboardEvent<HTMLElement>, items: string, keys: Direction = "vertical") {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>(items)].filter(
     (item) => !item.hasAttribute("disabled"),

@@ -8,7 +8,7 @@ type Sending = Pick<Channel, "id" | "dailyLimit"> & { sendTime?: string | null }
 
 const day = 86_400_000;
 
-/** Some channels send nothing before a certain time of day. */
+/** Returns when the post can be sent. Some channels send nothing before a certain time of day. */
 function openingTime(at: number, exact: Planned["exact"], { sendTime }: Sending): number {
   const [hours, minutes] = sendTime?.split(":").map(Number) ?? [];
   if (exact || hours === undefined || minutes === undefined) return at;
@@ -18,18 +18,18 @@ function openingTime(at: number, exact: Planned["exact"], { sendTime }: Sending)
 const inOrder = (left: Planned, right: Planned) => left.at - right.at || left.id.localeCompare(right.id);
 
 /**
- * When a post goes out if the person says yes now. Its channel takes only so many in 24 hours; of those whose time has
- * come, the one that was planned first goes first.
+ * Returns when a post is sent if the user approves it now. A channel sends a limited number in 24 hours. Of the posts
+ * that are due, the one planned first is sent first.
  */
 export function timeAmong(all: readonly Others[], post: Planned, channel?: Sending, now = new Date()): Date {
   if (!channel) return new Date(Math.max(post.at * 1000, now.getTime()));
   const others = all.filter(({ id, channelId }) => id !== post.id && channelId === channel.id);
   const out = others
     .flatMap(({ status, sentAt }) => (status === "sent" ? [(sentAt ?? 0) * 1000] : []))
-    .filter((time) => time < now.getTime() + day) // else the clock was ahead
+    .filter((time) => time < now.getTime() + day) // ignores dates from a clock that was ahead
     .sort((left, right) => left - right);
   const waiting = [post, ...others.filter(({ status }) => status === "approved")].sort(inOrder);
-  // Among those that keep to their minute, as among the others, who is planned first goes first.
+  // Posts with an exact time form a queue of their own. Each queue is ordered by planned time.
   const queues = [true, false].map((exact) => waiting.filter((one) => Boolean(one.exact) === exact));
   for (;;) {
     const room = (out.at(-channel.dailyLimit) ?? -Infinity) + day;
@@ -45,7 +45,7 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
   }
 }
 
-/** Asked of a post that resembles another one, with the time at which that goes out. */
+/** Question before approving a post that is similar to another one. `time`: when that one is sent. */
 export const askForBoth = ({ text, sentAt }: Similar, time: Date) =>
   t(
     "There is a similar post ({0}): “{1}”. Are both to go out?",
@@ -54,7 +54,7 @@ export const askForBoth = ({ text, sentAt }: Similar, time: Date) =>
     inShort(text || t("Story", "Příběh"), 80),
   );
 
-/** Why an approved post has to wait though its time has come. */
+/** Returns why an approved post can't be sent on time. */
 export function obstacleIn(channel: Pick<Channel, "enabled" | "signedOut"> | undefined): string | undefined {
   if (!channel) return t("Its channel was removed.", "Jeho kanál už tu není.");
   if (channel.signedOut) return t("It has to wait until you sign in again.", "Bude čekat, než se znovu přihlásíte.");

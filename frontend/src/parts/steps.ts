@@ -23,16 +23,16 @@ import type { ActivityEntry, Switch } from "../bridge/records";
 import { formatDuration, t } from "../texts";
 import { whoGoesOn } from "./whoGoesOn";
 
-/** One step of an agent in words: what it does, and with what. */
+/** A step of an agent in words: the action and its subject. */
 export interface Step {
   icon: LucideIcon;
   doing: string;
   subject: string;
-  /** The subject is something exact, such as a command or a path. */
+  /** The subject is a literal, such as a command or a path. */
   exact?: boolean;
 }
 
-/** The end of a path says most; the whole of it is in the entry itself. */
+/** Shortens a path to its end. The entry has the whole one. */
 const shortPath = (path: string) => {
   const parts = path.split("/").filter(Boolean);
   return parts.length > 3 ? `…/${parts.slice(-2).join("/")}` : path;
@@ -43,7 +43,7 @@ const split = (text: string): [first: string, rest: string] => {
   return at < 0 ? ["", text] : [text.slice(0, at), text.slice(at + 1)];
 };
 
-/** Codex names the shell that runs a command, too. */
+/** Removes the shell, which Codex includes in the command. */
 const withoutShell = (command: string) => command.replace(/^\/\S+sh -l?c (?:(['"])(.*?)\1?|(.*))$/s, "$2$3");
 
 const lookups = /^(glob|grep|list_directory|search_file_content) /i;
@@ -58,7 +58,7 @@ function changedFile(text: string): Step {
   return { icon: FilePen, doing: t("Edits", "Upravuje"), subject, exact: true };
 }
 
-/** Tools that a person knows by what they do, not by name. Each agent program names servers in its own way. */
+/** Tools described by what they do instead of their names. Agent programs name the same server differently. */
 const known: [RegExp, LucideIcon, () => string][] = [
   [
     /^(TodoWrite|Task(Create|Update|List|Get))$|[ _]show_steps$/,
@@ -81,7 +81,7 @@ const known: [RegExp, LucideIcon, () => string][] = [
   [/^(mcp__?)?tavrel_(folder|projects)/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
 ];
 
-/** What an agent does on a page, by the first word of its step. */
+/** Describes a browser action by the tool's name. */
 function onPage(text: string): string {
   const [tool = ""] = text.split(" ");
   if (/^(navigate|new_page)/.test(tool)) return t("Opens a page", "Otevírá stránku");
@@ -97,7 +97,7 @@ function usedTool(text: string): Step {
   return { icon: Wrench, doing: "", subject: text.replace(/^(mcp__?)?(user_)?/, "").replaceAll("_", " ") };
 }
 
-/** What was done since the present account took over, or since it had to wait for its service. */
+/** Returns the steps since the last change of the account, or since the last wait for an overloaded service. */
 export function ofThisTry(entries: readonly ActivityEntry[]) {
   const at = entries.findLastIndex(({ kind }) => kind === "switch" || kind === "wait");
   return entries.slice(entries[at]?.kind === "wait" ? at : at + 1);
@@ -172,12 +172,12 @@ export function readStep(entry: ActivityEntry): Step {
   }
 }
 
-/** The same in one line; nothing before the first step. */
+/** Returns the step as one line, empty if there is none. */
 export function stepInWords(entry: ActivityEntry | null | undefined): string {
   const { doing, subject } = entry ? readStep(entry) : { doing: "", subject: "" };
   return `${doing} ${subject}`.trim();
 }
 
-/** What an agent did beside its answer, whose words it also sends as steps. */
+/** Returns the steps without messages that are part of the answer. */
 export const besideAnswer = (entries: readonly ActivityEntry[], answer: string) =>
   entries.filter(({ kind, text }) => kind !== "say" || !answer.includes(withoutMarks(text).trim()));

@@ -1,22 +1,22 @@
 import { t } from "../texts";
 import { type FileDiff, pieceOf } from "./diff";
 
-/** What an agent asks to do with a tool, ready to be judged by a person. Together the members hold all of it. */
+/** A tool request prepared for the user's approval. Its members contain the complete input. */
 interface ToolWish {
   wish: string;
-  /** On what: a path, an address, or the server and its tool. */
+  /** The subject: a path, a URL, or the server and its tool. */
   target?: string;
-  /** What the agent says about it, true or not. */
+  /** The agent's own description, which may be wrong. */
   said?: string;
   code?: { text: string; language: string };
   changes?: FileDiff[];
-  /** A yes holds for the same wish from then on. */
+  /** Approval also applies to the same request in the future. */
   lasts?: boolean;
-  /** Whatever else the tool gets. */
+  /** All other input of the tool. */
   input?: Record<string, unknown>;
 }
 
-/** On what, for who hears of the wish and doesn't see it. */
+/** Returns the subject as text, for screen readers. */
 export const subjectOf = ({ target, changes, code }: ToolWish) =>
   target || changes?.map(({ path }) => path).join(", ") || code?.text || "";
 
@@ -45,7 +45,7 @@ const covers: Record<string, () => string> = {
   Read: () => t("every file that it reads", "každý soubor, který přečte"),
   WebFetch: () => t("every web page", "každá webová stránka"),
   WebSearch: () => t("every web search", "každé hledání na webu"),
-  // Programs that speak the Agent Client Protocol name what they do, not a tool.
+  // Kinds of actions of the Agent Client Protocol, whose programs don't name a tool.
   execute: () => t("every command", "každý příkaz"),
   edit: () => t("every change to a file", "každá změna souboru"),
   move: () => t("every change to a file", "každá změna souboru"),
@@ -55,16 +55,16 @@ const covers: Record<string, () => string> = {
   fetch: () => t("every web page", "každá webová stránka"),
 };
 
-/** What is allowed with a tool when it is allowed for good. */
+/** Describes what permanent approval of a tool covers. */
 export const coverOf = (tool: string) => covers[tool]?.() ?? nameOf(tool);
 
-/** The back end keeps no other names for good. */
+/** Whether a tool can be approved permanently. The back end stores only such names. */
 export const canStay = (tool: string | null): tool is string => /^[\w-]{1,120}$/.test(tool ?? "");
 
 const ending = (path: string) => /\.(\w+)$/.exec(path)?.[1] ?? "";
 
 interface Look {
-  /** Texts that the tool always gets, and what it may get beside them. */
+  /** Members that the tool requires as strings, and optional ones. */
   needs: string[];
   may?: string[];
   show: (texts: Record<string, string>) => ToolWish;
@@ -89,7 +89,7 @@ const reading: Look = {
   show: ({ file_path: path }) => ({ wish: t("wants to read a file", "chce přečíst soubor"), target: path }),
 };
 
-/** Tools that a person knows by what they do. A tool of any other name may do something else with the same input. */
+/** Tools with a special display. Any other tool may do something else with the same input. */
 const known: Record<string, Look> = {
   Bash: command,
   execute: command,
@@ -120,7 +120,8 @@ const known: Record<string, Look> = {
       target: filepath,
     }),
   },
-  // Asked by the app itself before an agent starts: git and agent programs do what they find in their folder.
+  // Request by the app itself before an agent starts, because git and agent programs execute what they find in their
+  // folder.
   "what the folder does": {
     needs: ["folder", "git", "settings", "files"],
     show: ({ folder, git, settings, files }) => ({
@@ -154,7 +155,10 @@ const known: Record<string, Look> = {
   },
 };
 
-/** A look of its own only for what it shows whole: one more member, and the person sees the input as it is. */
+/**
+ * Returns the special display of a tool, but only if that shows the complete input. Undefined if there is an unknown
+ * member.
+ */
 function lookAt(tool: string, input: Input): ToolWish | undefined {
   const look = Object.hasOwn(known, tool) ? known[tool]! : undefined;
   if (!look?.needs.every((name) => typeof input[name] === "string")) return undefined;
@@ -171,7 +175,7 @@ function lookAt(tool: string, input: Input): ToolWish | undefined {
   };
 }
 
-/** How the Agent Client Protocol tells of a call. Some programs tell only a title, some the whole input. */
+/** A call as described by the Agent Client Protocol. Some programs send only a title, others the whole input. */
 interface ProtocolCall {
   title?: string | null;
   kind?: string | null;
@@ -191,16 +195,19 @@ function readCall(tool: string, { title, input, changes }: ProtocolCall): ToolWi
   return input ? lookAt(tool, input) : undefined;
 }
 
-/** OpenCode asks for a place outside its folder, then for what it does there. Tools have a name in place of the title. */
+/**
+ * Whether OpenCode asks for access to a path outside its folder, which it does before the action itself. For tools, the
+ * title is the tool's name.
+ */
 const isPlace = ({ kind, title, input }: ProtocolCall) =>
   kind === "other" && typeof title === "string" && title === input?.parentDir;
 
-/** What programs of the protocol do; all other tools are called by their own names. */
+/** Matches the kinds of actions in the protocol. Other tools have names of their own. */
 const protocolKind = /^[a-z]+$/;
 
 const browserTool = "mcp__tavrel_browser__";
 
-/** In its browser, which the person sees beside the chat. */
+/** Describes an action in the agent's browser, which the user sees beside the chat. */
 function wishOnPage(tool: string): string {
   if (/^(fill|type)/.test(tool)) return t("wants to fill in the form on the page", "chce vyplnit formulář na stránce");
   if (/^(click|press)/.test(tool))
@@ -210,10 +217,10 @@ function wishOnPage(tool: string): string {
   return t("wants to do something on the page", "chce na stránce něco udělat");
 }
 
-/** `before` is the text of a file that would be written anew. */
+/** Prepares a tool request for approval. `before`: the current content of a file that would be overwritten. */
 export function readToolWish(tool: string | null, given: string, before?: string): ToolWish {
   const input = parse(given);
-  // Then it is a change like any other, and the person sees what would be lost.
+  // Overwriting a file is shown as a change, so that the user sees what would be lost.
   if (tool === "Write" && before !== undefined && typeof input?.content === "string") {
     const { content, ...rest } = input;
     return readToolWish("Edit", JSON.stringify({ ...rest, old_string: before, new_string: content }));

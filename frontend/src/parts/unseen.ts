@@ -1,15 +1,17 @@
 import { counted } from "../texts";
 
-/** Signs that nobody sees: they take no room, end lines or turn the direction of others. Emoji are made with two. */
+/**
+ * Invisible characters: those without width, line separators and changes of direction. Excludes the two that emoji use.
+ */
 const unseen =
   /(?!(?<=\p{ExtPict})\uFE0F|(?<=[\p{ExtPict}\p{EMod}\uFE0F])\u200D(?=\p{ExtPict}))[\p{Cc}\p{Cf}\p{Cs}\p{Zl}\p{Zp}\p{DI}\u2800]/gu;
-/** Whoever leaves so much room wants the rest to be out of sight. */
+/** Gaps so large that they may hide the text behind them. */
 const emptyLines = /(^|\n)((?:[^\S\n]*\n){3,})/g;
 const longGap = /[^\S\n]{80,}/g;
 
 const codeOf = (sign: string) => sign.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0");
 
-/** The text with marks for all that could hide something in it, for a person who has to judge it. */
+/** Marks everything that could hide something in a text that the user has to approve. */
 export function showUnseen(text: string): string {
   return text
     .replace(/\r\n/g, "\n")
@@ -29,5 +31,5 @@ export function showUnseen(text: string): string {
     });
 }
 
-/** The same for names and paths, which have one line. */
+/** Like showUnseen(), for names and paths: also marks line breaks. */
 export const showInLine = (text: string) => showUnseen(text.replace(/[\r\n]+/g, " ⟨↵⟩ "));

@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-/** What a form begins: whether it still goes on, and why the last attempt failed. */
+/** State of a form's action: whether it is running, and the last error. */
 export function useAttempt() {
   const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<unknown>();

@@ -7,13 +7,13 @@ import { type Store, createStore } from "../bridge/store";
 import { t } from "../texts";
 import { Clip } from "./clip";
 
-/** The back end takes five minutes at once. */
+/** Maximum length of a recording in seconds. The back end accepts no longer ones. */
 export const longestClip = 300;
 const patience = 5000;
 
-/** What the person sees of their voice. */
+/** Volume and duration of the recording, for display. */
 export interface Voice {
-  /** From 0 to 1, twenty a second; none until the microphone hears. */
+  /** Volumes from 0 to 1, twenty per second. Empty until the microphone delivers audio. */
   levels: number[];
   seconds: number;
   hasVoice: boolean;
@@ -22,10 +22,13 @@ export interface Voice {
 interface Talk {
   clip: Clip;
   close?: () => void;
-  /** What stood in the field before, and with what was said so far. What the person has made of that stays. */
+  /**
+   * The text before the dictation, and the text last written to the field. If the user has edited that, it is not
+   * replaced.
+   */
   before: string;
   written: string;
-  /** What was said, as far as it was heard properly, and the first words of the rest. */
+  /** The final text so far, and the drafts of the rest. */
   heard: string;
   drafts: string;
   drafting?: Promise<void>;
@@ -39,7 +42,7 @@ const join = (before: string, spoken: string) =>
 const transcribe = async (sound: Blob, draft = false) =>
   (await speechAction("transcribe", { audio: await toBase64(sound), language: spokenLanguage(), draft })).text;
 
-/** Why nobody listens, as the browser names it. */
+/** Returns a message for an error of the browser's microphone API. */
 function explainMicrophone(failure: unknown): unknown {
   const name = failure instanceof Error ? failure.name : "";
   if (name === "NotAllowedError" || name === "SecurityError")
@@ -62,8 +65,8 @@ interface Field {
 }
 
 /**
- * Speech goes into the field while the person speaks: first words at each pause, and the better text of them once there is
- * enough of it, or in the end.
+ * Writes speech into a text field while the user speaks: a draft at each pause, replaced by a better transcription when
+ * there is enough audio, or at the end.
  */
 export function useDictation(field: Field) {
   const [state, setState] = useState<"off" | "listening" | "finishing">("off");
@@ -78,7 +81,7 @@ export function useDictation(field: Field) {
   const latest = useRef(field);
   latest.current = field;
 
-  /** Puts in what is known by now; `words` go behind a text that the person has changed meanwhile. */
+  /** Updates the field with the current text. If the user has edited it, only appends `words`. */
   const write = (current: Talk, words = "") => {
     const { before, written, heard, drafts } = current;
     const next = join(join(before, heard), drafts);
@@ -110,7 +113,7 @@ export function useDictation(field: Field) {
     const { clip } = current;
     if (!clip.hasVoice) return setHeardNothing(true);
     await current.drafting;
-    // Behind a text that the person has changed, first words are all that comes.
+    // A text that the user has edited only gets drafts.
     if (current.sends && latest.current.text === current.written) clip.takeNext();
     else await draft(current);
     await hearProperly(current);
@@ -149,8 +152,8 @@ export function useDictation(field: Field) {
     if (clip.seconds >= longestClip - 0.1) return void end();
     if (clip.hasPause && !current.drafting)
       current.drafting = draft(current)
-        .then(() => (clip.isFull ? hearProperly(current) : undefined)) // nobody waits for all of it in the end
-        .catch(() => undefined) // it is tried again
+        .then(() => (clip.isFull ? hearProperly(current) : undefined)) // shortens the wait at the end
+        .catch(() => undefined) // tried again with the next audio
         .finally(() => (current.drafting = undefined));
   };
 
@@ -189,7 +192,7 @@ export function useDictation(field: Field) {
     }
   };
 
-  // Sent once the field really holds the last words.
+  // Sends only after the field contains the last words.
   useEffect(() => {
     if (!isSpoken) return;
     setSpoken(false);
@@ -202,18 +205,18 @@ export function useDictation(field: Field) {
     return () => clearTimeout(timer);
   }, [heardNothing]);
 
-  // Nobody is listened to behind their back; what they have said still comes into the field.
+  // Stops recording when the field is removed. The last words are still written.
   const leave = useRef(end);
   leave.current = end;
   useEffect(() => () => void leave.current(), []);
 
   return {
     state,
-    /** It goes out with the last words. */
+    /** The text is sent after the last words. */
     isSending,
     problem,
     heardNothing,
-    /** The box that explains and shows the download. */
+    /** Whether to show the box with the download of the speech model. */
     offers,
     closeOffer: () => setOffers(false),
     voice: voice.current,

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { report } from "./Toast";
 
-/** A text that is saved a moment after its last letter, and when its place or the window is left. */
+/** State for a text that is saved shortly after the last change, and when the component or the window is closed. */
 export function useSavedText(stored: string, save: (text: string) => Promise<unknown>) {
   const [text, write] = useState(stored);
   const latest = useRef({ text, saved: stored, save });
@@ -11,7 +11,7 @@ export function useSavedText(stored: string, save: (text: string) => Promise<unk
     if (text === saved) return;
     latest.current.saved = text;
     save(text).catch((failure) => {
-      latest.current.saved = saved; // the next letter or leaving tries again
+      latest.current.saved = saved; // retried at the next change or on leaving
       report(failure);
     });
   };

@@ -1,7 +1,7 @@
 import type { Switch } from "../bridge/records";
 import { t } from "../texts";
 
-/** Why another account goes on, and which one. */
+/** Describes why another account continues, and which one. */
 export function whoGoesOn({ from, to, reason }: Switch): string {
   const before = from.alias || t("The account", "Účet");
   const next = to.alias || t("another account", "jiný účet");

@@ -1,3 +1,3 @@
-/** What the person has written on while a text was on its way. */
+/** Returns what the user has added to a text while it was being sent. */
 export const withoutSent = (sent: string) => (now: string) =>
   now.startsWith(sent) ? now.slice(sent.length).trimStart() : now;

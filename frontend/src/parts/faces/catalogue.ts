@@ -4,7 +4,7 @@ import * as one from "./singles.ts";
 
 type Draw = (accent: string) => string;
 
-// Skin and hair come in natural colours; what shines is the ground and the clothes.
+// Natural colors for skin and hair. Bright ones are used for the background and the clothes.
 const ivory = "#fbdcc4";
 const peach = "#f6c7a3";
 const sand = "#efb48c";
@@ -23,7 +23,10 @@ const ash = "#b89a74";
 const grey = "#a9adb8";
 const white = "#ece9e4";
 
-/** By id, in the order of their choice. Whoever adds a row looks at the sheet of all faces: no two may look like sisters. */
+/**
+ * Faces by id, in the order in which they are offered. Compare a new one with the sheet of all faces: no two may look
+ * alike.
+ */
 export const personas: Record<string, [accent: string, draw: Draw]> = {
   "01-tiko": ["#53e0cc", (c) => robot(c, { shell: "#f6fbf7", head: "round" })],
   "02-pixel": ["#b59cf2", (c) => robot(c, { shell: "#fbf8ff", screen: "#2c2360", lamp: "#ffd166", head: "tv", eyes: "dots", top: "two", sides: "none", ground: "hill" })],
@@ -148,7 +151,7 @@ export const personas: Record<string, [accent: string, draw: Draw]> = {
   "126-helena": ["#d6b3f0", (c) => person(c, { skin: honey, head: "long", hair: ["lob", grey], eyes: "lashes", mouth: "side", wear: ["jacket", "#7b3f6b", "#f6eddc"], with: [["frames", "#b5483a"]], ground: "wave" })],
 };
 
-/** The numbered and the named ones are also pictures (`npm run draw`), for whoever can show nothing else. */
+/** Faces that also exist as picture files (`npm run draw`), for programs that can't draw them. */
 export const pictures: Record<string, [accent: string, draw: Draw]> = {
   zozeva: ["#f2a9a0", (c) => person(c, { skin: honey, head: "heart", hair: ["shag", "#5a2f3f"], eyes: "round", mouth: "wide", wear: ["scarf", "#0d5c55", "#f7a830"], with: [["freckles", "#b8683f"], ["studs", "#0d5c55"]], ground: "sun" })],
   pepa: ["#a9cf8f", (c) => person(c, { skin: sand, head: "round", hair: ["short", brown], eyes: "wink", beard: ["stubble", brown], mouth: "wide", wear: ["stripes", "#f6f1e6", "#e8743f"], with: [["cap", "#3a6ea5"]], ground: "hill" })],

@@ -16,7 +16,7 @@ import {
   turned,
 } from "./strokes.ts";
 
-/** Eyes, cheeks and mouth of whatever has no human head. */
+/** Eyes, cheeks and mouth of faces that are not human. */
 interface Features {
   y?: number;
   apart?: number;
@@ -69,7 +69,7 @@ const faces = {
   pear: "M128 52c36 0 58 24 62 54 4 14 18 22 18 44 0 32-36 48-80 48s-80-16-80-48c0-22 14-30 18-44 4-30 26-54 62-54Z",
 };
 
-/** The first ear moves by itself. */
+/** The left ear. The right one is its mirror image and is not animated. */
 const ears = {
   none: () => "",
   cat: (c: string, inner: string) =>
@@ -234,7 +234,7 @@ interface Animal {
   muzzleColour?: string;
   marks?: [keyof typeof marks, string][];
   horns?: [keyof typeof horns, string];
-  /** What grows over the brow and not behind it. */
+  /** Drawn in front of the forehead instead of behind it. */
   before?: [keyof typeof horns, string];
   wear?: [keyof typeof worn, string?];
   look?: Features;
@@ -439,10 +439,9 @@ export function robot(
   );
 }
 
-/** Something that stands on the ground and gives a little when it moves. */
+/** A figure that stands on the ground and is squashed a little when it moves. */
 export const figure = (accent: string, shape: Ground, ...drawn: string[]) =>
   ground(accent, shape) + oval(128, 232, 84, 12, deep(accent, 0.3), faint(0.25)) + moving("squash", ...drawn);
 
-/** Something that floats. */
 export const floating = (accent: string, shape: Ground, ...drawn: string[]) =>
   ground(accent, shape) + moving("sway", ...drawn);

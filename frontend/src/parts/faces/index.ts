@@ -5,7 +5,7 @@ const faces = new Map([
   ...Object.entries(pictures),
 ]);
 
-/** What an agent's `avatar` may say, apart from a picture of the person's own. */
+/** All built-in values of an agent's `avatar`. */
 export const allFaces = [...faces.keys()].sort((a, b) => Number(b.startsWith("v3-")) - Number(a.startsWith("v3-")));
 
 const nameOf = (avatar = "") => (faces.has(avatar) ? avatar : "zozeva");
@@ -14,7 +14,7 @@ export const accentOf = (avatar: string | undefined) => faces.get(nameOf(avatar)
 
 const drawn = new Map<string, string>();
 
-/** The shapes of a face. Whoever has none that is known wears Zozeva's. */
+/** Returns the SVG shapes of a face. Unknown names get the default face, Zozeva. */
 export function shapesOf(avatar?: string): string {
   const name = nameOf(avatar);
   const known = drawn.get(name);
@@ -25,7 +25,7 @@ export function shapesOf(avatar?: string): string {
   return shapes;
 }
 
-/** A face that none of them wears yet, as long as there is one. */
+/** Returns a random face that is not in `worn`, or any face if all are taken. */
 export function freshFace(worn: (string | undefined)[]): string {
   const free = allFaces.filter((face) => !worn.includes(face));
   const choice = free.length > 0 ? free : allFaces;
@@ -42,6 +42,6 @@ const motion = `<style>@media (prefers-reduced-motion:no-preference){
 @keyframes squash{0%,100%{transform:none}25%{transform:scale(1.03,.96)}55%{transform:scale(.98,1.03)}}
 @keyframes turn{to{transform:rotate(360deg)}}</style>`;
 
-/** A face as a file of its own. One that always moves costs as much as a film. */
+/** Returns a face as an SVG file. Animated ones use as much CPU time as a video. */
 export const faceFile = (avatar: string | undefined, moves: boolean) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 256 256">${moves ? motion : ""}${shapesOf(avatar)}</svg>`;

@@ -1,5 +1,5 @@
-// Sixty faces that never rest cost a whole core. So they take turns: each second one of them blinks, now and then one
-// nods. Nothing happens while the window is hidden or nobody is in sight.
+// Animates one visible face per second: it blinks, or sometimes nods. Sixty faces that are always animated would use a
+// whole CPU core. Stops while the window is hidden or no face is visible.
 
 const inSight = new Set<Element>();
 let seconds = 0;
@@ -12,7 +12,10 @@ const anyOf = <Item>(items: Iterable<Item>) => {
 
 const shapesOf = (face: Element, parts: string) => [...face.querySelectorAll<SVGGElement>(parts)];
 
-/** Shut and open again, without the steps between: at this speed nobody sees them, and each would be a new picture. */
+/**
+ * Closes and opens the eyes without intermediate frames, which nobody would notice and which would each cause a
+ * repaint.
+ */
 function blink(face: Element) {
   const eyes = shapesOf(face, ".blink");
   for (const eye of eyes) eye.style.transform = "scaleY(0.15)";
@@ -28,7 +31,7 @@ function nod(face: Element) {
 function live() {
   seconds += 1;
   const face = anyOf(inSight);
-  // Few together take their time, as a single one should not blink each second.
+  // With few faces, skips some turns, so that a single one doesn't blink every second.
   if (!face || Math.random() * 4 > inSight.size) return;
   if (seconds % 10) blink(face);
   else nod(face);
@@ -53,7 +56,7 @@ function watch() {
   });
 }
 
-/** Lets a drawn face take part until the returned function is called. */
+/** Includes a face in the animation until the returned function is called. */
 export function comesAlive(face: Element): () => void {
   watcher ??= watch();
   watcher.observe(face);

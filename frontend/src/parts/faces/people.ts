@@ -4,7 +4,7 @@ import { deep, dot, faint, type Ground, ground, line, mirrored, mix, moving, ova
 import { clothes, things } from "./wardrobe.ts";
 
 type Parts = Record<string, (...colours: string[]) => string>;
-/** A part and its colours. */
+/** The name of a part, followed by its colors. */
 type Chosen<T extends Parts> = [keyof T, ...string[]];
 
 export interface Person {
@@ -18,10 +18,10 @@ export interface Person {
   brows?: string;
   beard?: [keyof typeof beards, string];
   wear: Chosen<typeof clothes>;
-  /** In the order in which they lie on each other. */
+  /** In drawing order. */
   with?: Chosen<typeof things>[];
   ground?: Ground;
-  /** Children are smaller. */
+  /** Scale. Children are smaller. */
   size?: number;
 }
 

@@ -1,8 +1,11 @@
-/** Flat shapes without outlines: light comes from the upper left, and what lies under another part gets one soft shadow. */
+/**
+ * Drawing functions for flat shapes without outlines. Light comes from the upper left, and a covered part gets one soft
+ * shadow.
+ */
 
 const parts = (hex: string) => [1, 3, 5].map((at) => parseInt(hex.slice(at, at + 2), 16));
 
-/** So much of the second colour in the first. */
+/** Mixes `share` of the second color into the first. */
 export const mix = (a: string, b: string, share: number) => {
   const other = parts(b);
   const mixed = parts(a).map((value, at) => Math.round(value + (other[at]! - value) * share));
@@ -23,14 +26,14 @@ export const box = (x: number, y: number, width: number, height: number, rx: num
   `<rect x="${x}" y="${y}" width="${width}" height="${height}" rx="${rx}" fill="${fill}"${more && " " + more}/>`;
 export const faint = (share: number) => `opacity="${share}"`;
 
-/** What moves by itself carries the name of its motion. */
+/** Groups shapes for an animation, whose name becomes the class. */
 export const moving = (name: string, ...shapes: string[]) => `<g class="${name}">${shapes.join("")}</g>`;
-/** The same on the other side of the face. */
+/** Draws the shape twice, the second time mirrored to the other side of the face. */
 export const mirrored = (shape: string) => `${shape}<g transform="matrix(-1 0 0 1 256 0)">${shape}</g>`;
 export const turned = (degrees: number, x: number, y: number, shape: string) =>
   `<g transform="rotate(${degrees} ${x} ${y})">${shape}</g>`;
 
-/** Where light falls on something round. */
+/** Highlight on a round shape. */
 export const sheen = (d: string, c: string) => line(d, light(c, 0.28), 6, faint(0.7));
 export const balls = (at: [number, number, number][], c: string) => at.map(([x, y, r]) => dot(x, y, r, c)).join("");
 
@@ -44,6 +47,6 @@ const grounds = {
 };
 export type Ground = keyof typeof grounds;
 
-/** A quiet ground with one large shape, so that a page of portraits stays calm. */
+/** Background with one large shape in quiet colors, so that a page of portraits looks calm. */
 export const ground = (accent: string, shape: Ground = "sun") =>
   `<rect width="256" height="256" fill="${light(accent, 0.62)}"/>${grounds[shape](light(accent, 0.36))}`;

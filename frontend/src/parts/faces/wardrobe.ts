@@ -1,7 +1,7 @@
 import { deep, dot, faint, light, line, mirrored, oval, path, sheen, balls } from "./strokes.ts";
 
 const coat = "M34 262c2-46 36-66 74-72h40c38 6 72 26 74 72Z";
-/** One or two colours each. */
+/** Clothes, each with one or two colors. */
 export const clothes = {
   jumper: (c: string) =>
     path(coat, c) +
@@ -84,7 +84,7 @@ export const clothes = {
     path("M106 186l22 38 22-38Z", light(trim, 0.6)),
 };
 
-/** A thing that makes somebody unmistakable; drawn over face and hair. */
+/** Accessories and marks, drawn over the face and hair. */
 export const things = {
   glasses: (c: string) =>
     [107, 149]
