@@ -7,32 +7,33 @@
 
 #include "base/json.h"
 
-// What the person sees of an agent's work, whichever program does it: a task's `activity`.
+// Steps of an agent's work as the user sees them, in the same form for all agent programs: the entries of a
+// task's `activity`.
 namespace providers {
 
-inline constexpr std::size_t most_activity = 300;  // steps that are kept of a run, the first ones
+inline constexpr std::size_t most_activity = 300;  // steps kept from the beginning of a run
 
 Json activity(std::string_view kind, std::string text);
 
-// The same with the id of the call behind it, by which its outcome is found.
+// Adds the id of the tool call to a step, so that the call's outcome can be matched to it.
 Json of_call(Json step, std::string_view call);
 
-// What is known of a run's steps: the first ones and the last ones.
+// Returns the steps that are kept of a run: the first and the last ones.
 Json known_steps(const Json& task);
 
-// The program asks its service once more, for this time out of so many.
+// Returns a step for a repeated request to the service: attempt `number` of `most`.
 Json another_try(std::string_view reason, std::int64_t number, std::int64_t most);
 
-// What a tool answered: a text, or a list of parts.
+// Returns the text of a tool's result, which is a string or a list of parts.
 std::string printed_text(const Json& content);
 
-// Something that it says; nothing for an empty text.
+// Returns a step with text written by the agent, nullopt if it is blank.
 std::optional<Json> remark(std::string_view text);
 
-// One member of a tool's input on one line.
+// Returns a member of a tool's input as one line of at most `most` characters.
 std::string preview(const Json& input, const char* member, std::size_t most);
 
-// The use of a tool server's tool. A program that it runs is shown as a command.
+// Returns a step for the use of a tool server's tool. Programs that such a tool runs appear as commands.
 Json show_server_tool(const std::string& server, const std::string& tool, const Json& input);
 
 }  // namespace providers

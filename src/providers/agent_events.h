@@ -9,49 +9,49 @@
 
 namespace providers {
 
-// What came back from a call, by its id.
+// Result of a tool call.
 struct Printed {
     std::string call;
     std::string text;
-    bool failed = false;  // refused, or gone wrong
+    bool failed = false;  // the call was refused or has failed
 };
 
-// What an agent has started and does not wait for.
+// Command or subagent that an agent has started without waiting for it.
 struct BackgroundTask {
     std::string id;
-    std::string name;  // as the agent calls it
-    std::string call;  // that began it, where an event tells it
+    std::string name;  // description by the agent
+    std::string call;  // id of the tool call that started it, if known
 };
 
-// What one event of an agent program means for its run. Each program has a reader of its own
-// (agent_programs.h) that finds this in the program's words.
+// Meaning of one event of an agent program for its run. Each program has its own parser for them
+// (agent_programs.h).
 struct AgentEvent {
-    std::vector<Json> activity;         // what the person sees of its work
-    std::vector<Printed> printed;       // by its calls; commands show it, and what failed
-    std::string text;                   // what it says while it works
-    std::optional<std::string> answer;  // what it answers; more than one of them belong together
-    std::optional<Json> plan;           // its list of steps, when it changed
-    std::int64_t context_tokens = 0;    // the size of the prompt that it sent last; 0: not told
-    Json limit;                         // the state of the account's usage limit, when it was told
-    std::string model;                  // the one that answers
+    std::vector<Json> activity;         // steps for the user
+    std::vector<Printed> printed;       // results of tool calls; shown for commands and failures
+    std::string text;                   // text that the agent writes while it works
+    std::optional<std::string> answer;  // the answer, or a further part of it
+    std::optional<Json> plan;           // its list of steps, if changed
+    std::int64_t context_tokens = 0;    // size of the latest prompt; 0 if not reported
+    Json limit;                         // state of the account's usage limit, if reported
+    std::string model;                  // the model that answers
     Json usage;                         // the token counts of the whole run (accounts/token_usage.h)
-    bool ends_turn = false;             // whatever was asked has its answer
-    std::optional<std::vector<BackgroundTask>> background;  // all of these, when that changed
-    BackgroundTask started;                                 // one of them
-    std::optional<std::string> failure;                     // the turn failed; the sentence for the user
-    bool is_limit = false;                                  // and that is because the account is used up
-    std::string session;                                    // what the program calls the session that begins
-    std::string complaint;  // what went wrong, in its words; it may still go on
-    bool gives_up = false;  // it does not
-    Json reply;             // what it waits for as a line of its input
+    bool ends_turn = false;             // everything asked so far has its answer
+    std::optional<std::vector<BackgroundTask>> background;  // all that are running, if changed
+    BackgroundTask started;                                 // a background task that has just started
+    std::optional<std::string> failure;                     // the turn has failed; message for the user
+    bool is_limit = false;  // it has failed because of the account's usage limit
+    std::string session;    // id of the session that begins
+    std::string complaint;  // error message of the program, which may still continue
+    bool gives_up = false;  // the program doesn't continue after that error
+    Json reply;             // message that the program expects on its input, null if none
 
-    // Some programs also show how their words grow. Such an event says nothing that does not come again as a
-    // whole: only the person's page wants it. Where nothing comes again, `settles` tells when what has grown
+    // Streaming (`is_glimpse`): pieces of a text that the agent is still writing. If the program sends the
+    // complete text again later, they only update the page. Otherwise `settles` tells when the streamed text
     // is complete and part of the answer.
     bool is_glimpse = false;
     bool settles = false;
-    bool begins_part = false;  // whatever it was writing before is complete
-    std::string growing;       // the next piece of a text
+    bool begins_part = false;  // a new text begins; the one before is complete
+    std::string growing;       // next piece of the text
 };
 
 }  // namespace providers

@@ -28,14 +28,15 @@ std::vector<std::string> pictures_of(const AgentRun& agent) {
     return paths;
 }
 
-// Moves what stays the same from turn to turn into a file, so that the service can keep it ready.
+// Writes the constant part of the prompt to a file, so that the service can cache it. Returns an empty path
+// if that fails.
 std::filesystem::path write_system_prompt(const AgentRun& agent, const std::string& text) {
     const std::filesystem::path file = agent.setup_folder / "setup.txt";
     try {
         base::write_file(file, text);
         return file;
     } catch (const Failure&) {
-        return {};  // it then stands in the message
+        return {};  // the message then includes that part
     }
 }
 
@@ -50,11 +51,12 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
         input.system_prompt = write_system_prompt(agent, fixed + additions);
     }
     const std::string content = input.system_prompt.empty() ? prompt + additions : changing;
-    const std::string attached = describe_attached_files(agent);  // files go whole, never line by line
+    // Always included as a whole, unlike the context, of which a resumed session gets only new lines.
+    const std::string attached = describe_attached_files(agent);
 
     Session& session = agent.session;
     if (session.resumes()) {
-        // A session keeps the system prompt that it began with, so changed additions come as context.
+        // A resumed session keeps its original system prompt, so changed additions are sent as context.
         const bool is_changed = !base::is_text(session.resumed, "linksHash", session.links_hash);
         Reminder reminder =
             remind(is_changed ? additions + changing : changing, messages.back(), session.sent_lines);
@@ -72,7 +74,7 @@ void add_context(AgentInput& input, Json& messages, AgentRun& agent, const std::
     }
 }
 
-// The last message with what came before it.
+// Returns all messages as one text that ends with the user's request.
 std::string as_one_text(const Json& messages) {
     if (messages.empty() || !base::is_text(messages.back(), "role", "user"))
         return base::write_json(messages);

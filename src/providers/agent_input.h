@@ -4,32 +4,35 @@
 
 namespace providers {
 
-// What an agent program reads first, and how.
+// Initial input of an agent program.
 struct AgentInput {
     std::string text;
-    bool is_stream = false;               // a line of JSON for each message, as the program writes them too
-    std::vector<std::string> pictures;    // for programs that take them as files
-    std::filesystem::path system_prompt;  // a file with the part that stays the same; empty: none
+    bool is_stream = false;               // one JSON message per line, like the program's output
+    std::vector<std::string> pictures;    // paths of attached pictures
+    std::filesystem::path system_prompt;  // file with the constant part of the prompt; empty if none
 };
 
-// Adds to a request that is tried again what the person wrote meanwhile, and what was done before.
+// Adds to a repeated request what the user has written meanwhile and what the earlier attempts have done.
 void add_what_came_since(Json& messages, const Json& task);
 
-// Puts the approved messages and this run's additions together. Notes in the session what it will know.
+// Combines the approved messages with this run's additions. Updates the session's record of the context that
+// it has received.
 AgentInput prepare_input(AgentRun& agent, const std::string& additions);
 
-// A picture inside a message. Fails with "Unsupported image" or "Cannot read an attached image".
+// Base64 data of a picture in a message. encode_picture() fails with "Unsupported image" or "Cannot read an
+// attached image".
 struct EncodedPicture {
     std::string_view type;
     std::string data;
 };
 EncodedPicture encode_picture(const std::string& path);
 
-// A text for Claude Code, which would put files in the place of "@path" and carry out "/command", whoever
-// wrote that. It looks into the last part of a message only: there is neither.
+// Splits a text for Claude Code into parts, so that it neither replaces "@path" by the file's content nor
+// executes "/command". Claude Code looks for them only in the last part of a message, which contains neither.
 Json in_harmless_parts(std::string_view text);
 
-// One message in that form, with pictures.
+// Returns a message with this text and the pictures as one line of JSON. The text is split by
+// in_harmless_parts().
 std::string message_line(std::string_view text, const std::vector<std::string>& pictures = {});
 
 }  // namespace providers

@@ -5,15 +5,15 @@
 
 #include "base/background.h"
 
-// Agent programs leave job folders behind in their homes. One in which nothing was written for a quarter of
-// an hour is stale.
+// Cleanup of the job folders that agent programs leave in their homes. A folder is stale if nothing in it was
+// written for 15 minutes.
 namespace providers {
 
-// The regular files at or below a path, at most seven levels down; links are followed.
+// Returns the regular files at or below a path, up to seven levels deep. Follows symlinks.
 std::vector<std::filesystem::path> list_files_under(const std::filesystem::path& path);
 
-// Removes what has become stale of the job folders that are there when this is called. To be called before
-// the first run: a folder that comes later may belong to work that is merely silent.
+// Returns work that removes stale job folders. Covers only folders that exist at the time of this call. Call
+// it before the first run, because a later folder may belong to a run that is merely silent.
 base::Background::Work job_sweep(const std::filesystem::path& profile_folder);
 
 }  // namespace providers

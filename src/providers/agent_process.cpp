@@ -34,7 +34,7 @@ constexpr const char* inherited[] = {"OPENAI_API_KEY",
                                      "GOOGLE_GENAI_USE_VERTEXAI",
                                      "GOOGLE_CLOUD_PROJECT"};
 
-// What agents run must leave no traces in the user's projects.
+// Environment variables for all agents. Some keep Python from leaving cache files in the user's projects.
 const platform::Environment fixed = {{"PYTHONUTF8", "1"},
                                      {"PYTHONIOENCODING", "utf-8"},
                                      {"AGY_CLI_DISABLE_AUTO_UPDATE", "true"},
@@ -45,7 +45,8 @@ bool uses_own_home(const Json& account) {
     return !base::is_text(account, "profile", "default");
 }
 
-// Its helpers and, for a script, its interpreter lie beside a program that the search path lacks.
+// Adds the program's folder to the search path. The program's helpers, and the interpreter of a script, are
+// often there.
 void make_neighbours_findable(platform::Environment& environment, const std::filesystem::path& program) {
     std::string& folders = environment["PATH"];
     const std::string own = program.parent_path().string();
@@ -54,7 +55,7 @@ void make_neighbours_findable(platform::Environment& environment, const std::fil
         folders += (folders.empty() ? "" : ":") + own;
 }
 
-// Nothing when it took too long, as on a busy machine.
+// Returns the output of `--help`, nullopt if it takes too long, as on a busy machine.
 std::optional<std::string> read_help(const std::filesystem::path& program) {
     try {
         auto help = platform::run_program(
@@ -63,7 +64,7 @@ std::optional<std::string> read_help(const std::filesystem::path& program) {
         if (help.ending != platform::Outcome::ended) return std::nullopt;
         return std::move(help.output);
     } catch (const Failure&) {
-        return "";  // it will say at its real start what is wrong
+        return "";  // the actual start will report the reason
     }
 }
 
@@ -111,7 +112,7 @@ std::filesystem::path metadata_folder(const std::filesystem::path& profile_folde
 }
 
 bool knows_option(const std::filesystem::path& program, std::string_view option) {
-    // Programs are updated in their place while the app runs.
+    // The key includes the modification time, because programs are updated in place while the app runs.
     std::error_code error;
     std::pair version{program, std::filesystem::last_write_time(program, error)};
     static std::mutex mutex;

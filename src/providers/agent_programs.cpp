@@ -26,7 +26,7 @@ Path without_wrapper(const AgentProgram& program, const Path& path) {
 }
 
 struct Candidate {
-    std::vector<std::uint64_t> version;  // empty where the place does not tell it
+    std::vector<std::uint64_t> version;  // empty if the path doesn't contain it
     std::filesystem::file_time_type modified;
     Path path;
 };
@@ -60,7 +60,8 @@ Path selected_program(const AgentProgram& program, const Path& selected) {
     const Path resolved = std::filesystem::canonical(selected, error);
     if (error || !is_program(resolved)) throw Failure{"CLI executable not found"};
 
-    // The selected name counts, not what it leads to: installers link to files named after a version.
+    // Checks the name of the selected file, not of a symlink's target: installers link to files named after a
+    // version.
     const std::string name = base::ascii_lower(selected.filename().string());
     if (name != program.method.program && name != expected_file(program)) {
         throw Failure{"Select the official codex.exe or claude.exe, not a shell wrapper"};
@@ -77,7 +78,8 @@ Path selected_program(const AgentProgram& program, const Path& selected) {
 
 }  // namespace
 
-// Package managers install links and scripts, so only what a path leads to counts.
+// Whether the path leads to an executable file. Symlinks and scripts count, because package managers install
+// them.
 bool is_program(const Path& path) {
     std::error_code error;
     return std::filesystem::is_regular_file(path, error) && ::access(path.c_str(), X_OK) == 0;
@@ -111,7 +113,7 @@ std::optional<Path> find_installed(const AgentProgram& program) {
 }
 
 std::optional<Path> find_installed(const std::string& file) {
-    platform::persons_environment();  // right after a start their search path may still be on its way
+    platform::persons_environment();  // waits for the user's search path after a start of the app
     if (const auto found = platform::find_program(file)) return found;
 
     Candidates candidates;

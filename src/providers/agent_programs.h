@@ -22,97 +22,102 @@ struct AgentRun;
 struct Session;
 struct Turn;
 
-// How an official agent program is found, started and read. Each has such a row in a folder of its own here;
-// what accounts with it can do stands in accounts/methods.json.
+// How to find, start and parse an official agent program. Each program defines its row in its own subfolder
+// here. The capabilities of its accounts are in accounts/methods.json.
 struct AgentProgram {
     const accounts::Method& method;
     platform::ProgramHome home;
-    // For work in the background, of the models that the account has; null: none but the person's choice.
+    // Returns the model for background work, given the account's models. Null: the user's choice is used.
     std::string (*economy_model)(const Json& models) = nullptr;
-    std::vector<std::string> status;   // the arguments that ask it whether somebody is signed in
-    std::vector<std::string> sign_in;  // two, as for the status
-    bool tells_identity = false;       // the answer names the person and the organisation
-    std::string_view sign_in_hint;     // what to do in the window of a program that asks by itself
-    // Whether somebody has to sign in to the account at all; null: always.
+    std::vector<std::string> status;   // arguments that ask for the sign-in status
+    std::vector<std::string> sign_in;  // arguments that start a sign-in; two, like `status`
+    bool tells_identity = false;       // the status includes the user and the organization
+    std::string_view sign_in_hint;     // instructions for programs that ask for the sign-in themselves
+    // Whether the account needs a sign-in at all. Null: always.
     bool (*needs_sign_in)(const std::filesystem::path& profile_folder, const Json& account,
                           const std::stop_token& stop) = nullptr;
-    // See persons_sign_in.h.
+    // Adds the user's own sign-in settings; see persons_sign_in.h.
     void (*bring_sign_in)(platform::Program& start, const std::filesystem::path& home) = nullptr;
-    // Where no such arguments tell it: as accounts::Discover.
+    // Checks the account if `status` can't; see accounts::Discover.
     Json (*discover)(const std::filesystem::path& profile_folder, const Json& account,
                      const std::optional<std::string>& key, const std::stop_token& stop) = nullptr;
-    // What it tells of an account besides; see accounts::Reporter.
+    // Reports further data about an account; see accounts::Reporter.
     Json (*observe)(const std::filesystem::path& profile_folder, const Json& account,
                     const std::stop_token& stop) = nullptr;
     std::chrono::seconds observing{35};
     bool finds_expiry = false;
-    // Where the installed one is too old for that: brings the one to ask.
+    // Downloads a program for `observe` if the installed one is too old for it.
     void (*fetch_newer)(const std::filesystem::path& profile_folder, const std::stop_token& stop) = nullptr;
 
-    std::array<std::string_view, 6> efforts;  // its words for low, medium, high, xhigh, max and ultra
+    std::array<std::string_view, 6> efforts;  // its names for low, medium, high, xhigh, max and ultra
 
-    // How it keeps a chat for the next turn: the folder in its home, and how the files there are named.
+    // Stored sessions, which the next turn of a chat can resume: their folder in the program's home and the
+    // format of their file names.
     std::string_view session_folder;
     store::SessionKind session_files = store::SessionKind::other;
-    bool names_sessions = false;  // a new session gets its id from the app
-    // What it keeps of a session beside those files, once they are sealed.
+    bool names_sessions = false;  // the app chooses the id of a new session
+    // Removes what the program stores about a session outside those files. Called once they are sealed.
     void (*forget_beside)(const std::filesystem::path& home, const std::string& session) = nullptr;
 
-    const char* run_homes = nullptr;  // each run gets a home of its own, in this folder of the workspace
+    const char* run_homes = nullptr;  // workspace folder with a separate home for each run; null: none
 
-    // How it is told what to do (agent_run.h), and what a line of its output means (agent_events.h).
-    bool takes_messages = false;          // as lines of JSON, with pictures, and more of them while it works
-    bool takes_text = false;              // one text in place of a list of messages
-    int most_browser_steps = 0;           // then the task goes on in a fresh run, which is cheaper; 0: any
-    std::string_view prompt_file_option;  // lets it read what stays the same in its prompt from a file
-    bool draws_pictures = false;          // and keeps them in its home
-    std::vector<const char*> left_folders;  // empty ones that it leaves where it worked when it is stopped
-    bool needs_file_tools = false;          // where it may run no commands, it cannot look at files by itself
+    // Input (agent_run.h) and output (agent_events.h) of the program.
+    bool takes_messages = false;          // takes messages with pictures as JSON lines, also while it works
+    bool takes_text = false;              // takes one text instead of a list of messages
+    int most_browser_steps = 0;           // a new run then continues the task, which is cheaper; 0: no limit
+    std::string_view prompt_file_option;  // option for reading the constant part of the prompt from a file
+    bool draws_pictures = false;          // generates pictures and keeps them in its home
+    std::vector<const char*> left_folders;  // empty ones left in the working folder when it is stopped
+    bool needs_file_tools = false;          // can't read files by itself unless it may run commands
     void (*add_arguments)(platform::Program& start, const AgentRun& agent, const AgentInput& input) = nullptr;
-    // Changes the arguments so that what has failed can do no harm at another try; false where that is no
-    // help.
+    // Changes the arguments so that the next attempt avoids this failure. Returns false if that is not
+    // possible.
     bool (*ask_less)(platform::Program& start, std::string_view failure) = nullptr;
-    bool (*fails_by_chance)(std::string_view failure) = nullptr;  // before it has done anything
+    // Whether the program has failed randomly, before any work, so that it can be started again.
+    bool (*fails_by_chance)(std::string_view failure) = nullptr;
     AgentEvent (*read_event)(const Json& event, const Json& plan) = nullptr;
-    std::string_view heartbeat;  // the type of events that tell nothing but that it lives
-    void (*count_turn)(Json& event, Session& session) = nullptr;  // when it counts a session as a whole
-    std::string_view steps_rule;  // for the prompt: how it lets the chat show its list of steps, if by a tool
-    std::string (*setup_note)(const AgentRun& agent) = nullptr;  // for a prompt without the user's own setup
-    Json (*choose_plugins)(const std::vector<std::string>& names) =
-        nullptr;  // of the user's; null: all of them
+    std::string_view heartbeat;  // type of events that only show that it is alive
+    void (*count_turn)(Json& event, Session& session) = nullptr;  // for programs that count whole sessions
+    std::string_view steps_rule;  // prompt text on how to show its list of steps, if that takes a tool
+    // Returns prompt text for runs without the user's own setup.
+    std::string (*setup_note)(const AgentRun& agent) = nullptr;
+    // Returns the user's plugins with these names. A null result stands for all of them.
+    Json (*choose_plugins)(const std::vector<std::string>& names) = nullptr;
 
-    // For a single question without tools, plugins, hooks and connections, and without a session that stays:
-    // the arguments, and the answer in what it prints. The question is its input.
+    // For a single question without tools, plugins, hooks, connectors or a stored session: returns the
+    // arguments, and extracts the answer from the output. The question is the program's input.
     std::vector<std::string> (*ask_once)(const std::string& model) = nullptr;
     std::string (*answer_in)(std::string_view output) = nullptr;
 
-    // For a program that is talked to. `prepare` finds it for the account, with nothing but its environment.
+    // For programs with a two-way protocol. `prepare` finds the account's program and sets only its
+    // environment.
     platform::Program (*prepare)(store::Profile& profile, const Json& account) = nullptr;
     Turn (*talk)(AgentRun& agent, const platform::Program& program, const AgentInput& input) = nullptr;
 
-    // For a program that others bring along: what a script of that name starts in the end, and whether
-    // another application keeps the program, and updates it at its own pace.
+    // For programs that are part of another package or application: returns the program that a script of this
+    // name starts in the end, and whether another application contains the program and updates it on its own
+    // schedule.
     std::filesystem::path (*without_wrapper)(const std::filesystem::path& path) = nullptr;
     bool (*is_inside_application)(const std::filesystem::path& path) = nullptr;
-    std::string (*what_is_missing)() = nullptr;  // when it is not installed; else a sentence of all programs
+    std::string (*what_is_missing)() = nullptr;  // error message if it is not installed; null: a general one
 };
 
 const std::vector<AgentProgram>& agent_programs();
 const AgentProgram* find_agent_program(std::string_view method);
-const AgentProgram& agent_program_of(const Json& account);  // fails where the account has none
+const AgentProgram& agent_program_of(const Json& account);  // fails if the account has none
 
-// The program's own word for a reasoning effort; nothing for a word that is none.
+// Returns the program's name for a reasoning effort, nullopt if it has none.
 std::optional<std::string_view> effort_word(const AgentProgram& program, std::string_view effort);
 
-// Where the program is installed: the first on the search path, else the newest in the usual places, which a
-// search path of the desktop often lacks.
+// Returns the installed program: the first on the search path, otherwise the newest in the usual folders,
+// which the desktop's search path often lacks.
 std::optional<std::filesystem::path> find_installed(const AgentProgram& program);
 std::optional<std::filesystem::path> find_installed(const std::string& file);
 
 bool is_program(const std::filesystem::path& path);
 
-// The program to start for an account: the file that the user selected, or the installed one. Fails with what
-// the user can do about it.
+// Returns the program to start for an account: the file selected by the user, otherwise the installed one.
+// Fails with a message that tells what the user can do.
 std::filesystem::path find_program_of(const Json& account);
 
 }  // namespace providers

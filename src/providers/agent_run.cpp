@@ -65,7 +65,8 @@ fs::path work_copy(const AgentRun& agent, const fs::path& folder, const std::str
     return canonical(copy, "Cannot open the work copy");
 }
 
-// With many gigabytes it takes minutes, and says so for as long.
+// Saves a restore point of the folder. This takes minutes for many gigabytes, so an activity step shows it
+// meanwhile.
 std::string save_restore_point(const AgentRun& agent, const fs::path& folder) {
     Json& activity = agent.run.task()["activity"];
     const Json before = activity;
@@ -80,8 +81,8 @@ std::string save_restore_point(const AgentRun& agent, const fs::path& folder) {
     return point;
 }
 
-// Before an agent changes files, the folder gets its restore point. A run that is tried again keeps the first
-// one: what the earlier try changed is its change, too.
+// Returns the folder in which an agent may change files, after saving a restore point. A repeated run keeps
+// its first restore point, because changes by the earlier attempt belong to the run, too.
 fs::path working_folder(const AgentRun& agent) {
     Json& task = agent.run.task();
     const auto approved = base::optional_text(task, store::task::work_folder);
@@ -101,11 +102,11 @@ fs::path working_folder(const AgentRun& agent) {
     return place;
 }
 
-// Files for this run alone; they may hold secrets.
+// Private folder for the files of one run, which may contain secrets.
 class RunFolder {
   public:
     explicit RunFolder(fs::path path) : path_(std::move(path)) {
-        remove();  // what a run left that was cut off
+        remove();  // files of an interrupted run
         base::or_say("Cannot create task workspace", [&] { base::make_private_folder(path_); });
     }
     ~RunFolder() { remove(); }
@@ -121,7 +122,8 @@ class RunFolder {
     const fs::path path_;
 };
 
-// Removes what the program makes only to keep its commands out of it, also what a run left which was cut off.
+// Removes the placeholders with which the program's sandbox blocks files and folders in the working folder,
+// also those of interrupted runs.
 class Leftovers {
   public:
     explicit Leftovers(const AgentRun& agent) : agent_(agent) {}
@@ -138,7 +140,7 @@ class Leftovers {
     const AgentRun& agent_;
 };
 
-// The transcript of the session is sealed when nobody waits for that any more.
+// Seals the session's transcript, but only when nobody waits for the run any more.
 class Transcript {
   public:
     explicit Transcript(const AgentRun& agent) : agent_(agent) {}
@@ -159,7 +161,7 @@ class Transcript {
 void prepare_environment(platform::Program& program, const AgentRun& agent) {
     program.folder = agent.folder;
     platform::Environment& environment = *program.environment;
-    // git must not take a repository around the folder for the agent's own.
+    // Keeps git from using a repository in a parent folder as the agent's own.
     if (agent.folder.has_relative_path())
         environment["GIT_CEILING_DIRECTORIES"] = agent.folder.parent_path().string();
 }
@@ -197,7 +199,7 @@ Turn start_agent(AgentRun& agent, platform::Program program) {
         agent.run_home = home.emplace(agent.profile_folder() / agent.program.run_homes / run.id()).path();
     agent.servers = list_tool_servers(agent);
     for (const auto& work : run.take_later())
-        work();  // of an earlier try
+        work();  // left by an earlier attempt
     const Transcript transcript{agent};
     agent.session = choose_session(run.profile().workspace, run.profile().folder, run.task(), agent.account,
                                    agent.folder);

@@ -24,7 +24,7 @@ constexpr std::string_view earlier_messages = "\n\nEARLIER IN THIS CONVERSATION:
 
 bool keeps_session(const Json& task, const Json& account) {
     if (agent_program_of(account).session_folder.empty()) return false;
-    if (base::is_text(account, "profile", "default")) return false;  // its sessions are the user's own
+    if (base::is_text(account, "profile", "default")) return false;  // sessions there are the user's own
     if (base::text(task, "conversationId").empty() || !store::purpose_of(task).goes_on) return false;
     for (const char* const name :
          {"quick", "isolated", "noResume", store::task::for_task, store::task::continued}) {
@@ -49,7 +49,7 @@ std::string sign(const Json& task, const Json& account, const std::filesystem::p
     return base::sha256_hex(base::write_json(signed_values));
 }
 
-// The stored session, if the chat goes on where it ended.
+// Returns the stored session if the chat continues from its end, otherwise null.
 store::Record load_resumable(store::Connection& db, const Json& task, const Json& account,
                              std::string_view signature) {
     const std::string_view conversation = base::text(task, "conversationId");
@@ -74,7 +74,7 @@ std::string fingerprint(std::string_view line) {
     return base::sha256_hex(line).substr(0, 12);
 }
 
-// Of lines that say something.
+// Calls `visit` for each line with more than two characters.
 template <class Visit>
 void each_context_line(std::string_view text, const Visit& visit) {
     for (const std::string_view line : base::lines(text)) {

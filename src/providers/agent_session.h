@@ -9,42 +9,43 @@
 #include "base/json.h"
 #include "store/workspace.h"
 
-// A chat can go on in one session of its agent program (sessions.h) instead of being told to a new one every
-// time.
+// A chat can continue in one session of its agent program (sessions.h), instead of being sent to a new
+// session with each message.
 namespace providers {
 
 struct Session {
     bool is_kept = false;   // the next turn may resume it
-    std::string id;         // what the program calls it; empty: it chooses
-    Json resumed;           // the stored record of the session that goes on; null for a new one
-    std::string signature;  // of everything that must stay the same for it to go on
-    Json sent_lines;        // fingerprints of the context that it knows
+    std::string id;         // empty if the program chooses it
+    Json resumed;           // stored record of the resumed session; null for a new one
+    std::string signature;  // hash of all settings that must be unchanged to resume it
+    Json sent_lines;        // fingerprints of the context that it has received
     std::string links_hash;
-    Json totals;  // what the program has counted in it so far, where it counts a session as a whole
+    Json totals;  // token counts of the session so far, for programs that report only these
 
     bool resumes() const { return !resumed.is_null(); }
 };
 
-// Settles whether the task goes on in a session. Whatever is doubtful makes a new one.
+// Decides whether the task resumes a session. In case of doubt, it gets a new one.
 Session choose_session(store::Workspace& workspace, const std::filesystem::path& profile_folder,
                        const Json& task, const Json& account, const std::filesystem::path& folder);
 
-// What the next turn needs, for the task's `cliSession`.
+// Returns the data that the next turn needs to resume the session, for the task's `cliSession`.
 Json describe_session(const Session& session, std::int64_t context_tokens);
 
-// Fingerprints of a text's lines, and the list of all that were sent with the new ones, the latest 8,000.
+// Return the fingerprints of a text's lines, and the list of all sent ones including `added`, limited to the
+// latest 8,000.
 std::vector<std::string> fingerprint_lines(std::string_view text);
 Json add_sent_lines(const Json& sent, const std::vector<std::string>& added);
 
-// The message for a session that goes on, with those lines of the context that it has not been told.
+// Message for a resumed session, with those lines of the context that the session has not received yet.
 struct Reminder {
     Json messages;
-    std::vector<std::string> lines;  // their fingerprints
+    std::vector<std::string> lines;  // fingerprints of these lines
 };
 Reminder remind(std::string_view context, const Json& message, const Json& sent);
 
-// A system prompt in two: what stays the same in a conversation, and what follows from the project's context
-// or the earlier messages on.
+// Splits a system prompt into the part that stays the same throughout a conversation, and the rest, which
+// begins with the project's context or the earlier messages.
 std::pair<std::string, std::string> split_prompt(std::string_view prompt, std::string_view project_context);
 
 }  // namespace providers

@@ -24,20 +24,20 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::size_t longest_line = 64 << 20;  // a PDF that Claude Code reads comes along whole, twice
+constexpr std::size_t longest_line = 64 << 20;  // a PDF that Claude Code reads is included whole, twice
 constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 64 << 10;
 constexpr std::chrono::milliseconds between_looks{100};
 constexpr std::chrono::seconds between_looks_at_servers{1};
 constexpr std::chrono::hours longest_run{6};
 constexpr std::chrono::minutes longest_silence{15};
-constexpr std::chrono::minutes longest_silence_of_work{45};  // a build, or a question that waits for the user
-constexpr std::chrono::seconds time_to_end{10};              // once everything is answered
+constexpr std::chrono::minutes longest_silence_of_work{45};  // for builds and questions to the user
+constexpr std::chrono::seconds time_to_end{10};              // for the program to exit after its answer
 
 constexpr const char* not_sent = "Cannot send prompt to CLI";
 
-// Writes on a thread of its own: a program that answers while it reads must never wait for a writer that
-// waits for it.
+// Writes the program's input on a separate thread. Otherwise both sides would wait for each other if the
+// program writes output before it has read everything.
 class InputWriter {
   public:
     InputWriter(platform::Child& program, const AgentInput& input, Mailbox* mailbox)
@@ -72,7 +72,7 @@ class AgentStream {
     }
     ~AgentStream() {
         if (agent_.mailbox) agent_.mailbox->close();
-        program_.stop();  // first: the writer may be waiting for it
+        program_.stop();  // first, because the writer may be waiting for it
     }
 
     Turn follow() {
@@ -87,7 +87,8 @@ class AgentStream {
     }
 
   private:
-    // Whether the program ended its output; else it is to be ended.
+    // Reads events until the run is over. Returns true if the program has closed its output, false if it
+    // still has to be stopped.
     bool read() {
         platform::LineReader lines{program_.output(), longest_line};
         std::string_view line;
@@ -97,7 +98,7 @@ class AgentStream {
                     take(line);
                     break;
                 case platform::LineReader::timed_out:
-                    program_.wait_for({});  // when only its keeper has died, this ends the rest
+                    program_.wait_for({});  // if only its keeper has died, this stops the rest
                     if (is_unsaved_) save_soon();
                     break;
                 case platform::LineReader::end:
@@ -132,13 +133,15 @@ class AgentStream {
             if (waits) run_.task()["leftRunning"] = name_background();
             return true;
         }
-        // A program that ends at once says why; one that only closed its input never will.
+        // Waits a second before failing: a program that has exited reports the reason, one that has only
+        // closed its input doesn't.
         if (const char* const failure = writer_->failure(); failure && silence > std::chrono::seconds{1})
             throw Failure{failure};
         return false;
     }
 
-    // They would be waited for in vain.
+    // Whether all background tasks are servers, so that waiting for them is useless. Checks only once a
+    // second, and not before patience_with_servers has passed.
     bool left_only_servers() {
         const auto now = Clock::now();
         if (now - *answered_at_ < patience_with_servers.load() || now - looked_at_ < between_looks_at_servers)
@@ -146,7 +149,7 @@ class AgentStream {
         looked_at_ = now;
         const auto servers = platform::outputs_of_servers(program_.id());
         return std::ranges::all_of(background_, [&](const BackgroundTask& task) {
-            // Each prints into a file of that name.
+            // Each task's output file is named after its id.
             return std::ranges::any_of(servers, [&](const auto& output) { return output.stem() == task.id; });
         });
     }
@@ -160,10 +163,10 @@ class AgentStream {
         last_sign_ = Clock::now();
         if (!event) {
             if (!base::is_utf8(line)) throw Failure{"CLI stream failed"};
-            return;  // programs also print warnings
+            return;  // not an event, such as a warning
         }
-        // Behind the answer come the answers to what the person wrote meanwhile and what came out of work in
-        // the background, and nothing else of interest.
+        // After the answer, only answers to messages that the user has added meanwhile and results of
+        // background tasks are of interest.
         if (answered_at_ && follow_ups_.empty() && !had_background_) return;
         answers_more_ = answered_at_.has_value();
         if (agent_.program.count_turn) agent_.program.count_turn(*event, agent_.session);
@@ -209,7 +212,7 @@ class AgentStream {
         if (!event.usage.is_null()) usage_.set_total(std::move(event.usage));
         if (event.context_tokens > 0) context_tokens_ = event.context_tokens;
         if (event.failure) {
-            // The reason is often what the program said last.
+            // The text before the failure often contains the reason.
             if (event.answer && !unanswered_.ends_with(*event.answer)) remember(*event.answer);
             throw Failure{*event.failure, event.is_limit ? limit_reached : ""};
         }
@@ -227,8 +230,9 @@ class AgentStream {
         if (event.ends_turn) end_turn();
     }
 
-    // A message written into a running turn is often folded into it and gets no answer of its own. So the
-    // first answer closes the input; a program that still has something to answer goes on by itself.
+    // Notes that the agent has answered, and closes its input unless background tasks are running. A message
+    // sent during a turn is often handled within it and gets no answer of its own, so there is no point in
+    // waiting for one. A program that still has something to answer continues by itself.
     void end_turn() {
         answered_at_ = Clock::now();
         answers_more_ = false;
@@ -239,14 +243,16 @@ class AgentStream {
         run_.add_activity({activity("background", base::join(name_background(), ", "))});
     }
 
-    // While it goes on, the agent takes messages as before. It answers once more when it has ended.
+    // Updates the list of background tasks. While any are running, the agent still takes messages. It answers
+    // once more when they have ended.
     void note_background(std::vector<BackgroundTask> background) {
         background_ = std::move(background);
         had_background_ = had_background_ || !background_.empty();
         if (answered_at_ && background_.empty()) follow_ups_ = close_mailbox(agent_);
     }
 
-    // By the commands: a person can repeat them, unlike what the agent calls them.
+    // Returns the commands of the background tasks, which the user can repeat, or the agent's descriptions if
+    // the commands are unknown.
     std::vector<std::string> name_background() const {
         std::vector<std::string> names;
         for (const BackgroundTask& task : background_) {
@@ -256,7 +262,8 @@ class AgentStream {
         return names;
     }
 
-    // Until the agent goes on to something else, what it writes may be its answer and is shown as that.
+    // Shows streamed text as part of the answer. It is removed if the agent goes on to something else,
+    // because then it was not the answer.
     void grow(const AgentEvent& event) {
         if (event.begins_part) {
             run_.cut_answer(settled_);
@@ -273,7 +280,7 @@ class AgentStream {
         return std::string_view{run_.answer()}.substr(settled_ + separator().size());
     }
 
-    // The answer goes on with this, whatever was shown of it.
+    // Adds a complete text to the answer, in place of what was streamed of it.
     void settle(std::string_view text) {
         const std::string whole = text.empty() ? "" : separator() + std::string{text};
         if (!whole.starts_with(std::string_view{run_.answer()}.substr(settled_))) run_.cut_answer(settled_);
@@ -283,7 +290,8 @@ class AgentStream {
     }
 
     void remember(std::string_view text) {
-        // A text that broke off is followed by another one, which tells why.
+        // If the text doesn't continue the streamed one, that one was cut off, and this text tells why. Keeps
+        // both.
         if (!text.starts_with(half_written())) add_unanswered(half_written());
         is_half_written_ = false;
         const std::string_view said = base::trim(text);
@@ -299,7 +307,8 @@ class AgentStream {
             unanswered_ = std::string{base::last_bytes(unanswered_, longest_answer / 2)};
     }
 
-    // What the agent said without getting to its answer is all that the person has of the run.
+    // Adds the texts since the last answer to the answer. If the agent doesn't get to an answer, they are all
+    // that the user has of the run.
     void keep_unanswered() {
         add_unanswered(half_written());
         is_half_written_ = false;
@@ -312,7 +321,7 @@ class AgentStream {
             const auto db = run_.profile().workspace.lock();
             store::save_anew(*db, store::Table::settings, accounts::limit_record(agent_.account, told));
         } catch (const Failure&) {
-            // The next event tells it again.
+            // Ignored: the next event reports the limit again.
         }
     }
 
@@ -326,8 +335,8 @@ class AgentStream {
         is_unsaved_ = false;
     }
 
-    // Each step sends all pages again that the agent has read. What follows from this is told by whoever
-    // finishes the run.
+    // Stops the run at the limit of browser steps, because each step sends all pages again that the agent has
+    // read. The caller that finishes the run handles `browserStopped`.
     Turn stop_in_browser() {
         program_.stop();
         close_mailbox(agent_);
@@ -337,7 +346,7 @@ class AgentStream {
         return {run_.answer(), usage_.record()};
     }
 
-    // The exit code; nothing when the program had to be ended.
+    // Returns the exit code, nullopt if the program had to be stopped.
     std::optional<int> end_program(bool has_ended) {
         const auto patience = Clock::now() + time_to_end;
         while (answered_at_ && has_ended && !run_.is_stopped() && Clock::now() < patience) {
@@ -379,26 +388,26 @@ class AgentStream {
     platform::Child program_;
     platform::OutputTail errors_;
     std::optional<InputWriter> writer_;
-    std::vector<std::string> follow_ups_;  // what the person wrote meanwhile
+    std::vector<std::string> follow_ups_;  // messages that the user has added meanwhile
 
     accounts::RunUsage usage_;
     std::int64_t context_tokens_ = 0;
-    std::size_t settled_ = 0;  // so much of the run's answer stays; behind it stands what is being written
-    bool is_half_written_ = false;  // and that has not come as a whole
-    std::string unanswered_;        // what the agent has said since its last answer
+    std::size_t settled_ = 0;       // length of the answer's final part; streamed text follows it
+    bool is_half_written_ = false;  // the streamed text is incomplete
+    std::string unanswered_;        // texts of the agent since its last answer
     bool is_unsaved_ = false;
     BrowserUse browser_{run_};
-    bool is_at_limit_ = false;  // it has taken as many steps there as one run may
-    std::string complaint_;     // the program's latest
+    bool is_at_limit_ = false;  // has taken the maximum number of browser steps
+    std::string complaint_;     // the program's latest error message
     bool gave_up_ = false;
     const Clock::time_point started_ = Clock::now();
     Clock::time_point last_sign_ = started_;
     std::optional<Clock::time_point> answered_at_;
     bool answers_more_ = false;  // something came after the last answer
     std::vector<BackgroundTask> background_;
-    std::map<std::string, std::string> commands_;  // of these, by their ids
+    std::map<std::string, std::string> commands_;  // of background tasks, by their ids
     bool had_background_ = false;
-    Clock::time_point looked_at_{};  // whether those are servers
+    Clock::time_point looked_at_{};  // last check for servers
 };
 
 }  // namespace

@@ -8,13 +8,13 @@
 
 namespace providers {
 
-// How long an agent that has answered may leave things running without a sign of them. Tests shorten it.
+// How long background tasks of an agent that has answered may go on without any event. Tests shorten it.
 extern std::atomic<std::chrono::milliseconds> longest_background;
-// And how long when these are only servers, which never end by themselves.
+// How long to wait after the answer if only servers are left, which never end by themselves.
 extern std::atomic<std::chrono::milliseconds> patience_with_servers;
 
-// Gives a started agent program its input, follows what it says and does into the task, and ends with its
-// answer. What had come before a failure stays in the run.
+// Sends the input to a started agent program, applies its events to the task, and returns its answer. What
+// was received before a failure stays in the run.
 Turn follow_agent(AgentRun& agent, platform::Child program, const AgentInput& input);
 
 }  // namespace providers

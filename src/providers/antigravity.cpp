@@ -24,7 +24,8 @@ Path find_program() {
     throw Failure{"Antigravity CLI is not installed on this computer"};
 }
 
-// Only a program of today tells its limits, and nobody may have started this one for weeks.
+// Starts an update in the background, at most once a day. Only recent versions report limits, and nobody may
+// have started this program for weeks.
 void update_once_a_day(platform::Program program) {
     constexpr std::int64_t day = 86400;
     static std::atomic<std::int64_t> last = 0;
@@ -35,7 +36,7 @@ void update_once_a_day(platform::Program program) {
     try {
         platform::start_detached(program);
     } catch (const Failure&) {
-        // The older one may do.
+        // Ignored: the installed version may be recent enough.
     }
 }
 

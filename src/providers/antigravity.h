@@ -8,10 +8,12 @@
 
 namespace providers {
 
-// With nothing but its environment, which has no keys: whoever is signed in counts.
+// Returns the Antigravity program without arguments. Its environment contains no API keys, so that it uses
+// the signed-in account.
 platform::Program antigravity_program();
 
-// The limits that the Antigravity program tells of whoever is signed in to it: as accounts::Reporter.
+// Returns the usage limits of the account that is signed in to the Antigravity program; see
+// accounts::Reporter.
 Json observe_antigravity(const std::filesystem::path& profile_folder, const std::stop_token& stop);
 
 }  // namespace providers

@@ -13,17 +13,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr std::size_t most_listed = 21;  // one more than are named
+constexpr std::size_t most_listed = 21;  // one more than the prompt names
 
 struct Attached {
     fs::path folder;
     std::vector<attachments::ListedFile> files;
     std::string_view header = "The user attached files to this conversation";
     std::string note;
-    bool is_new = false;  // it came with this message
+    bool is_new = false;  // attached to the current message
 };
 
-// Those that came with this message, by their path in the folder.
+// Returns the files and folders attached to the current message, relative to `folder`.
 std::vector<fs::path> new_paths(const Json& task, const fs::path& folder) {
     std::vector<fs::path> paths;
     for (const Json& attachment : base::array(task, "attachments")) {
@@ -39,14 +39,16 @@ bool is_among(const fs::path& file, const std::vector<fs::path>& paths) {
     });
 }
 
-// The pictures of a message lie elsewhere, and once more among the chat's files for the agent's tools.
+// Whether the file is a copy of one of the message's pictures. These are stored elsewhere, and again among
+// the chat's files for the agent's tools.
 bool is_picture_of(const Json& task, const fs::path& file) {
     return std::ranges::any_of(base::array(task, "attachments"), [&](const Json& attachment) {
         return !attachment.contains("kind") && file == base::text(attachment, "name");
     });
 }
 
-// The files of this message when it brought some; the older ones are then only counted.
+// Returns the files of the current message, if it has any, and only the number of older ones. Otherwise
+// returns all files of the chat.
 Attached find_attached(const AgentRun& agent) {
     const Json& task = agent.task();
     const std::string conversation{base::text(task, "filesConversation", base::text(task, "conversationId"))};

@@ -4,11 +4,11 @@
 
 namespace providers {
 
-// What people attached to the conversation, as the agent is told it, with the short texts; empty when there
-// is nothing. A session that goes on knows the earlier files.
+// Returns the prompt section about files that the user has attached to the conversation, including short
+// texts. Empty if there are none, or if a resumed session already knows them all.
 std::string describe_attached_files(const AgentRun& agent);
 
-// Where these files lie; empty when there are none for this run.
+// Returns the folder with these files, empty if the run has none.
 std::filesystem::path attached_files_folder(const AgentRun& agent);
 
 }  // namespace providers

@@ -22,7 +22,7 @@ void BrowserUse::begin() const {
         store::save_anew(*db, store::Table::settings,
                          {{"id", id}, {"kind", "browser-used"}, {"at", base::now_seconds()}});
     } catch (const Failure&) {
-        // The chat's next run does without it until it asks.
+        // Ignored: the chat's next run then has no browser until it asks for one.
     }
     run_.profile().events("quarn:browser-pane", {{"agentId", base::member(run_.task(), "agentId")}});
 }

@@ -4,14 +4,14 @@
 
 namespace providers {
 
-// The tool server by which an agent works in the browser that it shares with the person.
+// Tool server through which an agent uses the browser that it shares with the user.
 inline constexpr const char* browser_server = "tavrel_browser";
 
-// Follows it through one run, so that the person sees the browser from the first step on.
+// Counts a run's browser steps. The first one opens the browser pane for the user.
 class BrowserUse {
   public:
     explicit BrowserUse(const Run& run) : run_(run) {}
-    int add(const std::vector<Json>& activity);  // gives the number so far
+    int add(const std::vector<Json>& activity);  // returns the number so far
 
   private:
     void begin() const;

@@ -28,7 +28,7 @@ constexpr const char* cancelled = "Run cancelled";
 constexpr const char* too_much = "Provider output exceeded limit";
 constexpr const char* usage_limit = "The service reports a usage limit (429)";
 
-// What has come of an answer.
+// Answer as received so far.
 struct Answer {
     Run& run;
     std::string text;
@@ -49,7 +49,7 @@ struct Answer {
 
 using ReadLine = void (*)(Answer& answer, std::string_view line);
 
-// Cuts the stream into lines, however it comes.
+// Splits the stream into lines, in whatever pieces it arrives.
 class Lines {
   public:
     Lines(Answer& answer, ReadLine read) : answer_(answer), read_(read) {}
@@ -77,8 +77,8 @@ class Lines {
     std::string pending_;
 };
 
-// Some services take messages only in turn, the person's first. One that got no answer would make them refuse
-// every later one of its chat.
+// Makes messages of the user and the assistant alternate, beginning with the user, as some services require.
+// Otherwise a message that got no answer would make them refuse all later ones of its chat.
 Json in_turn(const Json& messages) {
     Json turns = Json::array();
     std::string_view before = "system";
@@ -107,12 +107,12 @@ net::Request chat_request(const Run& run, std::string address) {
             .headers = {{"Content-Type", "application/json"}},
             .body = base::write_json(body),
             .time = longest_time,
-            .most_bytes = std::size_t{1} << 30,  // the lines have limits of their own
+            .most_bytes = std::size_t{1} << 30,  // the lines have their own limit
             .once = true,
             .stop = run.stop()};
 }
 
-// What the user reads when an exchange breaks before or after the service has begun to answer.
+// Error messages for a connection that fails before or after the service has begun to answer.
 struct Sentences {
     const char* unreachable;
     const char* timed_out;
@@ -123,7 +123,7 @@ struct Sentences {
 net::Response stream(net::Request request, Answer& answer, ReadLine read, const Sentences& say) {
     Lines lines{answer, read};
     bool has_begun = false;
-    std::exception_ptr refused;  // nothing may be thrown through the HTTP client
+    std::exception_ptr refused;  // exceptions must not pass through the HTTP client
     request.on_data = [&](std::string_view piece) {
         has_begun = true;
         try {
@@ -158,7 +158,7 @@ void read_ollama_line(Answer& answer, std::string_view line) {
         answer.count(base::member(*event, "prompt_eval_count"), base::member(*event, "eval_count"));
 }
 
-// Models with room for little are asked for much in long chats.
+// Whether the service has refused the request because the chat exceeds the model's context length.
 bool lacks_room(const net::Response& response) {
     const std::string said = base::lower(response.body);
     return std::ranges::any_of(
@@ -190,7 +190,8 @@ Failure refusal(const net::Response& response) {
         reason};
 }
 
-// A refusal that comes when the service has begun to answer has its status in its words.
+// Returns the failure for an error that the service reports after it has begun to answer. The error then
+// contains the HTTP status.
 Failure failure_within(const Json& error) {
     const std::int64_t status = base::integer(error, "code");
     if (status < 400 || status > 599) return Failure{"The answer was cut off"};
@@ -206,7 +207,7 @@ void read_service_line(Answer& answer, std::string_view line) {
         return;
     }
     const auto event = base::read_json(base::valid_utf8(line));
-    if (!event) return;  // some services keep the line open with words
+    if (!event) return;  // some services send text to keep the connection open
     if (const Json& error = base::member(*event, "error"); !error.empty() && error != "")
         throw failure_within(error);
     const Json& usage = base::member(*event, "usage");
@@ -217,7 +218,8 @@ void read_service_line(Answer& answer, std::string_view line) {
     if (!choices.empty()) answer.add(base::text(base::member(choices[0], "delta"), "content"));
 }
 
-// Until then other accounts are asked, where the person has left that open.
+// Saves until when the account's usage limit applies. Until then, other accounts are used if the user allows
+// it.
 void note_limit(const Run& run, const Json& account, const net::Response& response) {
     const auto seconds = base::read_number<std::int64_t>(response.header("Retry-After"));
     if (response.status != 429 || !seconds) return;
@@ -228,7 +230,7 @@ void note_limit(const Run& run, const Json& account, const net::Response& respon
         store::save_anew(*run.profile().workspace.lock(), store::Table::settings,
                          accounts::limit_record(account, told));
     } catch (const Failure&) {
-        // The next answer tells it again.
+        // Ignored: the next response reports the limit again.
     }
 }
 

@@ -2,7 +2,7 @@
 
 #include "providers/turn.h"
 
-// Answers of services that only talk: the approved messages go out, the answer comes back in pieces.
+// Chats with models that get no tools: send the approved messages and stream the answer.
 namespace providers {
 
 Turn chat_with_ollama(Run& run, const Json& account);   // on this computer

@@ -14,7 +14,7 @@ constexpr std::string_view beginnings[] = {
     "start the agent once and sign in, then try again",
     "The agent program ended before it answered",
     "Relay unreachable",
-    "Restore point failed",  // git names the files of the person
+    "Restore point failed",  // git's messages name the user's files
 };
 
 }  // namespace

@@ -4,9 +4,9 @@
 
 namespace providers {
 
-// Many failures of a run repeat what an agent program or a service said, which may come from the person's own
-// texts. Gives where that begins in the sentence; npos when all of it is ours. Whoever writes such a sentence
-// adds its beginning to the list.
+// Returns the position at which a run's error message begins to quote an agent program or service, npos if it
+// doesn't. The quoted text may contain the user's data. If you add a message with such a quote, add the words
+// before it to the list in the source file.
 std::size_t find_others_words(std::string_view failure);
 
 }  // namespace providers

@@ -29,18 +29,18 @@ using Names = std::vector<std::string_view>;
 
 constexpr const char* unreadable = "The settings of agent programs in this folder can't be read";
 constexpr std::size_t longest_file = 8 << 20;
-constexpr std::size_t most_files = 20'000;  // skills can bring whole packages
+constexpr std::size_t most_files = 20'000;  // skills can contain whole packages
 constexpr int deepest = 4;
 
-// Claude Code takes these from the main working tree, too.
+// Claude Code also reads this file from the main working tree.
 constexpr std::string_view settings_of_all_trees = "^.claude/settings.local.json";
 
-// Of one program, found by trying each with a folder that has all of it. Folders stand for what is in them,
-// and "^" for the folders above, too.
+// Files that a program reads from a folder, determined by testing it with a folder that contains them all.
+// The name of a folder stands for its contents. "^" marks names that are also searched for in parent folders.
 struct Habit {
     std::string_view program;  // part of its name
-    Names always;              // texts that it reads with every right
-    Names texts;  // and those that it reads only where it may do as it likes, as all that follows
+    Names always;              // texts that it reads with any permissions
+    Names texts;               // texts that it reads only if Taker::is_free, like everything below
     Names settings;
     Names scripts;
     Names variables;
@@ -81,7 +81,7 @@ const Habit habits[] = {
      {}},
 };
 
-// The person can have given their program further names for such texts.
+// Returns further names for such texts, which the user can set in the program's settings.
 std::vector<std::string> names_given(std::string_view program) {
     const auto names = [](const Json& settings, const char* member) {
         const Json& given = base::member(settings, member);
@@ -101,7 +101,7 @@ std::vector<std::string> names_given(std::string_view program) {
         const std::string text = base::read_file(platform::codex_home.folder() / "config.toml", longest_file);
         return names(base::read_toml(text).value_or(nullptr), "project_doc_fallback_filenames");
     } catch (const std::exception&) {
-        return {};  // there are no settings
+        return {};  // no readable settings, so no further names
     }
 }
 
@@ -109,7 +109,7 @@ std::string_view without_sign(std::string_view name) {
     return name.substr(name.starts_with('^') ? 1 : 0);
 }
 
-// They start nothing, name no files and no addresses.
+// Settings that start no programs and name no files or addresses.
 const Names harmless_settings = {"$schema",
                                  "$version",
                                  "permissions",
@@ -136,7 +136,8 @@ const Names harmless_settings = {"$schema",
                                  "approval_policy",
                                  "model_reasoning_effort"};
 
-// What leads a program's messages elsewhere, or starts something with the programs that it starts.
+// Whether the environment variable can redirect a program's messages, or make the programs that it starts run
+// something else.
 bool steers(std::string_view variable) {
     constexpr std::string_view endings[] = {"_BASE_URL", "_API_BASE", "_ENDPOINT", "_PROXY",   "_SYSTEM_MD",
                                             "_OPTIONS",  "_PRELOAD",  "BASH_ENV",  "_COMMAND", "_ASKPASS"};
@@ -157,13 +158,13 @@ class Search {
             own_ = repository->files;
             main_tree_ = base::resolve(repository->common / "..");
         }
-        // The project may lie deep in what was downloaded.
+        // Includes all parent folders up to the home folder, since the project may be deep inside a download.
         for (fs::path above = folder; above != home && above != above.root_path();
              above = above.parent_path())
             top_ = above;
     }
 
-    // Some programs also read those of the folders below, once they look at a file there.
+    // Also covers subfolders, where some programs read these texts as soon as they open a file.
     void read_texts(const Names& names) {
         const auto look = [&](const fs::path& path) { look_at_text(path, 0); };
         for_each_place(names, look);
@@ -217,7 +218,8 @@ class Search {
         }
     }
 
-    // The folders that hold any of these. There can be a hundred thousand files, so none is opened.
+    // Returns the folders that contain any of these names. Opens no files, because there can be a hundred
+    // thousand.
     std::vector<fs::path> places_below(const Names& names) const {
         std::set<std::string_view> beginnings;
         for (const std::string_view name : names)
@@ -236,7 +238,7 @@ class Search {
         return places;
     }
 
-    // What the person may not read, their programs can't take either.
+    // Whether the user may not read the path. Their programs can't read it either.
     static bool is_closed(const fs::path& path) {
         return ::eaccess(path.c_str(), R_OK) != 0 && errno == EACCES;
     }
@@ -252,18 +254,18 @@ class Search {
         found_.settings.push_back(name_of(path) + ": " + line);
     }
 
-    // Says whether it lies elsewhere.
+    // Adds the path to the files outside the folder and returns true if that is where it leads.
     bool note_if_elsewhere(const fs::path& path) {
         const fs::path real = base::resolve(path);
         if (real == path || is_within(real, own_)) return false;
-        // It names another process each time.
+        // Through /proc/self, the path would contain a different process id each time.
         const std::string own = fmt::format("/proc/{}/", ::getpid());
         found_.files.push_back(name_of(path) + " → " + base::replace_all(real.string(), own, "/proc/self/"));
         return true;
     }
 
     void look_at_text(const fs::path& path, int depth) {
-        std::error_code error;  // a link to itself
+        std::error_code error;  // set for a symlink to itself, which is skipped
         if (is_closed(path) || !fs::exists(path, error) || !is_new(path) || note_if_elsewhere(path)) return;
         if (fs::is_directory(path)) {
             if (depth == deepest) return;
@@ -274,7 +276,7 @@ class Search {
         }
     }
 
-    // "@./more.md" brings that file along.
+    // Follows imports: "@./more.md" includes that file.
     void look_at_imports(const fs::path& path, int depth) {
         std::error_code error;
         if (fs::file_size(path, error) > longest_file || error) return;
@@ -285,7 +287,7 @@ class Search {
             if (name.empty() || name.size() > 1'000 || name.starts_with('/') || name.starts_with('~'))
                 continue;
             const fs::path other = (path.parent_path() / name).lexically_normal();
-            // They bring no folders.
+            // Imports include only files, no folders.
             if (is_within(other, path.parent_path()) && !fs::is_directory(other, error))
                 look_at_text(other, depth + 1);
         }
@@ -295,7 +297,7 @@ class Search {
         const Json settings = path.extension() == ".toml"
                                   ? base::read_toml(base::read_file(path, longest_file)).value_or(nullptr)
                                   : base::read_json_file(path);
-        if (!settings.is_object()) {  // who knows what its program makes of it
+        if (!settings.is_object()) {  // the program may still be able to read it
             found_.settings.push_back(folders::file_as_command(path));
             return;
         }
@@ -304,7 +306,7 @@ class Search {
         }
     }
 
-    // One line for each value, a command with its arguments being one.
+    // Adds one line for each value. A command with its arguments is one value.
     void add_values(const fs::path& path, const std::string& name, const Json& value) {
         if (std::ranges::count(harmless_settings, name) != 0) return;
         const auto is_plain = [](const Json& one) { return !one.is_structured(); };
@@ -333,9 +335,9 @@ class Search {
     }
 
     const fs::path folder_;
-    fs::path top_;        // the highest folder that programs look into, too
-    fs::path own_;        // the repository, or the folder itself
-    fs::path main_tree_;  // of the repository
+    fs::path top_;        // highest parent folder that programs search
+    fs::path own_;        // root of the repository, or the folder itself
+    fs::path main_tree_;  // main working tree of the repository
     std::set<fs::path> seen_;
     FolderContents found_;
 };
@@ -344,7 +346,8 @@ class Search {
 
 Taker taker_of(const AgentRun& agent) {
     const std::string& known = agent.program.method.program;
-    // Claude Code and Codex are told to take nothing from a folder, unless they bring the person's own setup.
+    // Claude Code and Codex are told to read nothing from a folder, unless the run includes the user's own
+    // setup.
     if (!known.empty() && !agent.program.run_homes)
         return {known, may_leave_its_folder(agent.rights) && base::flag(agent.task(), store::task::own_setup),
                 true};
@@ -359,7 +362,8 @@ FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
         return taker.program.find(habit.program) != std::string::npos;
     };
     const bool is_known = std::ranges::any_of(habits, is_named);
-    const Names left_out = taker.program == "claude" ? Names{"hooks"} : Names{};  // it is told to run none
+    // Claude Code is told to run no hooks.
+    const Names left_out = taker.program == "claude" ? Names{"hooks"} : Names{};
     return base::or_say(unreadable, [&] {
         Search search{folder};
         std::deque<std::string> given;

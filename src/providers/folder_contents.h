@@ -8,17 +8,17 @@
 
 namespace providers {
 
-// What the agent's program takes from the folder by itself, without its model or anybody else asking for it.
-// A folder may come from a stranger.
+// Contents of a folder that an agent program reads by itself, without a request by its model or the user. The
+// folder may come from a stranger.
 struct FolderContents {
-    std::vector<std::string> settings;  // they start programs, or say where the account's key is sent
-    std::vector<std::string> files;  // that lie elsewhere, and would go to the service with the first message
+    std::vector<std::string> settings;  // they start programs, or decide where the account's key is sent
+    std::vector<std::string> files;     // outside the folder; sent to the service with the first message
 };
 
 struct Taker {
-    std::string program;          // the words with which it is started, in small letters
-    bool is_free = false;         // else it is told to take little
-    bool can_go_without = false;  // works there, too, when it is told to take none of the settings
+    std::string program;          // command that starts it, in lower case
+    bool is_free = false;         // false if it is told to read little
+    bool can_go_without = false;  // can also work there without the folder's settings
 };
 Taker taker_of(const AgentRun& agent);
 

@@ -17,10 +17,11 @@ namespace providers {
 
 namespace {
 
-// No name that can be allowed for good (tools/approvals.cpp): each answer holds for the lines that it names.
+// Not a name that the user can allow permanently (tools/approvals.cpp), since each answer applies only to the
+// lines that it shows.
 constexpr const char* question = "what the folder does";
 
-// What the person has allowed for one folder, line by line: each program takes other parts of it.
+// The user's answers for one folder. Stored per line, because each program reads other parts of the folder.
 class Answers {
   public:
     Answers(store::Workspace& workspace, const std::string& folder, const std::vector<std::string>& lines)
@@ -31,8 +32,9 @@ class Answers {
 
     bool are_there() const { return std::ranges::includes(allowed(*workspace_.lock()), asked_); }
 
-    // A no that the work goes on with holds until the next start of the app. So does silence, but not for the
-    // person's own messages: the steps of a workflow would wait one after another.
+    // Whether these lines were refused since the start of the app. An unanswered question also counts as a
+    // refusal, so that the steps of a workflow don't wait one after another, but not for the user's own
+    // messages.
     bool are_refused(bool is_message) const {
         const std::lock_guard held{mutex};
         const auto no = refused.find({folder_, asked_});
@@ -60,7 +62,8 @@ class Answers {
     }
 
     static inline std::mutex mutex;
-    static inline std::map<std::pair<std::string, std::set<std::string>>, bool> refused;  // or silence
+    // Refused lines by folder. False if the user didn't answer.
+    static inline std::map<std::pair<std::string, std::set<std::string>>, bool> refused;
 
     store::Workspace& workspace_;
     const std::string folder_;
@@ -85,7 +88,7 @@ std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesyste
     const auto as_text = [](const std::vector<std::string>& lines) {
         return base::valid_utf8(base::join(lines, "\n"));
     };
-    // Another run may have asked the same meanwhile.
+    // The wait also ends when another run has received the same permission.
     const Json told = tools::ask_for_approval(tools::approval_folder(agent.profile_folder(), agent.run.id()),
                                               {{"tool_name", question},
                                                {"input",

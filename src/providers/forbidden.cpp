@@ -6,7 +6,7 @@
 namespace providers {
 
 std::vector<std::string> forbidden_by_settings(const AgentRun& agent, const platform::ProgramHome& program) {
-    // The person's own folder: a copy of it lacks them.
+    // The original folder, because a work copy lacks these settings.
     return source::forbidden_by_settings(program.folder(), base::text(agent.task(), store::task::work_folder),
                                          program.usual);
 }

@@ -7,9 +7,9 @@
 
 namespace providers {
 
-// What the person and their project forbid a program in its settings (`permissions.deny`), as its rules. They
-// hold for every agent, also where it gets none of these settings otherwise: a rule like that can only take
-// something away.
+// Returns the rules with which the user and the project restrict a program in its settings
+// (`permissions.deny`). They apply to every agent, even if it gets no other settings, because such rules
+// can't allow anything.
 std::vector<std::string> forbidden_by_settings(const AgentRun& agent, const platform::ProgramHome& program);
 
 }  // namespace providers

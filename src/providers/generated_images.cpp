@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 constexpr std::size_t most_images = 8;
 constexpr std::size_t largest_image = 100 << 20;
 
-// In the order in which they were drawn.
+// Returns the first pictures generated since that time, in their order.
 std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type since) {
     std::vector<std::pair<fs::file_time_type, fs::path>> drawn;
     for (const fs::path& file : base::entries_of(folder)) {
@@ -36,7 +36,8 @@ std::vector<fs::path> list_drawn(const fs::path& folder, fs::file_time_type sinc
     return files;
 }
 
-// Resolved, so that no link leads out of the folder either. A file that is gone has only its name.
+// Whether the file is in the folder, also after resolving symlinks. Of a missing file, only the path is
+// checked.
 bool is_attached(const fs::path& file, const fs::path& folder) {
     std::error_code error;
     if (fs::exists(file, error)) return base::is_inside(file, folder);

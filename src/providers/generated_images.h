@@ -7,13 +7,13 @@
 
 namespace providers {
 
-// Copies the pictures that a Codex session drew since then to the task's attachments and gives their entries,
-// {name, path}. Fails with the sentence that says why it could not.
+// Copies the pictures that a Codex session has generated since that time to the task's attachments and
+// returns {name, path} for each. Fails with a message that tells why it could not.
 Json collect_generated_images(const std::filesystem::path& profile, const Json& account,
                               std::string_view session, std::string_view task,
                               std::filesystem::file_time_type since);
 
-// A generated picture of the task as a data URL. Only what lies among the attachments is handed out.
+// Returns a generated picture of the task as a data URL. Fails for files that are not among the attachments.
 std::string load_generated_image(const std::filesystem::path& profile, const Json& task, std::size_t index);
 
 }  // namespace providers

@@ -5,10 +5,11 @@
 
 namespace providers {
 
-// Where and as whom the program signs in, as the person has set it up for themselves: a company's address and
-// key, or a cloud's. For a program that is started without the person's settings, when its arguments are
-// complete. It holds for the account that uses the person's own home, and comes from there alone: a project
-// could send the work elsewhere.
+// Adds the sign-in that the user has set up for this program: the address and key of a company, or a cloud
+// service. For programs that start without the user's settings; call it when the arguments are complete.
+//
+// Applies only to the account that uses the user's own home, and reads only from there, because a project's
+// settings could send the work elsewhere.
 void bring_persons_sign_in(platform::Program& start, const Json& account);
 
 }  // namespace providers

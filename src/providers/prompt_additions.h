@@ -7,8 +7,8 @@
 
 namespace providers {
 
-// A paragraph about this run for the agent's instructions, beside what the request itself says; often empty.
-// What it says of the person's records is shown to them before they approve the run.
+// Function that returns a paragraph for the agent's instructions, in addition to the request; often empty.
+// Text of `of_records` comes from the user's records and is shown to the user before they approve the run.
 struct Paragraph {
     using OfRun = std::string (*)(const AgentRun& agent);
     using OfRecords = std::string (*)(store::Connection& db, const Json& task);
@@ -20,11 +20,11 @@ struct Paragraph {
     OfRecords of_records = nullptr;
 };
 
-// What every room has to say, in the order in which the agent reads it. Handed over once, before the first
-// run.
+// Sets the paragraphs from all source folders, in the order in which the agent reads them. Call once, before
+// the first run.
 void set_paragraphs(std::span<const Paragraph> paragraphs);
 
-// What this room has to say.
+// Paragraphs from this source folder.
 std::string tell_asked_by_agent(const AgentRun& agent);
 std::string tell_switched_on(const AgentRun& agent);
 std::string tell_drawn_pictures(const AgentRun& agent);
@@ -33,7 +33,7 @@ std::string tell_chat_formatting(const AgentRun& agent);
 
 std::string build_prompt_additions(const AgentRun& agent);
 
-// What its agent would be told of the person's records if the run began now.
+// Returns what the agent would be told from the user's records if the run began now.
 std::string tell_records(store::Connection& db, const Json& task);
 
 }  // namespace providers

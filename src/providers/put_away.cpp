@@ -30,7 +30,7 @@ bool is_sealed(const fs::path& file) {
     return file.native().ends_with(store::put_away_ending);
 }
 
-// Links are none.
+// Returns the session's files, without symlinks.
 std::vector<fs::path> files_of(const KeptSession& session) {
     std::vector<fs::path> files;
     std::error_code error;
@@ -52,12 +52,13 @@ void seal_away(const fs::path& file) {
     try {
         platform::seal_file(file, sealed);
     } catch (const Failure&) {
-        fs::remove(sealed, error);  // better no session than one that everybody can read
+        fs::remove(sealed, error);  // better to lose the session than to leave it readable
     }
     fs::remove(file, error);
 }
 
-// Where a cut left both, the plain one is whole, and the program may have gone on in it.
+// Unseals a transcript. If an interruption has left both files, the plain one is complete and the program may
+// have continued it, so it is kept.
 bool open_again(const fs::path& sealed, const fs::path& plain) {
     std::error_code error;
     try {
@@ -83,7 +84,7 @@ void put_away(const KeptSession& session) {
         const AgentProgram* const program = find_agent_program(session.method);
         if (program && program->forget_beside) program->forget_beside(session.home, session.id);
     } catch (const std::exception&) {
-        // The next turn's end does the rest.
+        // Ignored: the end of the next turn seals the rest.
     }
     const std::lock_guard held{mutex};
     if (const auto found = under_way.find(session.id); found != under_way.end()) under_way.erase(found);
@@ -93,7 +94,7 @@ void put_away(const KeptSession& session) {
 base::Background::Work put_away_left(const fs::path& profile_folder) {
     std::vector<KeptSession> left;
     for (const fs::path& home : base::entries_of(profile_folder / "profiles")) {
-        remove_codex_servers(home);  // of runs that were cut off
+        remove_codex_servers(home);  // left by interrupted runs
         for (const AgentProgram& program : agent_programs()) {
             remove_half_sessions(home, program.method.name);
             for (std::string& id : readable_sessions(home, program.method.name)) {

@@ -18,9 +18,9 @@ namespace {
 constexpr std::size_t most_log_lines = 200;
 constexpr std::size_t most_late_steps = 40;
 constexpr std::chrono::seconds between_saves{2};
-constexpr int share_of_saves = 50;  // so small a part of the time a long record keeps others waiting
+constexpr int share_of_saves = 50;  // saves take at most 1/50 of the time, since they block others
 
-// The latest step of the call.
+// Returns the latest step of the call, null if there is none.
 Json* find_step(Json& task, std::string_view call) {
     if (call.empty()) return nullptr;
     for (const char* const member : {store::task::late_steps, "activity"}) {
@@ -49,7 +49,7 @@ void Run::add_answer(std::string_view piece) {
 }
 
 void Run::cut_answer(std::size_t length) {
-    task_[store::task::partial_answer] = nullptr;  // the next save knows what is left
+    task_[store::task::partial_answer] = nullptr;  // the next save writes what is left
     if (answer_.size() <= length) return;
     answer_.resize(length);
     emit({{"partialOutput", answer_}});
@@ -61,7 +61,7 @@ void Run::add_activity(const std::vector<Json>& entries) {
     if (!kept.is_array()) kept = Json::array();
     for (const Json& entry : entries) {
         if (base::is_text(entry, "kind", "switch")) {
-            task_.erase(store::task::late_steps);  // of the account before
+            task_.erase(store::task::late_steps);  // they belong to the previous account
             kept.push_back(entry);
         } else if (kept.size() < most_activity) {
             kept.push_back(entry);
@@ -76,10 +76,11 @@ void Run::add_activity(const std::vector<Json>& entries) {
 
 void Run::add_printed(const Printed& printed) {
     constexpr std::size_t most = 1500;
-    constexpr std::size_t most_searched = 64 << 10;  // for keys, of which none may be cut in two
+    // Credentials are removed from more text than is kept, so that none is cut in two.
+    constexpr std::size_t most_searched = 64 << 10;
     Json* const step = find_step(task_, printed.call);
     const bool is_command = step && base::is_text(*step, "kind", "terminal");
-    if (!step || (!is_command && !printed.failed)) return;  // such as whole files that the agent reads
+    if (!step || (!is_command && !printed.failed)) return;  // such as files that the agent reads
     const std::optional<std::string> of_program = programs::printed_in(printed.text);
     const std::string_view all = base::trim(of_program ? *of_program : printed.text);
     if (all.empty() && !printed.failed) return;

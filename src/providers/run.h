@@ -15,8 +15,8 @@ namespace providers {
 
 struct Printed;
 
-// One task while it runs. Its record has this one owner, the thread that runs it, which writes the whole of
-// it: what others saved into the row meanwhile would be lost.
+// A task while it runs. Only the thread that runs it may change its record: save() writes the whole record
+// and would overwrite changes by others.
 class Run {
   public:
     Run(store::Profile& profile, Json task, store::ActiveWork::Entry work);
@@ -31,31 +31,33 @@ class Run {
     bool is_stopped() const { return work_.stop().stop_requested(); }
     std::string stop_reason() const { return work_.stop_reason(); }
 
-    // The answer grows here and reaches the record as `partialOutput` only when that is saved, so that a long
-    // answer in small pieces is never copied again and again.
+    // The answer received so far. It is copied to the record's `partialOutput` only when that is saved, so
+    // that many small pieces don't copy a long answer again and again.
     void add_answer(std::string_view piece);
     const std::string& answer() const { return answer_; }
-    void cut_answer(std::size_t length = 0);  // takes back what stands behind that
+    void cut_answer(std::size_t length = 0);  // removes everything after `length` bytes
 
-    // Shown at once; the record keeps the first 300, the last 40, and who went on.
+    // Shows steps at once. The record keeps the first 300, the last 40 and all switches of the account.
     void add_activity(const std::vector<Json>& entries);
-    void add_printed(const Printed& printed);  // the end of it, in the step of a command or a failure
-    std::optional<std::string> command_of(std::string_view call);  // which the call has run
+    void add_printed(const Printed& printed);  // adds the end of it to the step of a command or a failure
+    std::optional<std::string> command_of(std::string_view call);  // command that the call has run
     void add_log(std::string line);                                // the record keeps the first 200
-    void add_notice(const std::string& line);  // one that the person reads beside the answer
+    void add_notice(const std::string& line);  // also shown to the user, beside the answer
 
-    void emit(Json payload) const;  // "quarn:task-progress" with the task's id
+    void emit(Json payload) const;  // sends "quarn:task-progress" with the task's id
 
-    // What nobody has to wait for once the answer is there. Who takes it does it, else it is done at the end.
+    // Schedules work for which nobody has to wait once the answer is there. It is done by the caller of
+    // take_later(), otherwise by the destructor.
     void do_later(std::function<void()> work) { later_.push_back(std::move(work)); }
     std::vector<std::function<void()>> take_later() { return std::exchange(later_, {}); }
 
-    // For what others note beside the run, and what has to be in its record with the words that follow.
+    // Registers a function that runs before each save. For notes made outside the run that must be in the
+    // record together with the text that follows from them.
     void before_each_save(std::function<void()> work) { before_saves_.push_back(std::move(work)); }
 
-    void save();  // now; fails as the store does
+    void save();  // immediately; fails if the store does
     bool is_save_due() const;
-    void save_soon();  // at most every two seconds, and a failure waits for the next time
+    void save_soon();  // at most every two seconds; a failed save is repeated the next time
 
   private:
     store::Profile& profile_;

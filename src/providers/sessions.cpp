@@ -21,7 +21,7 @@ constexpr std::int64_t most_turns = 200;
 constexpr std::int64_t most_context_tokens = 120'000;
 constexpr int listing_depth = 4;
 
-// Links are seen but never entered.
+// Visits entries recursively. Symlinks are visited, but not followed.
 template <class Visit>
 void visit_entries(const fs::path& folder, int depth, const Visit& visit) {
     for (const fs::path& entry : base::entries_of(folder)) {
@@ -32,7 +32,7 @@ void visit_entries(const fs::path& folder, int depth, const Visit& visit) {
     }
 }
 
-// Of all sessions that the program has in this home.
+// Visits the entries of all sessions that the program has in this home.
 template <class Visit>
 void visit_sessions(const fs::path& home, const AgentProgram* program, const Visit& visit) {
     if (program && !program->session_folder.empty())
@@ -45,7 +45,7 @@ void remove_quietly(const std::vector<fs::path>& paths) {
         fs::remove_all(path, ignored);
 }
 
-// A whole number from 0 on; nothing else counts.
+// Returns a non-negative integer of the row, otherwise `fallback`.
 std::int64_t count(const Json& row, std::string_view key, std::int64_t fallback) {
     const Json& value = base::member(row, key);
     return value.is_number_integer() && value >= 0 ? value.get<std::int64_t>() : fallback;
@@ -84,7 +84,7 @@ std::vector<fs::path> find_session_files(const fs::path& home, std::string_view 
 std::vector<std::string> readable_sessions(const fs::path& home, std::string_view method) {
     std::vector<std::string> found;
     visit_sessions(home, find_agent_program(method), [&](const fs::path& entry) {
-        constexpr std::size_t id_size = 36;  // Codex writes more before it
+        constexpr std::size_t id_size = 36;  // Codex puts a prefix before it
         if (entry.extension() != ".jsonl") return;
         const std::string name = entry.stem();
         found.push_back(name.substr(name.size() > id_size ? name.size() - id_size : 0));
@@ -102,7 +102,7 @@ void forget_session(store::Profile& profile, std::string_view conversation) {
         row = *stored;
         store::delete_for_person(*db, store::Table::settings, session_row(conversation));
     } catch (const Failure&) {
-        return;  // it stays as it was, with its files
+        return;  // the session keeps its row and files
     }
     remove_session_files(profile.folder, row);
 }
@@ -112,7 +112,7 @@ void remove_session_files(const fs::path& profile, const Json& row) {
         const fs::path home = agent_home(profile, {{"id", base::member(row, "account")}});
         remove_quietly(find_session_files(home, base::text(row, "method"), base::text(row, "sessionId")));
     } catch (const Failure&) {
-        // It names no account, so there are no files.
+        // The row names no valid account, so there are no files.
     }
 }
 

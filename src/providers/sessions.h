@@ -7,33 +7,33 @@
 
 #include "store/profile.h"
 
-// Claude Code and Codex keep a session of each conversation in their own folder, from which its next turn
-// goes on. What the app has to know for that stands in a settings row of the conversation.
+// Claude Code and Codex store a session for each conversation in their own folder, which the next turn
+// resumes. A settings row of the conversation contains what the app has to know for that.
 namespace providers {
 
-std::string session_row(std::string_view conversation);  // the row's id
+std::string session_row(std::string_view conversation);  // returns the row's id
 bool is_session_id(std::string_view text);
 
-// Whether the row's session is young, short and small enough to go on with. A null row is not.
+// Whether the row's session is recent, short and small enough to resume. False for null.
 bool is_continuing(const Json& row, std::int64_t now);
 
-// The files and folders of a session in an agent program's home.
+// Returns the files and folders of a session in an agent program's home.
 std::vector<std::filesystem::path> find_session_files(const std::filesystem::path& home,
                                                       std::string_view method, std::string_view session);
 
 // Removes the conversation's session, its files and its row. Never fails.
 void forget_session(store::Profile& profile, std::string_view conversation);
 
-// The ids of sessions there whose transcripts can be read.
+// Returns the ids of sessions in this home whose transcripts are readable.
 std::vector<std::string> readable_sessions(const std::filesystem::path& home, std::string_view method);
 
-// Removes the files of the session in such a row. Never fails.
+// Removes the files of the session that the row describes. Never fails.
 void remove_session_files(const std::filesystem::path& profile, const Json& row);
 
-// What a kill has left of logs that were being sealed or opened. Not while any turn runs.
+// Removes the remains of interrupted sealing and unsealing. Must not be called while a turn runs.
 void remove_half_sessions(const std::filesystem::path& home, std::string_view method);
 
-// Removes logs that nobody has written to for hours: such a session is never gone on with.
+// Removes transcripts that nobody has written to for three hours. Such sessions are never resumed.
 void remove_stale_sessions(const std::filesystem::path& home, std::string_view method);
 
 }  // namespace providers

@@ -4,7 +4,8 @@
 
 namespace providers {
 
-// What a program keeps of a chat goes on behind a restored copy. Its next turn begins a new session.
+// A restored conversation begins a new session with its next turn, because the program's session continued
+// after the backup.
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "cli-session:",
      .kind = "cli-session",

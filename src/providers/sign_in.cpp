@@ -28,7 +28,7 @@ using namespace std::chrono_literals;
 
 constexpr auto longest_sign_in = 20min;
 constexpr auto longest_code_check = 90s;
-constexpr auto quiet = 300ms;  // after it, what the program has printed is complete
+constexpr auto quiet = 300ms;  // without output for this long, the text is complete
 
 constexpr const char* refused_code = "The sign-in no longer accepts the code; start it again";
 
@@ -36,8 +36,8 @@ void append(platform::Program& program, const std::vector<std::string>& argument
     program.arguments.insert(program.arguments.end(), arguments.begin(), arguments.end());
 }
 
-// What runs in a terminal window, where the person talks to the program. The paths stay arguments, so that no
-// sign in them means anything to the shell.
+// Returns the program for a terminal window in which the user signs in. Paths are passed as arguments, so
+// that the shell doesn't interpret their special characters.
 platform::Program terminal_sign_in(store::Profile& profile, const Json& account) {
     static constexpr const char* steps =
         "\"$0\" \"$1\" \"$2\"; echo; echo '---- Current sign-in status ----'; \"$0\" \"$3\" \"$4\"; echo; "
@@ -83,11 +83,12 @@ std::string checked_code(std::string_view pasted) {
     return std::string{code};
 }
 
-// One of the program's two outputs. An address never goes over from one to the other.
+// One of the program's two output streams. They are read separately, because an address never continues from
+// one in the other.
 class Stream {
   public:
     explicit Stream(int descriptor) : descriptor_(descriptor) {}
-    int descriptor() const { return descriptor_; }  // -1 once it has ended
+    int descriptor() const { return descriptor_; }  // -1 after its end
 
     void read() {
         char bytes[4096];
@@ -107,7 +108,7 @@ class Stream {
         return readable_output(text_, may_go_on && descriptor_ >= 0);
     }
 
-    std::size_t size() const { return size_; }  // of all that came
+    std::size_t size() const { return size_; }  // bytes received in total
     std::string text_after(std::size_t size) const {
         return readable_output(base::last_bytes(text_, size_ - size), false);
     }
@@ -126,7 +127,7 @@ struct SignIns::Session {
     std::stop_source stop;
     accounts::BusyAccounts::Permit permit;
     std::mutex mutex;
-    std::shared_ptr<platform::Child> program;  // until it has ended
+    std::shared_ptr<platform::Child> program;  // null after its end
     std::optional<Clock::time_point> code_sent;
     Json status = {
         {"status", "starting"}, {"method", nullptr}, {"url", nullptr}, {"code", nullptr}, {"error", nullptr}};
@@ -154,7 +155,8 @@ struct SignIns::Session {
         status["error"] = reason;
         code_sent.reset();
     }
-    // Whoever hears of the end finds the account free.
+    // Ends the session. Releases the account before the new status is visible, so that the caller can use it
+    // at once.
     void end(const char* how, const Json& error = nullptr) {
         const std::lock_guard held{mutex};
         status["status"] = how;
@@ -206,7 +208,7 @@ void SignIns::go_on(std::function<void()> work) {
     }));
 }
 
-// Gives the last one while it still ends.
+// Replaces and cancels the account's last session. Returns that one if it is still ending, otherwise null.
 std::shared_ptr<SignIns::Session> SignIns::put_in_place_of_last(const std::shared_ptr<Session>& session) {
     const std::lock_guard held{mutex_};
     const std::shared_ptr<Session> last = std::exchange(sessions_[session->account], session);
@@ -216,7 +218,7 @@ std::shared_ptr<SignIns::Session> SignIns::put_in_place_of_last(const std::share
 }
 
 Json SignIns::start(const std::string& id) {
-    // Known before anything is prepared, so that a cancel finds it.
+    // Registered before the preparation, so that cancel() finds it.
     const auto session = std::make_shared<Session>(id);
     const bool ends_another = put_in_place_of_last(session) != nullptr;
     try {
@@ -244,11 +246,12 @@ void SignIns::start_program(Session& session) {
     platform::Program program = prepare_program(profile_, account);
     append(program, session.agent->sign_in);
     program.folder = profile_.folder;
-    (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";  // no program: the page opens once
+    // Not an existing program, so that the page opens only once.
+    (*program.environment)["BROWSER"] = "tavrel-opens-the-sign-in-page";
 
     const std::lock_guard held{session.mutex};
     session.status["method"] = session.agent->method.name;
-    if (session.stop.stop_requested()) return;  // some programs begin by signing out
+    if (session.stop.stop_requested()) return;  // not started, since some programs begin by signing out
     session.program = base::or_say("The official sign-in could not start",
                                    [&] { return std::make_shared<platform::Child>(program); });
 }
@@ -281,7 +284,7 @@ void SignIns::run(Session& session) {
         if (events[0].revents) output.read();
         if (events[1].revents) errors.read();
         look_for_page(session, output.text(!is_quiet) + errors.text(!is_quiet));
-        // A code that the program does not take is no end: it says why and waits for another one.
+        // After a wrong code the program doesn't end: it prints the reason and waits for another one.
         if (!session.is_checking()) {
             said_before_code = errors.size();
         } else if (is_quiet && errors.size() > said_before_code) {
@@ -296,7 +299,7 @@ void SignIns::run(Session& session) {
     session.end("failed", sign_in_failure(output.text() + errors.text()));
 }
 
-// What was known is of a sign-in that has ended, and perhaps of somebody else.
+// Removes what was known from the previous sign-in, which may have been another user's.
 void SignIns::forget_last_one(const std::string& id) {
     try {
         const auto db = profile_.workspace.lock();
@@ -307,7 +310,7 @@ void SignIns::forget_last_one(const std::string& id) {
         account["duplicateOf"] = nullptr;
         store::save_record(*db, store::Table::accounts, account);
     } catch (const Failure&) {
-        // The next refresh finds out.
+        // Ignored: the next refresh replaces the data.
     }
 }
 

@@ -14,25 +14,25 @@
 
 namespace providers {
 
-// Accounts are signed in by their official programs, which keep the credentials. Tavrel opens the page that
-// such a program names and hands it the code that the person brings back.
+// Signs accounts in through their official programs, which store the credentials. Tavrel opens the page that
+// the program names and passes on the code that the user enters.
 class SignIns {
   public:
     SignIns(store::Profile& profile, accounts::BusyAccounts& busy) : profile_(profile), busy_(busy) {}
-    ~SignIns();  // ends those that run
+    ~SignIns();  // cancels running sign-ins
 
-    // Each gives the sign-in as it is then: {status, method, url, code, error}, and `browserError` when the
-    // browser did not open. `status` goes from "starting" over "waiting" and "checking" to "done", "failed"
-    // or "cancelled".
-    Json start(const std::string& account);  // ends an earlier one of the account, and waits for that
+    // Each returns the current state of the sign-in: {status, method, url, code, error}, and `browserError`
+    // if the browser did not open. `status` changes from "starting" through "waiting" and "checking" to
+    // "done", "failed" or "cancelled".
+    Json start(const std::string& account);  // cancels an earlier one of the account and waits for its end
     Json status(const std::string& account);
-    Json open_page(const std::string& account);  // once more
+    Json open_page(const std::string& account);  // opens the page again
     Json send_code(const std::string& account, std::string_view code);
 
-    void cancel(const std::string& account);  // also one that is only being prepared
+    void cancel(const std::string& account);  // also while it is being prepared
 
-    // The same in a terminal window, where the person talks to the program. Returns as soon as it is open;
-    // the account is busy until it is closed.
+    // Opens a terminal window in which the user signs in by operating the program. Returns as soon as it is
+    // open; the account is busy until it is closed.
     void open_terminal(const std::string& account);
 
   private:
@@ -51,7 +51,7 @@ class SignIns {
     accounts::BusyAccounts& busy_;
     std::stop_source ending_;
     std::mutex mutex_;
-    std::map<std::string, std::shared_ptr<Session>> sessions_;  // with the last one's outcome
+    std::map<std::string, std::shared_ptr<Session>> sessions_;  // by account; kept for status() after the end
     std::vector<std::future<void>> running_;
 };
 

@@ -60,8 +60,8 @@ std::string without_addresses(std::string_view line) {
     return base::join(kept, " ");
 }
 
-// The last line that speaks of a failure, else the last one. Lines with an address mostly say where to sign
-// in, so they come second.
+// Returns the last line that mentions a failure, otherwise the last line. Lines with an address come second,
+// because they mostly tell where to sign in.
 std::string telling_line(std::string_view text) {
     const std::vector<std::string> lines = accounts::sign_in_output_lines(text);
     const auto telling = std::find_if(lines.rbegin(), lines.rend(), mentions_failure);
@@ -103,7 +103,7 @@ std::optional<std::string> find_device_code(std::string_view text) {
 std::string sign_in_failure(std::string_view text) {
     const std::string telling = telling_line(text);
     std::string_view line = telling;
-    // After the program's own question: "Paste code here > Couldn't log in"
+    // Removes the program's own prompt: "Paste code here > Couldn't log in"
     const std::size_t question = line.rfind("> ");
     if (question != std::string_view::npos &&
         (mentions_failure(line.substr(question + 2)) || !mentions_failure(line)))

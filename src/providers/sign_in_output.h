@@ -4,19 +4,20 @@
 #include <string>
 #include <string_view>
 
-// What an official program says while it signs somebody in.
+// Parsing of what an official program prints during a sign-in.
 namespace providers {
 
-// An output without colours. While more may follow, its last word may be cut off and is left out.
+// Returns the output without terminal escapes. If more may follow, leaves out the last word, which may be
+// incomplete.
 std::string readable_output(std::string_view output, bool may_go_on);
 
-// The page of the account's own service on which the person signs in.
+// Returns the address of the page on which the user signs in, only if it belongs to a known service.
 std::optional<std::string> find_sign_in_page(std::string_view text);
 
-// "ABCD-1234" on a line of its own, for the person to enter on that page.
+// Returns a code such as "ABCD-1234" from a line of its own, which the user enters on that page.
 std::optional<std::string> find_device_code(std::string_view text);
 
-// The line that says best why it failed, without anything secret.
+// Returns the line that best explains the failure, without secrets.
 std::string sign_in_failure(std::string_view text);
 
 }  // namespace providers

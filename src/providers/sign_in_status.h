@@ -8,7 +8,7 @@
 
 namespace providers {
 
-// Asks the account's official program whether somebody is signed in, and who. See accounts::Discover.
+// Asks the account's official program whether a user is signed in, and which one; see accounts::Discover.
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
                       const std::stop_token& stop = {},
                       std::chrono::milliseconds time = std::chrono::seconds{15});

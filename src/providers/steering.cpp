@@ -29,7 +29,7 @@ std::map<std::string, std::shared_ptr<Box>, std::less<>>& registry() {
 
 Mailbox::Mailbox(std::string run_id) : box_(std::make_shared<Box>()), run_id_(std::move(run_id)) {
     const std::lock_guard held{registry_mutex};
-    registry<Box>()[run_id_] = box_;  // a run that starts over replaces its earlier box
+    registry<Box>()[run_id_] = box_;  // a restarted run replaces its earlier box
 }
 
 Mailbox::~Mailbox() {

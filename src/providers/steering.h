@@ -10,17 +10,17 @@
 
 namespace providers {
 
-// Where messages arrive that the person writes to an agent while it works. Each run that can take them opens
-// one and hands the lines on to its program.
+// Queue of messages that the user writes to an agent while it works. Each run that can take them opens one
+// and passes them on to its program.
 class Mailbox {
   public:
     explicit Mailbox(std::string run_id);
     ~Mailbox();  // closes it
     Mailbox(const Mailbox&) = delete;
 
-    // Waits for the next message; nothing once the box is closed and all were taken.
+    // Waits for the next message. Returns nullopt when the mailbox is closed and empty.
     std::optional<std::string> next();
-    std::vector<std::string> close();  // no more are taken; gives all that ever came
+    std::vector<std::string> close();  // accepts no more; returns all messages ever received
 
   private:
     friend bool steer(std::string_view run_id, std::string_view text);
@@ -29,7 +29,8 @@ class Mailbox {
     std::string run_id_;
 };
 
-// False when the run takes no message (any more): the request then runs by itself.
+// Sends a message to a running agent. Returns false if the run takes none (any more): the message then needs
+// a run of its own.
 bool steer(std::string_view run_id, std::string_view text);
 
 }  // namespace providers

@@ -4,12 +4,12 @@
 
 #include "base/json.h"
 
-// The steps of an agent's plan, whichever tool it keeps them with: a task's `plan`.
+// Steps of an agent's plan, in the same form for all tools that manage them: a task's `plan`.
 namespace providers {
 
 Json make_step(std::string_view text, std::string_view status);
 
-// Those of one call of the app's own tool `show_steps`; empty when it names none.
+// Returns the steps from a call of the app's own tool `show_steps`, empty if it names none.
 Json shown_steps(const Json& arguments);
 
 }  // namespace providers

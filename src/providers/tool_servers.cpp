@@ -47,7 +47,7 @@ std::string server_name(std::string_view chosen) {
     return "user_" + (name.empty() ? "server" : name);
 }
 
-// Those that the user set up for this agent.
+// Adds the servers that the user has set up for this agent.
 void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     if (!may_change_files(agent.rights)) return;
     const Record row =
@@ -66,7 +66,8 @@ void add_user_servers(std::vector<ToolServer>& servers, const AgentRun& agent) {
     }
 }
 
-// Goes when the agent has ended.
+// Keeps the policy folder until the agent has ended. Then notes which files in the working folder were
+// disabled (programs/traces.h).
 struct HeldPrograms {
     programs::Prepared prepared;
     Run& run;
@@ -101,7 +102,7 @@ std::optional<ToolServer> offer_history(const AgentRun& agent) {
                        is_plain ? std::string{conversation} : ""});
 }
 
-// An agent with more rights starts programs by itself.
+// Only for agents that may not start programs by themselves.
 std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
     const std::vector<std::string> allowed = base::texts(agent.task(), store::task::allowed_programs);
     const std::vector<std::string> off = base::texts(agent.task(), store::task::tools_off);
@@ -115,7 +116,7 @@ std::optional<ToolServer> offer_work_programs(const AgentRun& agent) {
                       .held = held};
 }
 
-// The files that the agent's program could not look at otherwise.
+// Gives access to files that the agent's program could not read otherwise.
 std::optional<ToolServer> offer_work_folder(const AgentRun& agent) {
     if (may_change_files(agent.rights)) {
         if (may_leave_its_folder(agent.rights) || !agent.program.needs_file_tools) return std::nullopt;
@@ -130,7 +131,7 @@ std::optional<ToolServer> offer_projects(const AgentRun& agent) {
     const Json& sources = base::member(agent.task(), store::task::sources);
     const std::string base{base::text(sources, "base")};
     std::vector<std::string> allowed = base::texts(sources, "allowed");
-    // The mode takes all names in one argument.
+    // All names are passed in one argument, separated by "|".
     std::erase_if(allowed, [](const std::string& name) { return name.find_first_of("\"|'") != name.npos; });
     if (base.empty() || allowed.empty() || base::flag(agent.task(), "quick")) return std::nullopt;
     std::vector<std::string> arguments{"--projects-mcp", base, base::join(allowed, "|"),
@@ -162,7 +163,7 @@ std::vector<ToolServer> list_tool_servers(const AgentRun& agent) {
 std::vector<std::string> list_tools(const std::vector<ToolServer>& servers, bool read_only) {
     std::vector<std::string> names;
     for (const ToolServer& server : servers) {
-        // Without a tool's name it allows all of a server that the user added.
+        // The server's name without a tool allows all tools of a server that the user has added.
         if (server.name.starts_with("user_")) names.push_back("mcp__" + server.name);
         for (const std::string_view tool : server.tools) {
             if (!read_only || tool != copy_project)

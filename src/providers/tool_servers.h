@@ -7,29 +7,30 @@
 
 namespace providers {
 
-// Gives one of the app's own servers when the agent gets it for this run.
+// Returns one of the app's own tool servers, nullopt if the agent doesn't get it for this run.
 using OfferToolServer = std::optional<ToolServer> (*)(const AgentRun& agent);
 
-// What every room offers, in the order in which agents see it. Handed over once, before the first run.
+// Sets the servers from all source folders, in the order in which agents see them. Call once, before the
+// first run.
 void set_tool_servers(std::span<const OfferToolServer> offers);
 
-// What this room offers.
+// Tool servers from this source folder.
 std::optional<ToolServer> offer_history(const AgentRun& agent);
 std::optional<ToolServer> offer_work_programs(const AgentRun& agent);
 std::optional<ToolServer> offer_work_folder(const AgentRun& agent);
 std::optional<ToolServer> offer_projects(const AgentRun& agent);
 std::optional<ToolServer> offer_attached_files(const AgentRun& agent);
 
-// The app itself, started with a mode argument.
+// Returns a server that is the app itself, started with a mode argument.
 ToolServer own_server(const char* name, std::vector<const char*> tools, std::vector<std::string> arguments);
 
-// The tool servers that the agent may use, the app's own ones and the user's.
+// Returns the tool servers that the agent may use: the app's own ones and the user's.
 std::vector<ToolServer> list_tool_servers(const AgentRun& agent);
 
-// The full names of their tools, for a list of allowed ones.
+// Returns the full names of the servers' tools, for a list of allowed ones.
 std::vector<std::string> list_tools(const std::vector<ToolServer>& servers, bool read_only);
 
-// {"mcpServers": {…}}, the configuration that agent programs read.
+// Returns {"mcpServers": {…}}, the configuration that agent programs read.
 Json describe_tool_servers(const std::vector<ToolServer>& servers);
 
 }  // namespace providers

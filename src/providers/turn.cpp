@@ -12,8 +12,8 @@ namespace providers {
 
 namespace {
 
-// The ways to an answer beside the official agent programs: the account's method, and what carries out the
-// task with such an account. The task's `requestMessages` are what was approved.
+// Function that carries out tasks for accounts of one method, other than agent programs. It sends the task's
+// `requestMessages`, which the user has approved.
 struct Road {
     std::string_view method;
     Turn (*run)(Run& run, const Json& account);

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t longest_line = 8 << 20;
 
-// Asks one thing and waits for its answer. Whatever else the agent says meanwhile is of no interest.
+// Sends one request at a time and waits for its response. Ignores whatever else the agent sends.
 class Check {
   public:
     Check(const platform::Program& program, const std::stop_token& stop)
@@ -41,7 +41,7 @@ class Check {
 
   private:
     platform::Child program_;
-    platform::OutputTail errors_;  // read, so that the agent never waits for it
+    platform::OutputTail errors_;  // drained, so that the agent never blocks on it
     platform::LineReader lines_;
     const std::stop_token stop_;
     platform::Deadline deadline_{acp::time_to_open.load()};

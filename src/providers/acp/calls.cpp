@@ -9,7 +9,7 @@ namespace providers::acp {
 
 namespace {
 
-constexpr std::size_t most_open = 200;  // an agent may never tell how a call ended
+constexpr std::size_t most_open = 200;  // an agent may never report the end of a call
 constexpr std::size_t longest_label = 200;
 constexpr int lines_around = 3;
 
@@ -21,7 +21,7 @@ bool is_over(const Json& call) {
     return base::is_text(call, "status", "completed") || base::is_text(call, "status", "failed");
 }
 
-// Programs announce a call before its model has written the input.
+// Whether the call was only announced, which programs do before the model has written the input.
 bool is_announced_only(const Json& call) {
     const Json& input = base::member(call, "rawInput");
     return base::is_text(call, "status", "pending") && input.is_object() &&
@@ -43,7 +43,7 @@ std::string answer_in(const Json& told) {
     std::vector<std::string> parts;
     for (const Json& part : base::array(told, "content")) {
         const std::string_view text = base::trim(base::text(base::member(part, "content"), "text"));
-        // Some put it between fences.
+        // Removes the code fences that some programs add.
         const std::size_t start = text.starts_with("```") ? text.find('\n') : std::string_view::npos;
         const bool is_fenced = start != std::string_view::npos && text.ends_with("\n```");
         parts.emplace_back(is_fenced ? base::trim(text.substr(start, text.size() - start - 3)) : text);
@@ -54,7 +54,7 @@ std::string answer_in(const Json& told) {
                               : std::string{base::text(base::member(output, "error"), "message")};
 }
 
-// So many lines further on, or back.
+// Return the position `lines` lines after or before `at`.
 std::size_t line_end(std::string_view text, std::size_t at, int lines) {
     for (; lines > 0 && at < text.size(); --lines) {
         const std::size_t end = text.find('\n', at);
@@ -105,7 +105,7 @@ Json show_call(const Json& call, const std::optional<Tool>& tool) {
     const std::string_view path = places.empty() ? std::string_view{} : base::text(places[0], "path");
     const bool is_unnamed = !call.contains("title") && path.empty();
     const char* const shown = kind == std::end(shown_kinds) || is_unnamed ? "tool" : kind->second;
-    // The place of a command is where it runs.
+    // Not for commands, whose path is the folder in which they run.
     if (!path.empty() && shown != std::string_view{"terminal"} && label.find(path) == std::string::npos)
         label.append(" ").append(path);
     return activity(shown, base::shorten(base::collapse(label), longest_label));
@@ -118,7 +118,7 @@ const Json& Calls::add(const Json& told) {
     if (!call.is_object()) call = Json::object();
     for (const auto& [name, value] : told.items()) {
         if (name == "rawOutput" || value.is_null()) continue;
-        if (value.empty() && call.contains(name)) continue;  // it tells no more, so what it told still holds
+        if (value.empty() && call.contains(name)) continue;  // doesn't replace an earlier value
         if (name == "_meta" && call.contains(name) && call[name].is_object()) {
             call[name].update(value.is_object() ? value : Json::object());
         } else if (name != "content") {

@@ -6,17 +6,18 @@
 #include "providers/acp/manners.h"
 #include "providers/agent_events.h"
 
-// The tool calls of an agent. What it wants to do comes in pieces: the call, what is added to it, the
-// question.
+// Tool calls of an agent. Their details arrive in several messages: the call, updates to it, and the
+// permission request.
 namespace providers::acp {
 
 class Calls {
   public:
-    // Gives the call with all that was said about it. Of changed files only the changed part is kept.
+    // Merges a message into its call and returns the whole call. Of changed files, only the changed part is
+    // kept.
     const Json& add(const Json& told);
 
-    // The steps that the person has not seen yet. A call whose input is still to come waits for it, unless
-    // the agent has gone on to something else.
+    // Returns steps that the user has not seen yet. Holds a call back while its input is missing, unless the
+    // agent has gone on to something else.
     std::vector<Json> steps(const Manner* manner, bool has_gone_on);
 
   private:
@@ -27,13 +28,13 @@ class Calls {
     std::map<std::string, Call, std::less<>> open_;
 };
 
-// What came back, where this tells that the call has ended.
+// Returns the result of the call, nullopt if the message doesn't end it.
 std::optional<Printed> outcome_of(const Json& told);
 
-// How a call is shown among the steps of a run.
+// Returns the call as a step of the run.
 Json show_call(const Json& call, const std::optional<Tool>& tool);
 
-// What differs, with a few lines around it.
+// Changed part of a text, with a few lines around it.
 struct Change {
     std::string before;
     std::string after;

@@ -4,7 +4,8 @@
 
 namespace providers::acp {
 
-// Earlier versions kept a model once for each of its efforts. Says of such accounts which model has which.
+// Migration: earlier versions stored a separate model for each reasoning effort. Replaces them by one model
+// with a list of its efforts.
 void tell_efforts_apart(store::Workspace& workspace);
 
 }  // namespace providers::acp

@@ -20,14 +20,14 @@ bool is_one_of(std::string_view kind, const Kinds& kinds) {
     return std::ranges::find(kinds, kind) != kinds.end();
 }
 
-// A command stays one, whatever it is called.
+// Returns the kind of the call. A call with a command is always "execute", whatever the agent names it.
 std::string_view kind_of(const Json& call) {
     const Json& command = base::member(base::member(call, "rawInput"), "command");
     if (command.is_string() || command.is_array()) return "execute";
     return base::text(call, "kind", "other");
 }
 
-// Texts that the call brings along, which lead nowhere.
+// Whether the member contains text of the call, not a path.
 bool is_content(std::string_view member) {
     return is_one_of(
         member, {"content", "old_string", "new_string", "oldText", "newText", "old_text", "new_text", "diff",
@@ -38,7 +38,8 @@ bool is_named_as_path(std::string_view member) {
     return member.find("ath") != std::string_view::npos || member.find("file") != std::string_view::npos;
 }
 
-// Several files stand in a list, and may have members of their own there: of those only the named ones count.
+// Adds the paths in a member of the call's input. Several files are in a list, possibly with members of their
+// own; of these, only members named as paths count.
 void add_paths(std::vector<std::string>& paths, std::string_view name, const Json& value, bool is_inner) {
     if (is_content(name)) return;
     if (value.is_object()) {
@@ -68,14 +69,14 @@ std::vector<std::string> paths_of(const Json& call) {
     return paths;
 }
 
-// The file itself may still have to be made.
+// Whether the path is inside the folder. The file need not exist yet.
 bool is_inside(const fs::path& path, const fs::path& folder) {
     const fs::path real = base::resolve(path);
     return std::mismatch(folder.begin(), folder.end(), real.begin(), real.end()).first == folder.end();
 }
 
-// Where links lead counts, not what they are called. An agent that looks around without naming a place does
-// so where it works.
+// Whether all paths of the call are inside the folder after resolving symlinks. Without a path, an agent
+// looks around in its working folder, which counts as inside unless `needs_path`.
 bool stays_inside(const Json& call, const fs::path& folder, bool needs_path) {
     const std::vector<std::string> paths = paths_of(call);
     return !(needs_path && paths.empty()) && std::ranges::all_of(paths, [&](const std::string& path) {
@@ -83,7 +84,8 @@ bool stays_inside(const Json& call, const fs::path& folder, bool needs_path) {
     });
 }
 
-// An agent that may only change files must not get them run.
+// Whether the call changes files that other programs run automatically. An agent that may only change files
+// must not start programs that way.
 bool changes_what_runs(const Json& call, const fs::path& folder) {
     return std::ranges::any_of(
         paths_of(call), [&](const std::string& path) { return programs::runs_by_itself(folder, path); });

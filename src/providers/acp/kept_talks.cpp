@@ -13,12 +13,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t shortest_id = 16;  // a shorter one could stand in any name
+constexpr std::size_t shortest_id = 16;  // a shorter one could be part of any name
 constexpr int deepest = 4;
 constexpr std::size_t longest_note = 16 << 10;
 constexpr std::uintmax_t largest_written_anew = 100 << 20;
 
-// Where programs keep things: in their home, or below it.
+// Folders in which programs store sessions: their home, or one below it.
 constexpr struct {
     std::string_view program;
     platform::ProgramHome home;
@@ -42,7 +42,8 @@ std::optional<fs::path> folder_of(std::string_view program, const platform::Envi
     return std::nullopt;
 }
 
-// Some names have only the beginning of the id: "session-2027-01-01T05-33-ef9acee9.jsonl", "jobs/ef9acee9".
+// Whether the file belongs to the session. Some names contain only the beginning of its id:
+// "session-2027-01-01T05-33-ef9acee9.jsonl", "jobs/ef9acee9".
 bool is_named_after(std::string_view name, std::string_view session) {
     const std::string_view beginning = session.substr(0, 8);
     return name.find(session) != std::string_view::npos || name == beginning ||
@@ -61,7 +62,7 @@ std::vector<fs::path> files_of(const fs::path& folder, std::string_view session)
     return found;
 }
 
-// Rows that name the session belong to it alone.
+// Deletes all rows that name the session. Returns whether there were any.
 bool delete_rows(store::Connection& db, const std::string& session) {
     std::vector<std::string> deletions;
     {
@@ -82,14 +83,14 @@ bool delete_rows(store::Connection& db, const std::string& session) {
     return any;
 }
 
-// The program's own deletions leave words readable in freed parts of the file, which only goes without them
-// when it is written anew. The person's own sessions wait for that, and fail after some seconds: so a large
-// one keeps those parts. False while somebody else uses it.
+// Deletes the session from a database of the program. VACUUM then rewrites the file, because text that the
+// program itself has deleted stays readable in freed parts. The user's own sessions wait for VACUUM and fail
+// after some seconds, so large files are not rewritten. Returns false if the database is in use.
 bool forget_in(const fs::path& file, const std::string& session, bool was_tried) {
     store::Connection db{file, store::Connection::read_write};
     db.run("PRAGMA busy_timeout=2000");
     db.run("PRAGMA secure_delete=1");
-    db.run("PRAGMA trusted_schema=1");  // indexes look into JSON
+    db.run("PRAGMA trusted_schema=1");  // indexes use JSON functions
     try {
         if (!delete_rows(db, session) && !was_tried) return true;
         if (fs::file_size(file) <= largest_written_anew) db.run("VACUUM");
@@ -112,7 +113,7 @@ bool forget(const fs::path& folder, const std::string& session, bool was_tried) 
         try {
             all = forget_in(file, session, was_tried) && all;
         } catch (const Failure&) {
-            // The program keeps it to itself.
+            // Ignored: a file that can't be opened stays as it is.
         }
     }
     return all;
@@ -126,14 +127,14 @@ fs::path notes_in(const fs::path& profile_folder) {
     return profile_folder / "open-talks";
 }
 
-// The note stays for the next start where something is in use.
+// Removes the noted session, then the note. If something is in use, the note stays for the next start.
 void forget_noted(const fs::path& note, bool was_tried) {
     try {
         const std::string session = note.filename();
         if (is_session(session) && !forget(base::read_file(note, longest_note, false), session, was_tried))
             return;
     } catch (const std::exception&) {
-        // Half a note.
+        // The note is incomplete and can be removed.
     }
     std::error_code ignored;
     fs::remove(note, ignored);

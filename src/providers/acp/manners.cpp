@@ -16,7 +16,7 @@ std::optional<Tool> named(const Json& told, const char* server, const char* name
     return Tool{*of_server, *tool};
 }
 
-// "mcp__server__tool"
+// Parses "mcp__server__tool".
 std::optional<Tool> by_full_name(const Json& call) {
     constexpr std::string_view prefix = "mcp__";
     const Json& mark = base::member(base::member(call, "_meta"), "claudeCode");
@@ -37,12 +37,12 @@ std::optional<Tool> by_gemini_mark(const Json& call) {
                  "tool_name");
 }
 
-// Its settings allow our tools; what it asks for is never one of them.
+// For programs whose settings allow Tavrel's tools, so that they never ask about these.
 std::optional<Tool> none(const Json&) {
     return std::nullopt;
 }
 
-// Of a program that is not known: the input is nothing but the tool's name and what it gets.
+// For unknown programs: the input must consist of nothing but the tool's name and arguments.
 std::optional<Tool> by_plain_input(const Json& call) {
     const Json& input = base::member(call, "rawInput");
     const std::size_t members = input.contains("Arguments") ? 3 : 2;
@@ -51,16 +51,17 @@ std::optional<Tool> by_plain_input(const Json& call) {
 }
 
 constexpr Manner manners[] = {
-    // In "plan" it was seen to run commands and to write files unasked.
+    // In "plan" it has run commands and written files without asking.
     {"claude", {"default", "default", "default", "bypassPermissions"}, by_full_name, true},
-    // In "workspace-write" it would run commands in the folder unasked.
+    // In "workspace-write" it would run commands in the folder without asking.
     {"codex", {"read-only", "read-only", "read-only", "agent-full-access"}, by_marked_input, true},
-    // In "plan" it never says that the account is used up.
+    // In "plan" it never reports that the usage limit is reached.
     {"gemini", {"default", "default", "default", "yolo"}, by_gemini_mark},
     {"opencode", {opencode_agent, opencode_agent, opencode_agent, {}}, none, true},
 };
 
-// A mode that only asks is right for work in a folder, too: what lies inside is allowed without the person.
+// Words in the names of suitable modes, for each of store::Rights. A mode that only asks also suits work in a
+// folder, because Tavrel then allows changes inside it without the user.
 const std::vector<std::string_view> words_for[] = {
     {"read-only", "readonly", "read", "plan"},
     {"workspace-write", "default", "ask", "workspace"},
@@ -81,7 +82,7 @@ std::string choose_mode(const Manner* manner, const Json& session, store::Rights
     const Json& offered = base::array(base::member(session, "modes"), "availableModes");
     const auto place = static_cast<std::size_t>(rights);
     if (manner) {
-        // OpenCode lists its modes elsewhere, and refuses one that is not there.
+        // OpenCode lists its modes elsewhere, and rejects an unknown one when it is set.
         if (offered.empty()) return std::string{manner->modes[place]};
         for (const Json& mode : offered)
             if (base::is_text(mode, "id", manner->modes[place])) return std::string{manner->modes[place]};

@@ -8,8 +8,8 @@
 #include "base/json.h"
 #include "store/rights.h"
 
-// What is known of single agent programs that the protocol leaves open: how each keeps to a right, and how it
-// names a tool server's tool when it asks. Whatever is said there comes from the program and not from its
+// Behavior of individual agent programs that ACP doesn't define: which mode keeps them to which permissions,
+// and how they name a tool server's tool when they ask. All of this data comes from the program, not from its
 // model.
 namespace providers::acp {
 
@@ -18,24 +18,24 @@ struct Tool {
     std::string name;
 };
 
-// Of OpenCode, made by our settings (program.cpp).
+// Name of the OpenCode agent that Tavrel's settings define (program.cpp).
 inline constexpr const char* opencode_agent = "tavrel";
 
 struct Manner {
-    std::string_view sign;                          // in the name by which it introduces itself
-    std::array<std::string_view, 4> modes;          // for each of its rights; empty: its environment says it
-    std::optional<Tool> (*tool)(const Json& call);  // that it asks for
-    bool decides_at_first = false;                  // until it is in the right mode
+    std::string_view sign;                  // part of the name that it reports
+    std::array<std::string_view, 4> modes;  // for each of store::Rights; empty if its environment decides
+    std::optional<Tool> (*tool)(const Json& call);  // tool of a tool server that the call uses
+    bool decides_at_first = false;                  // may act without asking until the mode is set
 };
 
-// By the answer to `initialize`; null for a program that is not known.
+// Returns the entry for the program with this response to `initialize`, null if it is unknown.
 const Manner* manner_of(const Json& initialized);
 
-// The mode that keeps the session to its rights: by the table, else the first whose name says it. Empty:
-// none.
+// Returns the mode that keeps the session to its permissions: the one in the table, otherwise the first with
+// a suitable name. Empty if there is none.
 std::string choose_mode(const Manner* manner, const Json& session, store::Rights rights);
 
-// The tool server's tool that a call uses, if it is one.
+// Returns the tool server's tool that a call uses, nullopt if it uses none.
 std::optional<Tool> tool_of(const Manner* manner, const Json& call);
 
 }  // namespace providers::acp

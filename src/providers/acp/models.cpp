@@ -24,7 +24,8 @@ void add_once(Json& list, std::string_view value) {
     if (std::ranges::find(list, Json(value)) == list.end()) list.push_back(value);
 }
 
-// Some programs tell their models and efforts among their settings.
+// Returns an option of the session's settings, null if missing. Some programs report their models and efforts
+// there.
 const Json& setting(const Json& session, std::string_view category) {
     static const Json none;
     for (const Json& option : base::array(session, "configOptions"))
@@ -53,7 +54,8 @@ std::vector<std::string> offered_models(const Json& session) {
     return names;
 }
 
-// Without a wish for an effort the one that the agent has now.
+// Returns the offered name for this model and effort. If there is none, prefers the agent's current variant
+// of the model, then medium effort. Empty if the model isn't offered.
 std::string choose(const Json& session, std::string_view model, std::string_view effort) {
     const std::vector<std::string> offered = offered_models(session);
     if (std::ranges::count(offered, model) > 0) return std::string{model};
@@ -71,7 +73,7 @@ std::string choose(const Json& session, std::string_view model, std::string_view
     return best.second;
 }
 
-// False where it isn't offered.
+// Adds a request that sets the option. Returns false if the value isn't offered.
 bool set(std::vector<Json>& requests, const Json& setting, std::string_view value) {
     if (std::ranges::count(values_of(setting), value) == 0) return false;
     requests.push_back({{"method", "session/set_config_option"},
@@ -109,7 +111,7 @@ Json read_models(const Json& session) {
     for (const std::string& effort : values_of(setting(session, "thought_level")))
         if (place_of(effort) < std::size(store::efforts)) common.push_back(effort);
     for (const std::string& name : values_of(setting(session, "model"))) {
-        if (name == "default" || models.size() == most_models) continue;  // it is what no choice gives
+        if (name == "default" || models.size() == most_models) continue;  // the same as no choice
         add_once(models, name);
         if (!common.empty()) by_model[name] = common;
     }
@@ -119,8 +121,8 @@ Json read_models(const Json& session) {
 std::vector<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
     std::vector<Json> requests;
     const std::string_view model = base::trim(wished);
-    // A setting is the session's own, and holds for the next message. What the older request says, Qwen Code
-    // takes for all sessions to come, and Codex may begin without it.
+    // Prefers the session's option, which applies only to this session, from its next message on. Qwen Code
+    // applies the older request `session/set_model` to all future sessions, and Codex may start without it.
     if (!set(requests, setting(session, "model"), model)) {
         const std::string chosen = choose(session, model, effort);
         if (!chosen.empty())

@@ -42,9 +42,9 @@ void confine_gemini(platform::Program& start, const AgentRun& agent) {
         start.arguments.push_back(argument);
 }
 
-// OpenCode has no modes. Its settings say what it asks for, and the last rule that fits counts. Where the
-// person has one of the same name, ours would take its place instead of coming after all of theirs: so ours
-// are spelt with a sign that stands for any.
+// Permissions of OpenCode, which has no modes. Its settings define what it asks for, and the last matching
+// rule applies. A rule with the same name as one of the user's would take its place instead of coming last.
+// So these names differ: their last letter is the wildcard "?".
 Json opencode_permissions(const AgentRun& agent) {
     Json allowed = Json::object();
     const auto rule = [&](std::string name) -> Json& {
@@ -59,7 +59,7 @@ Json opencode_permissions(const AgentRun& agent) {
     allowed["**"] = others;
     rule("external_directory") = {{"*", others}, {(agent.folder / "**").string(), "allow"}};
     if (may_change_files(agent.rights)) {
-        // The person's own helpers have rights of their own.
+        // Denies the user's own subagents, which have permissions of their own.
         rule("task") = {{"*", "deny"}, {"explore", others}, {"general", others}};
     } else {
         for (const char* const name : {"read", "grep", "glob", "list"})
@@ -68,8 +68,9 @@ Json opencode_permissions(const AgentRun& agent) {
     return allowed;
 }
 
-// What the person lets one of its agents do counts more than what they let all do, and they or a plugin can
-// have put another in the place of the usual one. So the session gets an agent that nobody else knows.
+// Returns settings with an OpenCode agent that only Tavrel's sessions use. Permissions that the user has
+// given to a single agent override general ones, and the user or a plugin may have replaced the default
+// agent.
 Json opencode_settings(const Json& permissions) {
     const Json helper = {{"permission", permissions}};
     Json own = helper;
@@ -77,25 +78,25 @@ Json opencode_settings(const Json& permissions) {
     return {{"agent", {{acp::opencode_agent, own}, {"explore", helper}, {"general", helper}}}};
 }
 
-// Where Codex can't reach the host of its statistics, it holds the next message up for seconds.
+// Turns off analytics. If Codex can't reach their host, it delays the next message by seconds.
 Json no_statistics() {
     return {{"analytics", {{"enabled", false}}}};
 }
 
-// Codex looks at files with commands, which its modes let it run unasked.
+// Restricts Codex by settings, because it reads files with commands, which its modes run without asking.
 Json codex_settings(const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
     Json settings = as_codex_settings(asks                             ? codex_asks(agent)
                                       : may_change_files(agent.rights) ? codex_changes_folder(agent)
                                                                        : codex_reads_folder(agent));
-    settings["features"] = {{"hooks", false}};  // the person's own could answer for them
+    settings["features"] = {{"hooks", false}};  // the user's own hooks could answer for the user
     if (!asks) settings["features"]["shell_tool"] = false;
     settings.update(no_statistics());
     settings["projects"] = {{agent.folder.string(), {{"trust_level", "untrusted"}}}};
     return settings;
 }
 
-// Qwen Code reads the file that the variable names.
+// Writes a file for Qwen Code and names it in the environment variable.
 void set_up_qwen(platform::Environment& environment, const AgentRun& agent, const char* variable,
                  const char* file, const Json& content) {
     const fs::path path = agent.setup_folder / file;
@@ -103,15 +104,17 @@ void set_up_qwen(platform::Environment& environment, const AgentRun& agent, cons
     environment[variable] = path.string();
 }
 
-// Where the person has not set it otherwise. Memories of its own would cost a second request for each
-// message, and it would go on asking a used-up account for most of an hour.
+// Defaults for Qwen Code; the user's settings override them. Its automatic memory would cost a second request
+// for each message. With more retries, it would repeat requests for most of an hour after the usage limit is
+// reached.
 Json qwen_defaults() {
     return {{"memory", {{"enableManagedAutoMemory", false}}},
             {"model", {{"generationConfig", {{"maxRetries", 1}}}}}};
 }
 
-// Its modes, too, let it run commands unasked, and the person's own rules and hooks all else. It also starts
-// what the settings of a folder say, unless that is one that the person mistrusts.
+// Restricts Qwen Code by settings, because its modes run commands without asking, and the user's own rules
+// and hooks may allow everything else. It also runs commands from a folder's settings unless the folder is
+// marked as untrusted.
 void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     const bool asks = may_leave_its_folder(agent.rights);
     Json permissions = {{"deny", forbidden_by_settings(agent, platform::qwen_home)},
@@ -127,7 +130,8 @@ void hold_back_qwen(platform::Environment& environment, const AgentRun& agent) {
     set_up_qwen(environment, agent, "QWEN_CODE_TRUSTED_FOLDERS_PATH", "qwen-trust.json", trust);
 }
 
-// Whichever program it is in the end: those that do not know a variable leave it alone.
+// Sets the restrictions for all known programs, since the command may start any of them in the end. Programs
+// ignore variables that they don't know.
 void hold_back(platform::Environment& environment, const AgentRun& agent) {
     environment["CODEX_CONFIG"] = base::write_json(codex_settings(agent));
     hold_back_qwen(environment, agent);
@@ -177,7 +181,7 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
                                   command.install.empty() ? "" : " Install it first: " + command.install)};
     }
     platform::Environment environment = agent_environment(*program);
-    // For programs that read the same folder.
+    // Lets programs that read the same folder use the borrowed sign-in.
     if (const store::Record owner = lender_of(profile, account))
         environment[agent_program_of(*owner).home.variable] = agent_home(profile.folder, *owner).string();
     return {.arguments = {program->string()}, .environment = std::move(environment)};
@@ -240,7 +244,7 @@ void refuse(const Json& error) {
     const std::string message = base::redacted_summary(base::text(error, "message", "error"));
     const Json& code = base::member(error, "code");
     const Json& data = base::member(error, "data");
-    // Its own signs come first: a sentence about a limit may name the sign-in, too.
+    // Checks for a usage limit first, because such a message may also mention the sign-in.
     if (code == -32003 || code == 429 || base::is_text(data, "errorKind", "rate_limit") ||
         tells_limit(message))
         throw Failure{"The agent answered with an error: " + message, limit_reached};

@@ -24,7 +24,7 @@ Json count(const Json& usage, const char* name) {
     return value.is_number_integer() && value >= 0 ? value : Json{};
 }
 
-// Whether what was read from a cache stands in the input already, which programs tell only by their total.
+// Whether the input tokens include those read from the cache. Programs reveal this only by their total.
 bool includes_cache(const Json& usage) {
     const auto number = [&](const char* name) {
         return std::max<std::int64_t>(base::integer(usage, name), 0);
@@ -63,7 +63,7 @@ Json read_plan(const Json& update) {
     return plan;
 }
 
-// Gemini CLI tells in this way that its mode has changed.
+// Whether the text is only Gemini CLI's message about a changed mode.
 bool is_remark_on_mode(std::string_view text) {
     return text.starts_with("[MODE_UPDATE] ") && text.find('\n') == std::string_view::npos;
 }
@@ -84,7 +84,7 @@ Json request(int id, const char* method, Json params) {
     return {{"jsonrpc", "2.0"}, {"id", id}, {"method", method}, {"params", std::move(params)}};
 }
 
-// What the person reads before they decide.
+// Returns what the user sees before the decision.
 Json wish_of(const Json& call, const std::optional<Tool>& tool, const Limits& limits) {
     const auto kind = kind_to_keep(call, tool, limits.folder);
     Json input = {{"title", base::member(call, "title")},
@@ -93,7 +93,7 @@ Json wish_of(const Json& call, const std::optional<Tool>& tool, const Limits& li
                   {"locations", base::member(call, "locations")}};
     if (const Json& changes = base::array(call, "content"); !changes.empty()) {
         input["changes"] = changes;
-        if (kind == "edit") input["input"] = nullptr;  // the same once more, often as the whole file
+        if (kind == "edit") input["input"] = nullptr;  // repeats the changes, often as the whole file
     }
     return {{"tool_name", kind ? Json(*kind) : Json()}, {"input", std::move(input)}};
 }
@@ -143,7 +143,8 @@ void Session::settle(Heard& heard, const Json& session) {
         message["id"] = id++;
         waiting_.push_back(std::move(message));
     }
-    // Who must not use some tools has to ask for all of them, even if nothing else is refused.
+    // If the user has switched off some tools, the agent must ask before using any, even if nothing else is
+    // refused.
     const bool is_free = request_.limits.rights == store::Rights::everything && request_.limits.off.empty();
     const store::Rights rights = request_.limits.rights == store::Rights::everything && !is_free
                                      ? store::Rights::asks
@@ -222,7 +223,8 @@ void Session::say(Heard& heard, const Json& told) {
     has_words_ = has_words_ || !base::trim(text).empty();
 }
 
-// Codex ends a refused request as if it had answered, with the service's words as its own.
+// Detects that the service has refused the request. Codex reports this like an answer, with the service's
+// message as its text.
 void Session::notice_state(const Json& told) {
     const Json& codex = base::member(base::member(told, "_meta"), "codex");
     const std::string_view state = base::text(base::member(codex, "threadStatus"), "type");
@@ -296,7 +298,7 @@ void Session::end(Heard& heard, const Json& result) {
     }
     const std::string_view reason = base::text(result, "stopReason", "end_turn");
     if (reason == "refusal" && !has_words_) throw Failure{"The agent refused this request"};
-    // Some programs end their turn when something was not allowed.
+    // Some programs also end their turn after a refused permission.
     if (is_stopping_ || (reason == "cancelled" && !was_refused_)) throw Failure{"Run cancelled"};
     if (!has_words_ && !was_refused_) throw Failure{"The agent finished without an answer"};
 }

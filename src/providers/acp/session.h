@@ -9,62 +9,61 @@
 
 namespace providers::acp {
 
-// What one message to an agent is about.
+// Message to an agent, with the settings of its session.
 struct Request {
-    Json prompt;         // its content blocks
-    std::string folder;  // where the session takes place
-    Json servers;        // its tool servers, as the protocol lists them
+    Json prompt;         // content blocks of the message
+    std::string folder;  // working folder of the session
+    Json servers;        // tool servers in the format of the protocol
     std::string model;
     std::string effort;
     Limits limits;
-    Json claude = nullptr;               // options of its session, should it be Claude Code
-    bool is_prepared_as_gemini = false;  // which keeps to its rights only if it was started for that
+    Json claude = nullptr;               // session options in case the agent is Claude Code
+    bool is_prepared_as_gemini = false;  // started so that Gemini CLI keeps to its permissions
 };
 
-// Something that the person has to decide.
+// Permission request that the user has to decide.
 struct Question {
     Json id;       // of the agent's request
-    Json options;  // that came with it
+    Json options;  // answers that the agent accepts
     Json wish;     // {tool_name, input}, for tools/approvals.h
 };
 
-// A command that goes on while the agent does something else, and writes into that file until it ends.
+// Command that continues while the agent does something else. It writes into the file `output` until it ends.
 struct Background {
     std::string command;
     std::string output;
 };
 
-// What one line of the agent means for its run.
+// Effects of one message from the agent on its run.
 struct Heard {
-    std::vector<Json> replies;  // messages for the agent
-    std::string text;           // the answer grows
+    std::vector<Json> replies;  // messages to send to the agent
+    std::string text;           // next piece of the answer
     std::vector<Json> activity;
-    std::optional<Printed> printed;  // by one of the calls
+    std::optional<Printed> printed;  // result of a tool call
     std::optional<Json> plan;
     std::optional<Question> question;
     std::optional<Background> background;
-    bool is_over = false;  // also when it has said something more about what went on in the background
+    bool is_over = false;  // end of the answer, or of a later one about background commands
 };
 
-// The talk with one agent about one message, without its streams: lines come in, and what follows from them
-// goes out. A talk that can't go on fails with the sentence for the user.
+// Protocol session for one message to an agent. Does no I/O: takes the agent's messages and returns their
+// effects. Fails with a message for the user if the session can't continue.
 class Session {
   public:
     explicit Session(Request request) : request_(std::move(request)) {}
 
-    Json begin() const;  // the first message
+    Json begin() const;  // returns the first message
     Heard hear(const Json& message);
     Json answer(const Question& question, bool allow);
-    std::optional<Json> stop();  // nothing while there is no session to stop
+    std::optional<Json> stop();  // nullopt if there is no session to stop
 
-    bool has_unusual_lines() const {
-        return manner_ != nullptr;
-    }                                                 // a program of the table may send long ones
-    bool is_open() const { return !agent_.empty(); }  // it has introduced itself
+    // Whether this is a known program, which may send very long lines.
+    bool has_unusual_lines() const { return manner_ != nullptr; }
+    bool is_open() const { return !agent_.empty(); }  // whether the agent has introduced itself
     const std::string& id() const { return id_; }
-    const std::string& program() const { return program_; }  // its name in small letters
+    const std::string& program() const { return program_; }  // its name in lower case
     const Json& usage() const { return usage_; }
-    const std::string& last_words() const { return last_words_; }  // since it last used a tool
+    const std::string& last_words() const { return last_words_; }  // text since its last tool call
 
   private:
     void open(Heard& heard, const Json& initialized);
@@ -80,20 +79,20 @@ class Session {
     Request request_;
     const Manner* manner_ = nullptr;
     std::string id_;
-    std::string agent_;  // its name, for the counts
+    std::string agent_;  // the agent's name, for the usage record
     std::string program_;
     Calls calls_;
     Json usage_;
-    Json part_;  // the message of the agent that its words belong to
+    Json part_;  // id of the agent's current message
     std::string last_words_;
     std::size_t said_ = 0;
-    std::optional<std::string> complaint_;  // what Codex says after its service has refused the request
-    bool has_words_ = false;                // and not only blanks
+    std::optional<std::string> complaint_;  // text from Codex after its service has refused the request
+    bool has_words_ = false;                // has received more than whitespace
     bool begins_part_ = false;
     bool was_refused_ = false;
     bool is_stopping_ = false;
     bool has_ended_ = false;
-    Json waiting_;  // requests that come after the answer to the mode
+    Json waiting_;  // requests to send after the mode is set
 };
 
 }  // namespace providers::acp

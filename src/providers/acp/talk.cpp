@@ -37,17 +37,17 @@ using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr std::size_t longest_line = 8 << 20;
-constexpr std::size_t longest_known_line = 64
-                                           << 20;  // a changed word brings the whole file, before and after
+// Even for a changed word, the agent sends the whole file, before and after the change.
+constexpr std::size_t longest_known_line = 64 << 20;
 constexpr std::size_t longest_answer = 2 << 20;
 constexpr std::size_t most_errors = 8192;
-constexpr std::size_t most_questions = 100;  // at once: each waits on a thread of its own
-constexpr auto longest_work = 45min;         // without the time in which the person decides
+constexpr std::size_t most_questions = 100;  // at the same time, since each waits on its own thread
+constexpr auto longest_work = 45min;         // without the time in which the user decides
 constexpr auto longest_look = 15min;
 constexpr auto patience_after_stop = 3s;
-constexpr auto time_to_tell = 60s;  // what came of work in the background
+constexpr auto time_to_tell = 60s;  // for the agent to report on background work
 constexpr auto between_looks = 50ms;
-constexpr auto between_pictures = 30ms;  // the page draws no faster
+constexpr auto between_pictures = 30ms;  // the page doesn't draw faster
 
 Json list_servers(const std::vector<ToolServer>& servers) {
     Json list = Json::array();
@@ -75,7 +75,7 @@ Json prompt_of(const std::string& text, const std::vector<std::string>& pictures
     return blocks;
 }
 
-// Of an account of its own, or of one whose program is chosen by name.
+// Whether the run uses Gemini CLI, either through its own kind of account or as a program selected by name.
 bool is_gemini_run(const AgentRun& agent) {
     return starts_gemini(agent.program.method.program) || starts_gemini(agent.file);
 }
@@ -105,7 +105,8 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
             .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 
-// Writes on a thread of its own: an agent that talks while it reads must never wait for one who waits for it.
+// Sends messages on a separate thread. Otherwise both sides would wait for each other if the agent writes
+// output while it reads.
 class Outbox {
   public:
     explicit Outbox(platform::Child& program)
@@ -137,10 +138,10 @@ class Outbox {
     std::condition_variable_any changed_;
     std::deque<std::string> lines_ GUARDED_BY(mutex_);
     std::atomic<bool> is_broken_ = false;
-    std::jthread thread_;  // last: it uses what stands above
+    std::jthread thread_;  // last, because it uses the members above
 };
 
-// A question that waits for the person, while the agent may go on with other things.
+// Question that waits for the user, while the agent may go on with other things.
 struct Waiting {
     Question question;
     std::future<bool> answer;
@@ -157,7 +158,7 @@ class Talk {
           errors_(program_.errors(), most_errors),
           outbox_(program_) {}
     ~Talk() {
-        is_over_ = true;  // nobody needs the answers any more
+        is_over_ = true;  // stops waiting for the user's answers
         program_.stop();
     }
 
@@ -179,7 +180,7 @@ class Talk {
         std::string_view line;
         while (true) {
             keep_time();
-            // Once the stop is passed on, the agent may still say how it ended.
+            // After passing on the stop, keeps reading: the agent may still report how it has ended.
             const auto stop = stopped_at_ ? std::stop_token{} : run_.stop();
             switch (lines.next(line, between_looks, stop)) {
                 case platform::LineReader::line:
@@ -189,7 +190,7 @@ class Talk {
                         take(session_.hear(*message));
                     break;
                 case platform::LineReader::timed_out:
-                    program_.wait_for({});  // when only its keeper has died, this ends the rest
+                    program_.wait_for({});  // if only its keeper has died, this stops the rest
                     break;
                 case platform::LineReader::end:
                     if (answered_at_) return;
@@ -207,8 +208,8 @@ class Talk {
         }
     }
 
-    // What the agent has started and not waited for would end with it. When that is done, the agent says
-    // something more.
+    // Whether to keep the agent running after its answer: its background commands would end with it. When
+    // they are done, the agent reports on them.
     bool goes_on() {
         const auto now = Clock::now();
         std::erase_if(background_,
@@ -230,7 +231,8 @@ class Talk {
         return false;
     }
 
-    // They would be waited for in vain.
+    // Whether all background commands are servers, so that waiting for them is useless. Checks only once a
+    // second, and not before patience_with_servers has passed.
     bool left_only_servers() {
         const auto now = Clock::now();
         if (now - std::max(*answered_at_, told_at_) < patience_with_servers.load() || now - searched_at_ < 1s)
@@ -250,11 +252,11 @@ class Talk {
         stopped_at_ = Clock::now();
         for (const Waiting& waiting : waiting_)
             outbox_.send(session_.answer(waiting.question, false));
-        left_.splice(left_.end(), waiting_);  // their threads see that it is over
+        left_.splice(left_.end(), waiting_);  // their threads end because of `is_over_`
         is_over_ = true;
     }
 
-    // The time limit stands still while the person decides.
+    // Enforces the time limits. The time in which the user decides doesn't count.
     void keep_time() {
         const auto now = Clock::now();
         if (waiting_.empty()) spent_ += now - looked_at_;
@@ -291,7 +293,8 @@ class Talk {
         if (heard.is_over) answered_at_ = Clock::now();
     }
 
-    // Pieces of a few letters are gathered for the page.
+    // Adds new text to the answer. Agents send pieces of a few letters, so they are collected for the page
+    // unless `at_once`.
     void show_text(bool at_once) {
         const auto now = Clock::now();
         if (!growing_.empty() && (at_once || now - shown_at_ > between_pictures)) {
@@ -334,8 +337,8 @@ class Talk {
         if (!last.empty()) run_.task()[store::task::last_answer] = last;
     }
 
-    // What a program says last often tells why it ended. Behind that may stand the noise of one that broke
-    // off.
+    // Fails with the reason for the program's end, which is often the last line of its error output. If it
+    // has crashed, useless lines may follow, so lines with "Error" are preferred.
     [[noreturn]] void tell_end() {
         program_.stop();
         const std::string said = errors_.wait();
@@ -359,7 +362,8 @@ class Talk {
         return {run_.answer(), session_.usage()};
     }
 
-    // Some say it in place of an answer, and end well.
+    // Fails if a short answer is only a notice about the usage limit. Some programs send it in place of an
+    // answer and end normally.
     void check_limit() const {
         constexpr std::size_t longest_notice = 400;
         const std::string_view answer = base::trim(run_.answer());
@@ -380,16 +384,16 @@ class Talk {
     Outbox outbox_;
 
     BrowserUse browser_{run_};
-    std::string growing_;  // not shown yet
+    std::string growing_;  // text not shown yet
     Clock::time_point shown_at_{};
     Clock::time_point looked_at_ = Clock::now();
     Clock::duration spent_{};
     std::optional<Clock::time_point> stopped_at_;
     std::optional<Clock::time_point> answered_at_;
     std::vector<Background> background_;
-    Clock::time_point worked_at_{};    // when something went on there last
-    Clock::time_point told_at_{};      // when the agent said or did something last
-    Clock::time_point searched_at_{};  // for servers
+    Clock::time_point worked_at_{};    // when a background command was last running
+    Clock::time_point told_at_{};      // when the agent last wrote or did something
+    Clock::time_point searched_at_{};  // last check for servers
     bool is_noted_ = false;
     bool is_unsaved_ = false;
     std::atomic<bool> is_over_ = false;

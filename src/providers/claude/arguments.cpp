@@ -25,11 +25,11 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// Nothing of the user's own setup takes part in a run unless the run asks for it.
+// Settings without the user's own hooks, memory, plugins and connectors, for runs that don't ask for them.
 constexpr const char* bare_settings =
     R"({"disableAllHooks":true,"autoMemoryEnabled":false,"enabledPlugins":{},"disableClaudeAiConnectors":true})";
 
-// The built-in tools that the person can switch off, by group.
+// Built-in tools that the user can switch off, by group.
 const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
     static const std::vector<std::pair<std::string_view, Names>> groups = {
         {"edit", {"Edit", "Write", "MultiEdit", "NotebookEdit"}},
@@ -42,8 +42,8 @@ const std::vector<std::pair<std::string_view, Names>>& tool_groups() {
     return groups;
 }
 
-// Nothing in the folder then says yes in the person's place or starts anything; its instructions, skills and
-// what it forbids count as ever. The program's help doesn't tell of it.
+// Option that makes Claude Code ignore permissions and commands in the folder's settings. The folder's
+// instructions, skills and prohibitions still apply. The program's help doesn't list this option.
 constexpr const char* distrust = "--ignore-persisted-trust";
 
 bool distrusts_folder(const AgentRun& agent) {
@@ -80,7 +80,7 @@ Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
     }
     const auto browser = std::ranges::find(servers, browser_server, &ToolServer::name);
     if (browser == servers.end()) return refused;
-    append(refused, tool_groups().back().second);  // it has a browser of its own, beside the chat
+    append(refused, tool_groups().back().second);  // the agent uses the browser beside the chat instead
     for (const char* const tool : browser->off)
         refused.push_back(fmt::format("mcp__{}__{}", browser_server, tool));
     std::ranges::sort(refused);
@@ -88,8 +88,8 @@ Names refused_tools(const Json& task, const std::vector<ToolServer>& servers) {
     return refused;
 }
 
-// As rules: what runs by itself is not the agent's to write. Signs that mean something in a rule stand for
-// any.
+// Returns rules against writing files that other programs run automatically. Characters with a meaning in
+// rules are replaced by wildcards.
 Names self_running_files(const std::filesystem::path& folder) {
     Names rules;
     for (const std::string_view name : programs::self_running_names)
@@ -134,7 +134,7 @@ class Arguments {
     }
 
     void read_only() {
-        add({"--disallowedTools", "Read(//**)"});  // so nothing takes the place of "@path" in its input
+        add({"--disallowedTools", "Read(//**)"});  // keeps it from including files for "@path" in its input
         if (agent_.skills) {
             with_reviewed_skills();
             return;
@@ -227,7 +227,7 @@ class Arguments {
         if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
     }
 
-    // What the person has said yes to.
+    // Adds the folder's tool servers and environment variables, which the user has allowed.
     void add_allowed(Json& settings) const {
         settings["enableAllProjectMcpServers"] = true;
         settings["env"] = Json::object();
@@ -238,7 +238,8 @@ class Arguments {
         }
     }
 
-    // Named after what it says, so that equal settings share one file and the program's cache for it.
+    // Writes the settings to a file and returns its path, or the settings themselves if that fails. The file
+    // is named after its content, so that equal settings share one file and the program's cache for it.
     std::string settings_file(const std::string& settings) const {
         const auto file = agent_.profile_folder() / "run-settings" /
                           ("personal-settings-" + base::sha256_hex(settings) + ".json");
@@ -250,12 +251,13 @@ class Arguments {
         }
     }
 
-    // As a file: other users of the machine can read command lines, and a server's environment may hold keys.
+    // Passes the tool servers in a file: other users of the machine can read command lines, and a server's
+    // environment may contain keys.
     void give_tool_servers(const std::vector<ToolServer>& servers) {
         const auto file = agent_.setup_folder / "tool-servers.json";
         Json described = describe_tool_servers(servers);
         if (distrusts_folder(agent_) && base::is_text(agent_.account, "profile", "default")) {
-            const Json own = own_claude_servers();  // the program forgets them there
+            const Json own = own_claude_servers();  // the program ignores them with `distrust`
             for (const auto& [name, server] : own.items())
                 described["mcpServers"].emplace(name, server);
         }
@@ -285,7 +287,7 @@ class Arguments {
 }  // namespace
 
 void add_claude_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input) {
-    // An account with a sign-in of its own would look for the person's plugins in its own folder.
+    // Otherwise an account with its own sign-in would look for the user's plugins in its own folder.
     if (may_change_files(agent.rights) && base::flag(agent.task(), store::task::own_setup)) {
         (*start.environment)["CLAUDE_CODE_PLUGIN_CACHE_DIR"] =
             (platform::claude_home.folder() / "plugins").string();
@@ -299,7 +301,7 @@ bool ask_less_of_claude(platform::Program& start, std::string_view failure) {
     if (failure.starts_with(claude_asks_for_own)) return start.environment->erase(claude_asks_for_own) > 0;
     const auto option = std::ranges::find(start.arguments, distrust);
     if (option == start.arguments.end() || failure.find(distrust) == failure.npos) return false;
-    *option = "--setting-sources=user";  // one that doesn't know it takes nothing from the folder
+    *option = "--setting-sources=user";  // an older version then ignores the folder's settings
     return true;
 }
 

@@ -30,9 +30,9 @@ Json claude_session_options(const AgentRun& agent, const std::filesystem::path& 
     if (auto forbidden = forbidden_by_settings(agent, platform::claude_home); !forbidden.empty())
         options["disallowedTools"] = std::move(forbidden);
     const bool is_free = agent.rights == store::Rights::everything;
-    // What lies in the project could start commands.
+    // The project's settings could start commands.
     if (!is_free) options.update({{"settingSources", {"user"}}, {"strictMcpConfig", true}});
-    // Tavrel can refuse only what it is asked for.
+    // Makes the agent ask, because Tavrel can only refuse what it is asked for.
     if (!is_free || !base::texts(agent.task(), store::task::tools_off).empty())
         options["settings"] = claude_asks(agent, home);
     if (may_leave_its_folder(agent.rights)) return options;

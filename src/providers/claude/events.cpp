@@ -15,7 +15,7 @@ namespace {
 
 constexpr int hopeless_attempt = 4;
 
-// How the use of a tool is shown: its kind, and the member of its input that tells most about it.
+// How a tool call is shown: the kind of its step, and the most informative member of its input.
 struct Shown {
     std::string_view tool;
     std::string_view kind;
@@ -58,8 +58,9 @@ Json show_tool(std::string_view name, const Json& input) {
                       : activity("tool", tool);
 }
 
-// The numbers of steps go on from message to message of a chat, and begin anew with another account. Older
-// programs do not tell them (note_number).
+// Returns the latest step with this number. Numbers continue from message to message of a chat and start
+// again with another account. Older programs don't report them (note_number()); the number is then the step's
+// position.
 Json::iterator find_step(Json& plan, std::string_view number) {
     for (auto step = plan.end(); step != plan.begin();)
         if (base::is_text(*--step, "number", number)) return step;
@@ -68,7 +69,7 @@ Json::iterator find_step(Json& plan, std::string_view number) {
     return is_place ? plan.begin() + static_cast<std::ptrdiff_t>(place - 1) : plan.end();
 }
 
-// The plan after one call of a tool that keeps a list of steps; nothing when it stays as it is.
+// Returns the plan after a call of a tool that manages a list of steps, nullopt if it doesn't change.
 std::optional<Json> changed_plan(const Json& before, std::string_view tool, const Json& input) {
     if (tool == "TodoWrite") {
         Json plan = Json::array();
@@ -95,7 +96,8 @@ std::optional<Json> changed_plan(const Json& before, std::string_view tool, cons
     return plan;
 }
 
-// Agents that it started report in the same stream; their words, plans and prompts are their own.
+// Whether the event is the agent's own. Subagents report in the same stream, but their text, plans and
+// prompts are not the agent's.
 bool is_own(const Json& event) {
     return base::member(event, "parent_tool_use_id").is_null();
 }
@@ -126,7 +128,7 @@ void read_message(AgentEvent& read, const Json& event, const Json& plan) {
     }
 }
 
-// A new step gets its number with the answer to the call that made it.
+// Sets the number of a new step. The program reports it in the result of the call that created the step.
 void note_number(AgentEvent& read, const Json& event, const Json& plan) {
     const Json& made = base::member(base::member(event, "tool_use_result"), "task");
     const auto number = base::optional_text(made, "id");
@@ -165,7 +167,8 @@ void read_result(AgentEvent& read, const Json& event) {
     read.is_limit = base::integer(event, "api_error_status") == 429;
 }
 
-// The program waits and asks the service again, ten times over several minutes, also where that is hopeless.
+// Reports that the program repeats its request to the service. It does so ten times over several minutes,
+// even if that is hopeless. After a failed authentication, the turn therefore fails early.
 void read_retry(AgentEvent& read, const Json& event) {
     const std::int64_t status = base::integer(event, "error_status");
     const std::int64_t attempt = base::integer(event, "attempt");
@@ -179,8 +182,8 @@ void read_retry(AgentEvent& read, const Json& event) {
     }
 }
 
-// Commands and helper agents that go on beside it. When one has ended, the program begins another turn by
-// itself.
+// Reads the list of commands and subagents in the background. When one has ended, the program starts another
+// turn by itself.
 void read_background(AgentEvent& read, const Json& event) {
     read.background.emplace();
     for (const Json& task : base::array(event, "tasks"))
@@ -188,8 +191,8 @@ void read_background(AgentEvent& read, const Json& event) {
                                     .name = std::string{base::text(task, "description", "a command")}});
 }
 
-// It passes on what tool servers ask the person, and waits for as long as nobody answers. They hear that the
-// question was left open, and the agent goes on.
+// Returns the response to a request of the program. The program passes on questions of tool servers to the
+// user and would wait for an answer forever. These are canceled, so that the agent goes on.
 Json answer_request(const Json& event) {
     const Json& id = base::member(event, "request_id");
     const std::string_view asked = base::text(base::member(event, "request"), "subtype");
@@ -227,7 +230,8 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         const std::string_view subtype = base::text(event, "subtype");
         if (subtype == "api_retry") read_retry(read, event);
         if (subtype == "background_tasks_changed") read_background(read, event);
-        // With that variable, one mistake in the person's settings keeps it from all work.
+        // With the variable `claude_asks_for_own`, a mistake in the user's settings keeps Claude Code from
+        // working at all. ask_less_of_claude() recognizes this failure and removes the variable.
         if (base::is_text(base::member(event, "prompt_submit_outcome"), "no_verdict_kind",
                           "personal_config_refused"))
             read.failure =

@@ -1,5 +1,5 @@
-// What Claude Code tells about an account, and how its sign-in is renewed: by /usage, which asks no model.
-// Only that command finds out whether the sign-in still works, so it comes before the status.
+// Account data from Claude Code, and renewal of its sign-in, both through the command /usage, which asks no
+// model. Only that command detects whether the sign-in still works, so it comes before `auth status`.
 #include "accounts/record.h"
 #include "accounts/reports.h"
 #include "base/failure.h"
@@ -28,7 +28,7 @@ class Claude {
           account_(with_recent_claude(profile_folder, account, stop)),
           stop_(stop) {}
 
-    // The answer of /usage; fails with the reason why there is none.
+    // Returns the answer of /usage. Fails with the reason if there is none.
     Json usage() const {
         Outcome outcome =
             ask_claude({"-p", "/usage", "--output-format", "json", "--no-session-persistence",
@@ -52,7 +52,8 @@ class Claude {
     }
 
   private:
-    // Ended in the middle of a renewal it would lose the new sign-in, and the old one is worth nothing then.
+    // Time for the program to end by itself. If killed while renewing the sign-in, it would lose the new one,
+    // and the old one would no longer be valid.
     static constexpr std::chrono::seconds finishing{10};
 
     Outcome ask_claude(const std::vector<std::string>& question, const char* failure) const {
@@ -62,7 +63,7 @@ class Claude {
         program.folder = folder_;
         program.finishing = finishing;
         platform::Environment& environment = *program.environment;
-        environment.erase("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC");  // it would keep the figures away
+        environment.erase("CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC");  // it would suppress the usage data
         for (const char* const name : {"DISABLE_AUTOUPDATER", "DISABLE_TELEMETRY", "DISABLE_ERROR_REPORTING"})
             environment[name] = "1";
         environment["TZ"] = "UTC";
@@ -86,7 +87,7 @@ Json limits_in(const Json& usage) {
     const std::int64_t now = base::now_seconds();
     Json session = accounts::parse_usage_limit_line(told, now, "Current session:", 300);
     Json week = accounts::parse_usage_limit_line(told, now, "Current week (all models):", 10080);
-    // With a key there are none, which it says in other words.
+    // With an API key there are no limits, and the text says so in other words.
     if (session.is_null() && week.is_null()) throw Failure{"Claude returned no valid usage windows"};
     return Json::array({{{"id", "session"},
                          {"name", "5 h"},
@@ -108,7 +109,7 @@ Json observe_claude(const Path& profile_folder, const Json& account, const std::
     try {
         limits = limits_in(claude.usage());
     } catch (const Failure& reason) {
-        if (stop.stop_requested()) throw;  // nobody waits for the status either
+        if (stop.stop_requested()) throw;  // the status isn't needed any more either
         failure = reason.what();
     }
     const Json status = claude.status();

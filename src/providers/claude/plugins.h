@@ -9,16 +9,16 @@
 
 namespace providers {
 
-// The plugins that the user has installed and switched on in Claude Code.
+// Plugins that the user has installed and enabled in Claude Code.
 struct ClaudePlugins {
-    Json settings;  // switch on these plugins and no hooks
+    Json settings;  // enables these plugins and disables hooks
     std::vector<std::string> names;
-    // Those that can be named at its start. Several plugins may share one folder without a manifest: those
-    // come from the program's own cache, or each would bring the others along.
+    // Folders to name when the program starts, only of plugins with a manifest. Several plugins without one
+    // may share a folder, and each would load the others, too. The program loads these from its own cache.
     std::vector<std::filesystem::path> folders;
 };
 
-// Only the chosen ones, when there is a choice. Never fails.
+// Returns only the `chosen` plugins; nullopt stands for all. Never fails.
 ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen = std::nullopt);
 
 }  // namespace providers

@@ -1,4 +1,5 @@
-// The release of Claude Code that is fetched where no recent one is installed. Only its very bytes are run.
+// Release of Claude Code that is downloaded if no recent one is installed. It is run only if its checksum
+// matches.
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <unistd.h>
@@ -48,7 +49,8 @@ bool has_digest(const Path& file, std::string_view sha256) {
     }
 }
 
-// A third of a gigabyte that is of no use doesn't come every hour.
+// Whether the file is at most a week old. Keeps a download with a wrong checksum, a third of a gigabyte, from
+// being repeated every hour.
 bool is_of_this_week(const Path& file) {
     std::error_code error;
     const auto time = std::filesystem::last_write_time(file, error);
@@ -59,7 +61,7 @@ void begin_anew(int file) {
     if (::ftruncate(file, 0) != 0 || ::lseek(file, 0, SEEK_SET) != 0) throw Failure{not_written};
 }
 
-// Whether the server goes on behind what is known already. Some begin anew, whatever they are asked for.
+// Whether the server can continue the download after the first `known` bytes. Some servers always begin anew.
 bool goes_on(const std::string& address, std::uint64_t known, const std::stop_token& stop) {
     const int status = net::send({.url = address,
                                   .headers = {{"Range", fmt::format("bytes={0}-{0}", known)}},
@@ -82,7 +84,7 @@ void download(const std::string& address, int file, const std::stop_token& stop)
         try {
             base::write_all(file, piece);
         } catch (const std::exception&) {
-            begin_anew(file);  // a full disk gets its room back
+            begin_anew(file);  // frees the space on a full disk
             throw Failure{not_written};
         }
         return true;
@@ -97,7 +99,8 @@ void download(const std::string& address, int file, const std::stop_token& stop)
     if (!net::send(request).is_success()) throw Failure{not_available};
 }
 
-// What has come so far stays in the file: on a slow line it takes many tries.
+// Downloads the release into the file. After an interruption the file keeps what was received, because a slow
+// connection may need many attempts.
 void bring(const Path& path, const std::stop_token& stop) {
     const base::Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0700)};
     if (!file) throw Failure{"Cannot stage the Claude renewal tool"};
@@ -140,7 +143,7 @@ void fetch_claude_release(const Path& profile_folder, const std::stop_token& sto
     const Path refused = folder / "refused";
     if (is_of_this_week(refused)) throw Failure{other_bytes};
     const Path unfinished = folder / "claude.part";
-    if (!has_digest(unfinished, sha256)) bring(unfinished, stop);  // else only the last steps were missing
+    if (!has_digest(unfinished, sha256)) bring(unfinished, stop);  // otherwise only the last steps remain
     if (!has_digest(unfinished, sha256)) {
         base::remove_whole(unfinished);
         base::write_file(refused, "");

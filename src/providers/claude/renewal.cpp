@@ -1,4 +1,4 @@
-// The Claude Code that tells an account's limits and renews its sign-in: older ones cannot.
+// Finds a Claude Code that can report an account's limits and renew its sign-in. Older versions can't.
 #include <algorithm>
 
 #include "accounts/record.h"
@@ -25,13 +25,13 @@ std::vector<std::uint32_t> version_of(const Path& program, const std::stop_token
         if (outcome.ending != platform::Outcome::ended || outcome.status != 0 || words.empty()) return {};
         return accounts::parse_version_numbers(words.front());
     } catch (const Failure&) {
-        return {};  // as good as none
+        return {};  // treated like a missing program
     }
 }
 
 }  // namespace
 
-// The installed program is mostly newer than one that was selected long ago.
+// Checks the installed program first, because it is mostly newer than one that was selected long ago.
 Json with_recent_claude(const Path& profile_folder, Json account, const std::stop_token& stop) {
     const std::vector<std::uint32_t> oldest = accounts::parse_version_numbers(claude_release);
     const auto installed = find_installed(agent_program_of(account));

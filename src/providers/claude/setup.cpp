@@ -25,7 +25,7 @@ bool is_filled(const fs::path& folder) {
 void link(const fs::path& name, const fs::path& target) {
     std::error_code error;
     if (fs::read_symlink(name, error) == target) return;
-    fs::remove(name, error);  // never more than the link
+    fs::remove(name, error);  // removes only a link, never its target
     fs::create_directory_symlink(target, name, error);
 }
 
@@ -56,7 +56,7 @@ std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
 }
 
 Json own_claude_servers(const fs::path& persons_home) {
-    // Beside the usual folder, but inside one that was moved.
+    // The file is beside the usual folder, but inside one that was moved.
     const auto place = platform::claude_home.moved().value_or(persons_home);
     const Json all = base::read_json_file(place / ".claude.json");
     const Json& servers = base::member(all, "mcpServers");

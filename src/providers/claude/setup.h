@@ -8,11 +8,11 @@
 
 namespace providers {
 
-// Claude Code looks for the user's own skills, agents and commands in its usual folder only. Makes them a
-// plugin for accounts that have a folder of their own; nothing when the user has none.
+// Makes a plugin of the user's own skills, agents and commands, for accounts that have their own folder:
+// Claude Code looks for them only in its usual one. Returns nullopt if the user has none.
 std::optional<std::filesystem::path> link_claude_setup(const std::filesystem::path& profile_folder);
 
-// The tool servers that the user has added to Claude Code for all their folders, by name.
+// Returns the tool servers that the user has added to Claude Code for all folders, by name.
 Json own_claude_servers(const std::filesystem::path& persons_home = platform::home_folder());
 
 }  // namespace providers

@@ -1,4 +1,5 @@
-// A company's address, key or cloud, as the person has told Claude Code: runs start without their settings.
+// Passes on the sign-in that the user has set up in Claude Code for a company's address, key or cloud, since
+// runs start without the user's settings.
 #include <algorithm>
 
 #include "base/failure.h"
@@ -9,8 +10,8 @@ namespace providers {
 
 namespace {
 
-// Commands that fetch a key. They may hold one themselves, and arguments can be read by others, so those only
-// name a variable.
+// Adds the user's commands that fetch keys to the settings. The settings only name a variable with the
+// command, because it may contain a key itself and others can read arguments.
 void bring_helpers(std::string& settings, const Json& persons, platform::Environment& environment) {
     if (!settings.ends_with('}')) return;
     for (const char* const name :
@@ -28,7 +29,7 @@ void bring_helpers(std::string& settings, const Json& persons, platform::Environ
 
 void bring_claude_sign_in(platform::Program& start, const std::filesystem::path& home) {
     auto& arguments = start.arguments;
-    if (std::ranges::count(arguments, "--setting-sources") == 0) return;  // then it reads them itself
+    if (std::ranges::count(arguments, "--setting-sources") == 0) return;  // it reads those settings itself
     const Json persons = base::read_json_file(home / "settings.json");
     const Json& variables = base::member(persons, "env");
     for (const auto& [name, value] : variables.items())

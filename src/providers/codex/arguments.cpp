@@ -50,9 +50,9 @@ class Arguments {
                 continue;
             }
             Json entry = server.entry;
-            entry["default_tools_approval_mode"] = "approve";  // it has them from the app or the person
+            entry["default_tools_approval_mode"] = "approve";  // all servers come from the app or the user
             if (server.name.starts_with(of_the_person)) {
-                // Else the model is asked before a server is there that takes a second to start.
+                // Otherwise the model may be asked before a server is ready that takes a second to start.
                 entry["required"] = true;
                 entry["startup_timeout_sec"] = 30;
             }
@@ -79,12 +79,12 @@ class Arguments {
         add({"--skip-git-repo-check"});
         if (session.resumes()) add({session.id});
         add({"-"});
-        // Where it can't reach the host of its statistics, it goes on for seconds after its answer.
+        // If Codex can't reach the host of its analytics, it runs on for seconds after its answer.
         configure({"analytics.enabled=false"});
     }
 
-    // It has no secrets to hide. For an agent that asks, Codex judges what it does on pages, not that it
-    // reads them.
+    // Returns the settings of the browser's server as arguments, since they contain no secrets. For an agent
+    // that asks, Codex reviews its actions on pages, but not reading them.
     Names browser(const ToolServer& server) const {
         const std::string start = fmt::format("mcp_servers.{}.", server.name);
         const auto member = [&](const char* name) {
@@ -100,7 +100,7 @@ class Arguments {
                               "CHROME_DEVTOOLS_MCP_NO_USAGE_STATISTICS='1'}",
                           start + "disabled_tools=[" + base::join(off, ",") + "]",
                           start + "startup_timeout_sec=45",
-                          start + "required=true"};  // else the model may be asked before the tool is there
+                          start + "required=true"};  // otherwise the model may be asked before it is ready
         if (agent_.rights == store::Rights::everything) {
             settings.push_back(start + R"(default_tools_approval_mode="approve")");
             return settings;
@@ -110,7 +110,7 @@ class Arguments {
         return settings;
     }
 
-    // A session that goes on takes its sandbox as a setting only.
+    // Sets the sandbox mode. A resumed session accepts it only as a setting.
     void use_sandbox(const std::string& mode) {
         if (agent_.session.resumes()) {
             configure({fmt::format("sandbox_mode=\"{}\"", mode)});
@@ -130,11 +130,12 @@ class Arguments {
         bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
-            if (agent_.rights == store::Rights::asks) disable({"hooks"});  // they could answer for the person
+            if (agent_.rights == store::Rights::asks) disable({"hooks"});  // they could answer for the user
             if (agent_.takes_settings) settle_trust(*agent_.takes_settings);
         } else {
             add({"--ignore-user-config"});
-            // Rules can also allow something. Where all is allowed, they only forbid.
+            // Rules can also allow something, so they are ignored. If everything is allowed, they can only
+            // forbid.
             if (agent_.rights != store::Rights::everything) add({"--ignore-rules"});
             disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install"});
             configure({no_servers, no_project_files, no_skill_list});
@@ -147,8 +148,9 @@ class Arguments {
         }
     }
 
-    // Codex takes the settings of a folder only where it, its repository or the main working tree of that is
-    // trusted. Where it is told not to trust, it leaves out the instructions, too.
+    // Tells Codex whether to trust the folder. It reads a folder's settings only if the folder, its
+    // repository or the repository's main working tree is trusted. If told not to trust, it also ignores the
+    // instructions there, so that is done only if the user has trusted one of them.
     void settle_trust(bool is_allowed) {
         std::set<std::string> folders{agent_.folder};
         if (const auto repository = folders::find_repository(agent_.folder))
@@ -181,7 +183,8 @@ class Arguments {
         }
     }
 
-    // The model's own levels count where they are known: the wanted one, else the next below.
+    // Returns the requested effort, or the next lower one that the model supports. If the model's efforts are
+    // unknown, returns the program's usual word.
     std::optional<std::string> chosen_effort() const {
         const std::string_view wanted = base::text(task_, "effort");
         const auto usual = effort_word(agent_.program, wanted);
@@ -208,9 +211,9 @@ void add_codex_arguments(platform::Program& start, const AgentRun& agent, const 
     bring_persons_sign_in(start, agent.account);
 }
 
-// As it begins, Codex looks into the folder from two sandboxes at once. Each lays an empty file over what is
-// missing there and may not be made, and can take that of the other for one of the project's, which is gone a
-// moment later.
+// Whether Codex has failed by chance at its start, when it reads the folder from two sandboxes at once. Each
+// puts an empty file wherever a protected one is missing, and may take that of the other, which is gone a
+// moment later, for one of the project's.
 bool missed_cover_of_codex(std::string_view failure) {
     return failure.find("Error: thread/") != failure.npos &&
            failure.find("fs sandbox helper failed") != failure.npos;

@@ -6,13 +6,14 @@
 #include "providers/agent_input.h"
 #include "providers/agent_programs.h"
 
-// What the row of Codex (program.cpp) takes from the files beside it.
+// Functions for the row of Codex in agent_programs(), see program.cpp.
 namespace providers {
 
 AgentProgram codex_program();
 
 void add_codex_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
-// A tool server of the person's that can't be started keeps Codex from working; then it goes on without.
+// Lets Codex start without those of the user's tool servers that have failed to start. Otherwise it would not
+// work at all.
 bool ask_less_of_codex(platform::Program& start, std::string_view failure);
 bool missed_cover_of_codex(std::string_view failure);
 AgentEvent read_codex_event(const Json& event, const Json& plan);
@@ -20,28 +21,29 @@ AgentEvent read_codex_event(const Json& event, const Json& plan);
 std::vector<std::string> codex_question(const std::string& model);
 std::string codex_answer(std::string_view output);
 
-// What the person forbids Codex holds for accounts with a home of their own, too.
+// Copies the user's rules that forbid commands into the account's own Codex home, if it has one.
 void bring_forbidding_rules(const AgentRun& agent);
-// The user's own plugins and tool servers, as the run asks for them. An account with a home of its own gets
-// them there; in the user's own home they are already.
+// Adds the plugins and tool servers of the user that the run asks for to the account's home. The user's own
+// home already has them.
 void add_personal_setup(platform::Program& start, const AgentRun& agent);
 
-// Codex tells at the end of a turn what the whole session has used. Leaves this turn's part in the event.
+// Changes the event's token counts to those of this turn. Codex reports the counts of the whole session at
+// the end of each turn.
 void count_codex_turn(Json& event, Session& session);
 
-// For runs without the user's own plugins and connectors, which would cost tokens in every step.
+// Returns a prompt paragraph about the user's own plugins and connectors, for runs without them. They would
+// cost tokens in every step.
 std::string codex_note(const AgentRun& agent);
 Json choose_codex_plugins(const std::vector<std::string>& names);
 
-// It keeps what was said, and titles made of it, also in databases. Forgets there all whose transcript can't
-// be read.
+// Removes conversations and their titles from Codex's databases if their transcript is no longer readable.
 void forget_codex_threads(const std::filesystem::path& home, const std::string& session);
 
-// Who is signed in, on what plan, what is left of its limits, and which models there are.
+// Returns who is signed in, the plan, what is left of its limits, and the available models.
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop);
 
-// Some people use it with a service of their own, for which nobody signs in.
+// Whether the account needs a sign-in. Users with a model service of their own may not need one.
 bool codex_needs_sign_in(const std::filesystem::path& profile_folder, const Json& account,
                          const std::stop_token& stop);
 void bring_codex_sign_in(platform::Program& start, const std::filesystem::path& home);

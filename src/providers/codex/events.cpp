@@ -41,7 +41,7 @@ void read_completed(AgentEvent& read, const Json& item) {
                                 base::is_text(item, "status", "failed")});
     }
     if (type == "web_search") {
-        // What it looks for is told only now, and in the same member the page that it opens.
+        // The query is reported only now. If a page is opened, the same member contains its address.
         const bool opens = base::is_text(base::member(item, "action"), "type", "open_page");
         read.activity.push_back(activity("web", (opens ? "" : "Search: ") + preview(item, "query", 160)));
     }
@@ -53,7 +53,7 @@ void read_completed(AgentEvent& read, const Json& item) {
     }
 }
 
-// "Reconnecting... 2/5 (stream disconnected before completion)"
+// Parses "Reconnecting... 2/5 (stream disconnected before completion)".
 void read_retry(AgentEvent& read) {
     int number = 0, most = 0, end = 0;
     if (std::sscanf(read.complaint.c_str(), "Reconnecting... %d/%d%n", &number, &most, &end) != 2) return;
@@ -63,7 +63,7 @@ void read_retry(AgentEvent& read) {
 
 Json to_plan(const Json& items) {
     Json plan = Json::array();
-    bool is_next = true;  // the first that is open is being worked on
+    bool is_next = true;  // the first open step is in progress
     for (const Json& item : items) {
         const bool is_done = base::flag(item, "completed");
         plan.push_back(make_step(base::text(item, "text"), is_done   ? "completed"

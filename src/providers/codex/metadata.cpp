@@ -1,4 +1,4 @@
-// What Codex tells about an account, through the server that its editors use. No model is asked.
+// Account data from Codex, through the server that it offers to editors. No model is asked.
 #include <tavrel_version.h>
 
 #include "accounts/observation.h"
@@ -23,9 +23,9 @@ using Clock = std::chrono::steady_clock;
 
 constexpr const char* not_signed_in = "The selected Codex profile is not authenticated";
 constexpr std::size_t longest_line = 2 << 20;
-constexpr std::size_t most_output = 8 << 20;  // for one answer
+constexpr std::size_t most_output = 8 << 20;  // bytes per response
 
-// One question at a time. What the program asks of its side is refused.
+// Sends one request at a time to the server and refuses the server's own requests.
 class AppServer {
   public:
     AppServer(const platform::Program& program, const std::stop_token& stop)
@@ -61,7 +61,7 @@ class AppServer {
     static Json result_of(const Json& answer) {
         const Json& error = base::member(answer, "error");
         if (error.is_null()) return base::member(answer, "result");
-        // "… your refresh token has expired. Please log out and sign in again."
+        // Example: "… your refresh token has expired. Please log out and sign in again."
         if (base::text(error, "message").find("sign in again") != std::string_view::npos)
             throw Failure{not_signed_in, accounts::signed_out};
         throw Failure{"Official CLI did not provide this metadata method"};
@@ -90,11 +90,11 @@ class AppServer {
 
     platform::Child child_;
     platform::LineReader lines_;
-    platform::OutputTail errors_;  // read, so that the program never waits for that
+    platform::OutputTail errors_;  // drained, so that the program never blocks on it
     std::stop_token stop_;
 };
 
-// Nothing when the program does not tell it, or not in time.
+// Returns nullopt if the program doesn't report the data, or not in time.
 template <class Work>
 std::optional<Json> if_told(Work&& work) {
     try {
@@ -138,7 +138,7 @@ void add_models(Json& models, const Json& page) {
     }
 }
 
-// Null when not even the first page came.
+// Returns the available models, null if not even the first page was received.
 Json read_models(AppServer& server) {
     constexpr int most_pages = 5;
     Json models;
@@ -213,13 +213,13 @@ bool codex_needs_sign_in(const std::filesystem::path& profile_folder, const Json
         AppServer server{app_server(profile_folder, account), stop};
         return asks_for_sign_in(ask_for_account(server));
     } catch (const Failure&) {
-        return true;  // an older one doesn't tell
+        return true;  // older versions don't report it
     }
 }
 
 Json observe_codex(const std::filesystem::path& profile_folder, const Json& account,
                    const std::stop_token& stop) {
-    constexpr seconds patience{3};  // the limits come from far
+    constexpr seconds patience{3};  // the limits come from a remote server
     AppServer server{app_server(profile_folder, account), stop};
     const Json told = ask_for_account(server);
     const Json& person = base::member(told, "account");

@@ -18,14 +18,16 @@ namespace {
 namespace fs = std::filesystem;
 using Rules = nlohmann::ordered_json;
 
-// In a closed folder Codex opens only what may be written, so what is in there is kept from that one by one.
+// Makes a folder readable inside a denied one. Codex opens only writable folders there, so each entry of this
+// one is then set to read-only.
 void open_to_read(Rules& rules, const fs::path& folder) {
     rules[folder.string()] = "write";
     for (const auto& entry : base::entries_of(folder))
         rules[entry.string()] = "read";
 }
 
-// All of its folder but what other programs run by themselves. Codex takes no pattern for that, only places.
+// Returns write access to the working folder, except for files that other programs run automatically. Codex
+// accepts only paths for these, no patterns.
 Rules own_folder(const AgentRun& agent) {
     Rules inside{{".", "write"}};
     for (const std::string_view name : programs::self_running_names)
@@ -35,7 +37,7 @@ Rules own_folder(const AgentRun& agent) {
     return inside;
 }
 
-// Of its home it gets the plugins, and the place for its pictures.
+// Allows access to the plugins in the account's home and to the folder for generated pictures.
 void open_home(Rules& rules, const AgentRun& agent) {
     const fs::path home = agent_home(agent.profile_folder(), agent.account);
     if (!base::is_inside(home, agent.profile_folder())) return;
@@ -56,8 +58,9 @@ std::string write_toml(const Rules& value) {
 
 }  // namespace
 
-// Reads the project's folder and the system's programs, and no file that may hold a secret. Codex starts
-// itself again inside to run a command, and often lies in the user's home.
+// Allows reading the project's folder and the system's programs, but no file that may contain a secret. Codex
+// itself is included, because it starts itself again inside the sandbox to run a command, and is often
+// installed in the user's home.
 CodexPermissions codex_reads_folder(const AgentRun& agent) {
     Rules inside{{".", "read"}};
     for (const char* const secret :
@@ -71,14 +74,15 @@ CodexPermissions codex_reads_folder(const AgentRun& agent) {
              {":workspace_roots", std::move(inside)}}};
 }
 
-// It sees no other files: Codex shows its model any picture that it may read.
+// Allows no other files, because Codex shows its model any picture that it may read.
 CodexPermissions codex_changes_folder(const AgentRun& agent) {
     return {"tavrel_folder",
             {{":root", "deny"}, {":minimal", "read"}, {":workspace_roots", own_folder(agent)}}};
 }
 
-// All that Codex's own "workspace-write" allows, less Tavrel's key and workspace: other accounts' keys lie
-// there. The agent still reads what is there for it. Skills are not, for one that it adds would guide others.
+// Allows what Codex's own "workspace-write" does, except for Tavrel's key and workspace, which contain the
+// keys of other accounts. Files there that are meant for the agent stay readable. Skills don't:
+// open_to_read() would make their folder writable, and a skill that the agent adds there would guide others.
 CodexPermissions codex_asks(const AgentRun& agent) {
     Rules rules{{":root", "read"},
                 {":workspace_roots", own_folder(agent)},

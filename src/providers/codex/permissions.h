@@ -7,18 +7,19 @@
 
 namespace providers {
 
-// What Codex may reach on the disk, as one of its permission profiles.
+// File access of Codex, as one of its permission profiles.
 struct CodexPermissions {
     std::string name;
-    nlohmann::ordered_json files;  // for each place "read", "write" or "deny"
+    nlohmann::ordered_json files;  // "read", "write" or "deny" for each path
 };
 
-// For an agent that looks into its folder, one that may change what is in there, and one that asks.
+// Return the profile of an agent that only reads its folder, of one that may change files there, and of one
+// that asks before anything else.
 CodexPermissions codex_reads_folder(const AgentRun& agent);
 CodexPermissions codex_changes_folder(const AgentRun& agent);
 CodexPermissions codex_asks(const AgentRun& agent);
 
-// As arguments of "-c", and as one set of settings. None of them reaches the network.
+// Return the profile as arguments of "-c" and as a settings object. Neither allows network access.
 std::vector<std::string> as_codex_arguments(const CodexPermissions& permissions);
 Json as_codex_settings(const CodexPermissions& permissions);
 

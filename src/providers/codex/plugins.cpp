@@ -44,8 +44,8 @@ bool install(const platform::Program& start, const std::string& plugin, const Na
     }
 }
 
-// One at a time, for Codex keeps one list of them. What could not be installed is not tried again before the
-// next start of the app: a run must not wait for it every time.
+// Installs plugins one at a time, because Codex keeps a single list of them. A failed installation is not
+// repeated before the next start of the app, so that runs don't wait for it every time.
 void install_missing(const platform::Program& start, const AgentRun& agent, const Path& home,
                      const Names& plugins, const Names& settings) {
     static std::timed_mutex mutex;
@@ -70,7 +70,7 @@ void add_servers(platform::Program& start, const AgentRun& agent, const Path& ho
     const std::string run = agent.run.id();
     const std::string profile = write_codex_servers(home, run, setup);
     agent.run.do_later([home, run] { remove_codex_servers(home, run); });
-    const auto behind_exec = start.arguments.begin() + 2;  // it is no option of "resume"
+    const auto behind_exec = start.arguments.begin() + 2;  // "resume" doesn't accept this option
     start.arguments.insert(behind_exec, {"--profile", profile});
 }
 
@@ -84,7 +84,7 @@ void bring_forbidding_rules(const AgentRun& agent) {
         try {
             rules += forbidding_rules(base::read_file(file, 1 << 20));
         } catch (const std::exception&) {
-            // Codex can't read it either.
+            // Ignored: Codex can't read the file either.
         }
     }
     const Path folder = agent_home(agent.profile_folder(), agent.account) / "rules";

@@ -16,7 +16,8 @@ constexpr const char* package_name = "codex-linux-x64";
 constexpr const char* target = "x86_64-unknown-linux-musl";
 #endif
 
-// npm's `codex` is a script that starts Node.js only to start the real program out of a package beside it.
+// Returns the actual program behind npm's `codex`, a script that starts Node.js only to start a program from
+// a package beside it.
 Path without_wrapper(const Path& path) {
     std::error_code error;
     const Path script = std::filesystem::canonical(path, error);

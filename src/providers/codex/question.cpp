@@ -31,7 +31,7 @@ std::vector<std::string> codex_question(const std::string& model) {
 
 std::string codex_answer(std::string_view output) {
     std::string answer;
-    std::string complaint;  // why there is no answer
+    std::string complaint;  // error message, in case there is no answer
     for (const std::string_view line : base::lines(output)) {
         const auto event = base::read_json(line);
         const Json& item = event ? base::member(*event, "item") : Json();

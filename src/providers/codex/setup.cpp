@@ -19,7 +19,7 @@ constexpr std::size_t most_bytes = 16 << 20;
 const std::string profile_start = "tavrel-";
 constexpr std::string_view profile_ending = ".config.toml";
 
-// Nothing where there is none, or one that Codex cannot read either.
+// Returns Codex's settings, empty if there are none or Codex can't read them either.
 Json read_config(const std::filesystem::path& codex_home) {
     try {
         const auto config = base::read_toml(base::read_file(codex_home / "config.toml", most_bytes));
@@ -29,7 +29,7 @@ Json read_config(const std::filesystem::path& codex_home) {
     }
 }
 
-// TOML writes texts as JSON does.
+// Returns the value as TOML, in which strings are written as in JSON.
 std::string write_toml(const Json& value) {
     if (!value.is_structured()) return base::write_json(value);
     std::vector<std::string> parts;
@@ -43,7 +43,8 @@ bool is_plugin_name(std::string_view name) {
     return base::is_plain_id(name) && name.size() <= 100;
 }
 
-// The user's own marketplaces are known to Codex by other names when they come from outside its setup.
+// Returns the name by which Codex can load the plugin from outside the user's setup, where some marketplaces
+// have other names. nullopt if it can't.
 std::optional<std::string> loadable_plugin(const std::string& id) {
     const std::size_t at = id.find('@');
     if (at == std::string::npos) return std::nullopt;
@@ -57,8 +58,8 @@ bool is_variable(std::string_view name) {
     return is_plugin_name(name) && name.find('-') == name.npos && !(name[0] >= '0' && name[0] <= '9');
 }
 
-// What a server is given beside its arguments often holds keys. It goes through the environment, under names
-// that disturb neither Codex nor another server; commands that the agent runs find them empty.
+// Passes a server's variables through the environment, because they often contain keys. Their new names
+// conflict with neither Codex nor another server. Commands that the agent runs find them empty.
 class Hidden {
   public:
     Hidden(const std::string& server, platform::Environment& environment, std::vector<std::string>& overrides)
@@ -79,7 +80,8 @@ class Hidden {
     std::vector<std::string>& overrides_;
 };
 
-// A shell gives the variables back their names.
+// Moves the server's variables to the environment. The server is started by a shell that restores their
+// names.
 void hide_variables(Json& server, Hidden& hidden) {
     const Json variables = base::member(server, "env");
     server.erase("env");
@@ -113,7 +115,8 @@ void hide_keys(Json& service, platform::Environment& environment, std::vector<st
     service.erase("http_headers");
     if (!named.empty()) service["env_http_headers"] = named;
 
-    // These may be among what no agent inherits otherwise.
+    // Adds the variables that the settings name, since some of them are otherwise removed from the
+    // environment of agents.
     named["key"] = base::member(service, "env_key");
     for (const auto& [_, variable] : named.items()) {
         if (!variable.is_string() || environment.contains(variable.get<std::string>())) continue;
@@ -158,7 +161,7 @@ CodexSetup read_codex_setup(const std::filesystem::path& codex_home) {
         if (const auto plugin = loadable_plugin(id)) setup.plugins.push_back(*plugin);
     });
     for_each_table(config, "mcp_servers", [&](const std::string& name, const Json& table) {
-        // One that starts Codex again with another home belongs to that home.
+        // A server that starts Codex with another home belongs to that home.
         const bool is_nested = !base::member(base::member(table, "env"), "CODEX_HOME").is_null();
         if (is_plugin_name(name) && base::flag(table, "enabled", true) && !is_nested)
             setup.servers.emplace(name, table);
@@ -268,7 +271,7 @@ std::vector<std::string> codex_service(const std::filesystem::path& codex_home,
     const std::string id{base::text(config, "model_provider")};
     Json service = base::member(base::member(config, "model_providers"), id);
     if (!service.is_object()) return overrides;
-    keep("model");  // the usual one is unknown there
+    keep("model");  // the service doesn't know the default model
     hide_keys(service, environment, overrides);
     Json services;
     services[id] = std::move(service);

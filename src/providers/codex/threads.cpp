@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Threads that can still be read, by their transcripts.
+// Returns the threads whose transcripts are still readable.
 std::unordered_set<std::string> readable_threads(const fs::path& home) {
     std::unordered_set<std::string> threads;
     std::error_code error;
@@ -71,7 +71,7 @@ void forget_codex_threads(const fs::path& home, const std::string&) {
             store::Connection db{file, store::Connection::read_write};
             db.run("PRAGMA busy_timeout=2000");
             db.run("PRAGMA secure_delete=1");
-            db.run("PRAGMA trusted_schema=1");  // its indexes look into JSON
+            db.run("PRAGMA trusted_schema=1");  // indexes use JSON functions
             {
                 store::Savepoint savepoint{db, "forget"};
                 (is_history ? forget_history : forget_titles)(db, kept);
@@ -79,7 +79,7 @@ void forget_codex_threads(const fs::path& home, const std::string&) {
             }
             db.run("PRAGMA wal_checkpoint(TRUNCATE)");
         } catch (const Failure&) {
-            // The program is using it. The next turn's end does it.
+            // Ignored: the database is in use. The end of the next turn tries again.
         }
     }
 }

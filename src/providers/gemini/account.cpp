@@ -24,7 +24,8 @@ Json identity_of(const Json& google_accounts) {
     return accounts::identity_group("gemini-cli", Json::array({address}));
 }
 
-// Google has stopped taking personal accounts, which only a real question shows.
+// Whether Google refuses the account. It no longer accepts personal ones, which only an actual request
+// reveals.
 bool is_refused(const fs::path& profile_folder, const Json& account, const std::stop_token& stop) {
     try {
         platform::Program program = prepare_agent(profile_folder, account);

@@ -37,13 +37,14 @@ decision = "deny"
 priority = 999
 )";
 
-// Without somebody to ask, the program offers only the tools of servers that a rule allows.
+// Returns a rule that allows a tool. When nobody can be asked, the program offers only those tools of servers
+// that a rule allows.
 std::string allow(std::string_view tool) {
     return fmt::format("\n[[rule]]\ntoolName = {}\ndecision = \"allow\"\npriority = 998\n",
                        base::write_json(tool));
 }
 
-// What runs by itself is not the agent's to write.
+// Returns a rule against writing files that other programs run automatically.
 std::string refuse_self_running(const AgentRun& agent) {
     std::vector<std::string> places;
     for (const std::string_view name : programs::self_running_names)
@@ -72,7 +73,7 @@ std::string rules(const AgentRun& agent) {
     return text;
 }
 
-// Lays one set of settings over another. Lists of overrides are joined, all other values replaced.
+// Merges `more` into the settings. Lists of overrides are joined, all other values replaced.
 void lay_over(Json& settings, const Json& more) {
     if (!settings.is_object() || !more.is_object()) {
         settings = more;
@@ -128,12 +129,12 @@ class RunHome {
   private:
     Json own_settings(bool is_confined) const {
         const Json& task = agent_.task();
-        const bool talks = talks_with_gemini(agent_);  // and is told of the tool servers there
+        const bool talks = talks_with_gemini(agent_);  // it then gets the tool servers through ACP
         Json settings = talks || base::flag(task, "quick") ? Json{{"mcpServers", Json::object()}}
                                                            : describe_tool_servers(agent_.servers);
         if (is_confined && !talks)
             settings["tools"] = {{"exclude", Json::array({"run_shell_command"})}};  // for older versions
-        if (is_confined) {  // in place of the person's
+        if (is_confined) {  // replaces the user's folders
             Json folders = Json::array();
             if (may_change_files(agent_.rights)) folders.push_back(agent_.folder.string());
             settings["context"] = {{"includeDirectories", std::move(folders)}};
@@ -153,7 +154,7 @@ class RunHome {
         }
         if (talks_with_gemini(agent_))
             for (Json& server : settings["mcpServers"])
-                if (server.is_object()) server.erase("trust");  // else nobody is asked
+                if (server.is_object()) server.erase("trust");  // otherwise it wouldn't ask
         return settings;
     }
 
@@ -203,13 +204,13 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
     const auto add = [&](const Json& rule) {
         text += "\n[[rule]]\n";
         for (const auto& [name, value] : rule.items())
-            text += name + " = " + base::write_json(value) + "\n";  // TOML writes such values as JSON does
+            text += name + " = " + base::write_json(value) + "\n";  // same syntax as in JSON
     };
     const auto read = [](const fs::path& file) -> std::string {
         try {
             return base::read_file(file, largest_settings);
         } catch (const std::exception&) {
-            return {};  // the person has none
+            return {};  // the user has no such file
         }
     };
     const fs::path own = platform::gemini_home.folder() / ".gemini";
@@ -239,15 +240,15 @@ void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const
 
     platform::Environment& environment = *start.environment;
     environment["GEMINI_CLI_HOME"] = agent.run_home.string();
-    environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true";  // without trust it does not start
+    environment["GEMINI_CLI_TRUST_WORKSPACE"] = "true";  // required to start
     if (key) environment["GEMINI_API_KEY"] = *key;
     if (is_confined) start_elsewhere(start, agent);
 
-    if (talks_with_gemini(agent)) {  // which also chooses the model
+    if (talks_with_gemini(agent)) {  // ACP also selects the model
         start.arguments.push_back("--acp");
         return;
     }
-    // In plan mode it never says that the account is used up: it asks again and again.
+    // In plan mode it never reports that the usage limit is reached, but repeats its request again and again.
     const char* const mode = !may_change_files(agent.rights) ? "default" : is_confined ? "auto_edit" : "yolo";
     for (const char* const argument : {"--output-format", "stream-json", "--approval-mode", mode})
         start.arguments.push_back(argument);

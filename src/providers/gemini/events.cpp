@@ -8,7 +8,8 @@ namespace providers {
 
 namespace {
 
-// How the use of a tool is shown: its kind, and the members of its input that may tell most about it.
+// How a tool call is shown: the kind of its step, and the members of its input to try, the most informative
+// first.
 struct Shown {
     std::string_view tool;
     std::string_view kind;
@@ -40,7 +41,7 @@ Json show_tool(std::string_view name, const Json& input) {
             if (told.empty()) told = preview(input, member, shown.most);
         return activity(shown.kind, std::string{shown.prefix} + told);
     }
-    // A server and its tool are one word here.
+    // Gemini CLI joins the names of a server and its tool.
     constexpr std::string_view programs = "mcp_tavrel_work_programs_";
     if (name.starts_with(programs))
         return show_server_tool("tavrel_work_programs", std::string{name.substr(programs.size())}, input);

@@ -7,18 +7,19 @@
 #include "providers/agent_input.h"
 #include "providers/agent_programs.h"
 
-// What the row of Gemini CLI (program.cpp) takes from the files beside it.
+// Functions for the row of Gemini CLI in agent_programs(), see program.cpp.
 namespace providers {
 
 AgentProgram gemini_program();
 
-// Gemini CLI reads its tools, rules and sign-in from a home, so every run gets one of its own.
+// Adds the arguments and fills the run's own home, from which Gemini CLI reads its tools, rules and sign-in.
 void add_gemini_arguments(platform::Program& start, const AgentRun& agent, const AgentInput& input);
-// Only there it hands its questions on to the person.
+// Whether the run uses ACP, the only way in which Gemini CLI passes its questions on to the user.
 bool talks_with_gemini(const AgentRun& agent);
-// In plan mode one call of `exit_plan_mode` would allow everything. `web_fetch` opens any address unasked,
-// with whatever the agent knows in it, and a question about it shows only its beginning. The program starts
-// in another folder than the agent's, so a name without a path would lead nowhere.
+// Rules for every run without full permissions. In plan mode, one call of `exit_plan_mode` would allow
+// everything. `web_fetch` opens any address without asking, with whatever the agent has put into it, and a
+// question about it would show only its beginning. File names need a full path, because the program doesn't
+// start in the agent's folder.
 inline constexpr std::string_view gemini_rules_below_full = R"([[rule]]
 toolName = ["exit_plan_mode", "enter_plan_mode", "web_fetch"]
 decision = "deny"
@@ -32,8 +33,8 @@ denyMessage = "Name the file by its full path."
 priority = 999
 )";
 
-// For a talk, in which Tavrel answers for the person. What they let their own Gemini CLI do unasked is not
-// for agents.
+// Rules for a session over ACP, in which Tavrel answers for the user. They also apply to what the user lets
+// their own Gemini CLI do without asking.
 inline constexpr std::string_view gemini_asks = R"(
 [[rule]]
 toolName = ["run_shell_command", "write_file", "replace"]
@@ -47,8 +48,8 @@ decision = "ask_user"
 priority = 998
 )";
 
-// For one that stays in its folder: the person may have opened others to their own Gemini CLI. What they
-// forbid it comes first.
+// Rules for an agent that stays in its folder, because the user may have opened other folders to Gemini CLI.
+// Their low priority lets the user's prohibitions apply first.
 inline constexpr std::string_view gemini_asks_to_look = R"(
 [[rule]]
 toolName = ["read_file", "read_many_files", "list_directory", "glob", "grep_search"]
@@ -56,16 +57,16 @@ decision = "ask_user"
 priority = 1
 )";
 
-// A tool server that the person trusts there would ask nobody, whatever the rules say, and only their own
-// settings can tell the program otherwise.
+// Returns rules that forbid the tool servers marked as trusted in the user's settings. Gemini CLI uses these
+// without asking, whatever other rules say, and only the user's own settings can change that.
 std::string refuse_trusted_servers(const std::filesystem::path& home);
 
-// Rules for what the person and their project forbid Gemini CLI in its own files, which a run doesn't see.
+// Returns rules for what the user and the project forbid in Gemini CLI's own files, which a run doesn't read.
 std::string forbidden_for_gemini(const AgentRun& agent);
 
 AgentEvent read_gemini_event(const Json& event, const Json& plan);
 
-// Whether there is a sign-in or a key, whose it is, and whether Google still takes it.
+// Returns whether there is a sign-in or a key, whose it is, and whether Google still accepts it.
 Json discover_gemini(const std::filesystem::path& profile_folder, const Json& account,
                      const std::optional<std::string>& key, const std::stop_token& stop);
 
