@@ -27,15 +27,15 @@ template <class Value>
 using ByText = std::unordered_map<std::string, Value, Hash, std::equal_to<>>;
 using Words = ByText<Places>;
 
-// A row of the table as it is stored.
+// Row of the table `attachments` with its sealed payload.
 struct Sealed {
     std::int64_t row;
     std::string payload;
 };
 
 struct Read {
-    Json summary;  // null when it is no document
-    Words words;   // and the passages that they are in, counted from 0
+    Json summary;  // null if the row is not a document
+    Words words;   // each with the passages that contain it, counted from 0
 };
 
 Read read_document(const std::string& payload) {
@@ -55,7 +55,8 @@ Read read_document(const std::string& payload) {
     return document;
 }
 
-// One that cannot be opened keeps nobody from the others.
+// Like read_document(), but returns an empty result if the row can't be opened, so that the other documents
+// are still indexed.
 Read read(const std::string& payload) {
     try {
         return read_document(payload);
@@ -65,7 +66,7 @@ Read read(const std::string& payload) {
 }
 
 struct Document {
-    std::uint32_t first = 0;  // the number of its first passage among all
+    std::uint32_t first = 0;  // number of its first passage, counted over all documents
     std::uint32_t count = 0;
     Json summary;
 
@@ -77,7 +78,7 @@ struct Document {
 struct Match {
     double score;
     std::int64_t row;
-    std::uint32_t place;  // in its document
+    std::uint32_t place;  // passage's position in the document, from 0
     bool is_before(const Match& other) const {
         return std::tie(other.score, row, place) < std::tie(score, other.row, other.place);
     }
@@ -85,7 +86,7 @@ struct Match {
 
 class Index {
   public:
-    // Finds out what was written since the last look.
+    // Marks rows written since the last call as unread, and forgets deleted ones.
     void look(Connection& db) {
         const std::uint64_t version = db.version("attachments");
         if (version == version_) return;
@@ -109,13 +110,14 @@ class Index {
             look_at(db, row);
     }
 
-    // The next row that is not read yet.
+    // Returns the next unread row, nullopt if there is none.
     std::optional<Sealed> next(Connection& db) {
         std::vector<Sealed> rows = next(db, 1);
         return rows.empty() ? std::nullopt : std::optional{std::move(rows.front())};
     }
 
-    // Unless another one was quicker, or it has been written anew.
+    // Adds a document to the index, unless another thread has already done so or the row has changed since it
+    // was read.
     void keep(const Sealed& sealed, Read read) {
         const auto unread = unread_.find(sealed.row);
         if (unread == unread_.end() || unread->second != store::payload_digest(sealed.payload)) return;
@@ -182,7 +184,7 @@ class Index {
         std::optional<Document> document;
     };
 
-    // Of each passage how many of the words it has.
+    // Returns for each passage how many of the words it contains.
     std::vector<double> count_words(const std::vector<std::string_view>& words) const {
         std::vector<double> counts(passages_);
         for (const std::string_view word : words) {
@@ -194,8 +196,8 @@ class Index {
         return counts;
     }
 
-    // By BM25, with its usual constants: the fewer passages have a word, the more it counts, and the more it
-    // counts in a short one. How often a passage has it isn't known, and matters little in such short texts.
+    // Scores the passages by BM25 with its usual constants: matches count more for rare words and in short
+    // passages. How often a passage contains a word isn't stored; it matters little in texts this short.
     std::vector<double> weigh_words(std::string_view project,
                                     const std::vector<std::string_view>& words) const {
         std::vector<bool> serves(passages_);
@@ -236,7 +238,7 @@ class Index {
         return having;
     }
 
-    // One at least, while there are any.
+    // Returns unread rows until their payloads reach `most_bytes`, but at least one if there are any.
     std::vector<Sealed> next(Connection& db, std::size_t most_bytes) {
         std::vector<Sealed> rows;
         std::size_t bytes = 0;
@@ -265,7 +267,8 @@ class Index {
         if (is_there) unread_[row] = digest;
     }
 
-    // Its passages stay in the lists until most of them are such: then all is read again.
+    // Removes a row. Its passages stay in the word lists until at least half of them, and at least 20,000,
+    // are obsolete; then the whole index is rebuilt.
     void forget(std::map<std::int64_t, Row>::iterator known) {
         constexpr std::uint32_t worth_it = 20'000;
         if (known->second.document) forgotten_ += known->second.document->count;
@@ -282,12 +285,12 @@ class Index {
 
     std::uint64_t version_ = 0;
     std::map<std::int64_t, Row> rows_;
-    std::map<std::int64_t, std::uint64_t> unread_;  // rows with their digests
+    std::map<std::int64_t, std::uint64_t> unread_;  // digest of each row's payload
     Words words_;
-    ByText<std::vector<const Places*>> forms_;  // of the words with the same beginning
-    std::vector<std::uint32_t> lengths_;        // how many words each passage has
-    std::uint32_t passages_ = 0;                // of all documents, one after the other
-    std::uint32_t forgotten_ = 0;               // of those that are gone
+    ByText<std::vector<const Places*>> forms_;  // passages of all words with this beginning
+    std::vector<std::uint32_t> lengths_;        // number of different words in each passage
+    std::uint32_t passages_ = 0;   // number of passages of all documents, including forgotten ones
+    std::uint32_t forgotten_ = 0;  // passages of deleted or changed documents
 };
 
 }  // namespace
@@ -313,7 +316,7 @@ std::vector<Passage> find_passages(Connection& db, std::string_view project,
     const std::vector<Match> matches = index.find(project, words, most, better);
     std::vector<Passage> passages(matches.size());
     for (std::size_t i = 0; i < matches.size(); ++i) {
-        if (!passages[i].text.empty()) continue;  // came with an earlier one of its document
+        if (!passages[i].text.empty()) continue;  // already set, from an earlier match in this document
         store::Rows found = db.query("SELECT payload FROM attachments WHERE rowid=?1", matches[i].row);
         if (!found.next()) continue;
         const store::QuickRecord document{found.text(0)};

@@ -6,33 +6,35 @@
 
 #include "store/workspace.h"
 
-// What is kept in memory of the documents that agents know, so that neither a list nor a request opens them
-// all: their summaries, and the passages that each word is in. A document is read for it once.
+// In-memory index of the documents that agents can use: their summaries, and the passages in which each word
+// occurs. Each document is read once for it, so neither lists nor requests open them all.
 namespace memory {
 
-// The record without its passages, but with their number.
+// Returns the document's metadata and number of passages, without their text.
 Json summarize_document(const Json& document, std::size_t passages);
-std::vector<Json> document_summaries(store::Connection& db);  // the oldest first
+std::vector<Json> document_summaries(store::Connection& db);  // oldest first
 
 struct Passage {
     std::int64_t document;
-    std::string title;  // of the document
-    std::size_t part;   // the document's first one is 1
+    std::string title;  // the document's title
+    std::size_t part;   // position in the document, counted from 1
     std::string text;
 
     bool is_same(const Passage& other) const { return document == other.document && part == other.part; }
 };
 
-// What makes a passage the better one: that it has more of the words, each as it stands; or that it has rarer
-// ones, in whatever form (words count as the same when their first five letters do, accents apart).
+// Which passages rank higher: those with more of the words in exactly this form, or those with rarer words in
+// any form. Words count as forms of the same word if their first five letters match, ignoring accents.
 enum class Better { more_words, rarer_words };
 
-// Of the documents that serve the project the best passages; of equal ones the first.
+// Returns the `most` best matching passages from the project's own and the shared documents. Of equally good
+// ones, the earlier passage comes first.
 std::vector<Passage> find_passages(store::Connection& db, std::string_view project,
                                    const std::vector<std::string_view>& words, std::size_t most,
                                    Better better = Better::more_words);
 
-// Reads one more document while the workspace is free for others; false when all are known.
+// Adds one more document to the index, without holding the workspace lock while reading it. Returns false
+// when the index is complete.
 bool read_next_document(store::Workspace& workspace);
 
 }  // namespace memory

@@ -18,7 +18,7 @@ namespace {
 
 constexpr std::size_t most_passages = 8;
 
-// Longer words say more.
+// Returns up to eight words of the request, the longest ones, since they are more specific.
 std::vector<std::string> words_of(std::string_view request) {
     constexpr std::size_t most = 8;
     std::vector<std::string> words;
@@ -44,7 +44,7 @@ class Search {
             if (!title) continue;
             store::Rows rows = db_.query("SELECT payload FROM messages WHERE rowid=?1 AND conversation_id=?2",
                                          row, conversation);
-            if (!rows.next()) continue;  // it was deleted
+            if (!rows.next()) continue;  // deleted meanwhile
             const Json message = store::open_message(db_, rows.text(0), row);
             if (store::is_private(base::member(message, "metadata"))) continue;
             const std::string passage = clip(base::text(message, "text"), 600);
@@ -62,7 +62,8 @@ class Search {
         return base::shorten(base::collapse(text), most);
     }
 
-    // Nothing for a conversation whose messages are not taken.
+    // Returns the conversation's title, nullopt if its messages must not be used: only imported chats of this
+    // project count, without archived ones and the request's own.
     const std::optional<std::string>& title_of(const std::string& conversation) {
         const auto [known, is_new] = titles_.try_emplace(conversation);
         if (!is_new || conversation == own_) return known->second;
@@ -89,7 +90,8 @@ Passages imported_history(store::Connection& db, std::string_view project, std::
                           std::string_view conversation) {
     if (project.empty()) return {};
     std::vector<std::string> words = words_of(request);
-    // To rank what nearly every message holds takes half a second, and it says little.
+    // Searches without very common words first: ranking their many matches takes half a second, and they say
+    // little about relevance.
     const auto common = std::ranges::stable_partition(
         words, [&](const std::string& word) { return !store::is_common_word(db, word); });
     const std::vector<std::string> all = words;

@@ -8,12 +8,12 @@
 namespace memory {
 
 struct Passages {
-    std::string section;  // for a prompt; empty without any. Starts with a line break
+    std::string section;  // prompt section that starts with a line break; empty if nothing was found
     std::size_t count = 0;
 };
 
-// What was said about a request in chats that were imported into its project, but not in its own
-// conversation.
+// Returns passages that match the request from chats imported into the project, except from `conversation`
+// itself.
 Passages imported_history(store::Connection& db, std::string_view project, std::string_view request,
                           std::string_view conversation);
 

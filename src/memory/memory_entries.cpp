@@ -60,7 +60,7 @@ constexpr std::string_view refusals[] = {
     "não tenho acesso",
 };
 
-// Other agents and services read it.
+// Shortens a text and removes credentials, because other agents and services read it.
 std::string told(std::string_view text, std::size_t most, std::string_view language) {
     return base::shorten(base::collapse(base::without_credentials(text, language)), most);
 }

@@ -7,23 +7,25 @@
 // Entries of the shared memory, the records of the table `memory`.
 namespace memory {
 
-// They part the text that keeps a run, and the prompt block reads them back.
+// Separators in the text of a run's entry, before the request and the answer. The prompt section
+// (shared_memory.h) splits the text at them.
 inline constexpr std::string_view asked_mark = ": asked: ";
 inline constexpr std::string_view answered_mark = " | answered: ";
 
-// A short answer that only says what the agent cannot do: not worth remembering.
+// Whether the text is a short answer that only says what the agent can't do. Such answers are not worth
+// remembering.
 bool is_refusal_answer(std::string_view text);
 
-// Whether a run of that project and conversation may see the entry. It never sees what its own conversation
-// holds already.
+// Whether a run of this project and conversation may see the entry. Entries from the conversation itself are
+// hidden, because the run already has their content.
 bool is_visible(const Json& entry, std::string_view project, std::string_view conversation);
 
-// All that is remembered of a project, the newest first; without one what belongs to none, or to one that is
-// gone.
+// Returns all entries of the project, newest first. Without a project, returns those that belong to none or
+// to a deleted one.
 std::vector<store::Record> remembered(store::Connection& db, std::string_view project);
 
-// Keeps what was asked and answered in a completed run, unless it is not worth it. A project remembers its
-// last 500 runs.
+// Saves the request and answer of a completed run, unless the answer is a refusal or not meant for the chat.
+// Keeps the last 500 runs of each project.
 void remember_run(store::Connection& db, const Json& task, std::string_view request, std::string_view answer);
 
 }  // namespace memory

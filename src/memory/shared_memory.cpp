@@ -44,7 +44,7 @@ bool is_user_note(const Json& entry) {
     return !is_run_note(entry) && !base::is_text(entry, "source", "agent") && !is_unconfirmed_import(entry);
 }
 
-// Is given texts from the newest to the oldest, keeps those that fit, and shows them oldest first.
+// Selects texts up to a maximum number and size. Takes them newest first and returns them oldest first.
 class Excerpt {
   public:
     Excerpt(std::size_t most, std::size_t most_bytes) : most_(most), room_(most_bytes) {}
@@ -101,7 +101,7 @@ std::string project_card(Connection& db, std::string_view project) {
     return base::join(lines, "\n\n");
 }
 
-// What agents read of a private run: what it was about, and that there is more.
+// Returns the entry of a private run as agents may read it: the request, and a placeholder for the answer.
 Record without_answer(const Json& entry) {
     Json told = entry;
     std::string_view text = base::text(entry, "text");
@@ -120,7 +120,7 @@ Entries visible_entries(Connection& db, std::string_view project, std::string_vi
     return entries;
 }
 
-// The words of a request that have four letters or digits or more, to find texts that have to do with it.
+// Words of a request with at least four letters or digits, to find related texts.
 class RequestWords {
   public:
     explicit RequestWords(std::string_view request) {
@@ -133,7 +133,7 @@ class RequestWords {
         return {words.begin(), words.end()};
     }
 
-    std::set<std::size_t> in(std::string_view text) const {  // each by its number
+    std::set<std::size_t> in(std::string_view text) const {  // numbers of the words that occur in the text
         std::set<std::size_t> found;
         for_each_word(text, [&](std::string_view word) {
             if (const auto at = numbers_.find(word); at != numbers_.end()) found.insert(at->second);
@@ -165,7 +165,8 @@ std::vector<Passage> matching_passages(Connection& db, std::string_view project,
     return first_that_fit(find_passages(db, project, words.all(), 10), 5);
 }
 
-// "What does a honeycomb cost?" fits many passages, and the one about honeycombs may not be among the first.
+// Returns up to two more passages, ranked by rare words. "What does a honeycomb cost?" matches many passages,
+// and the one about honeycombs may not be among the first.
 std::vector<Passage> further_passages(Connection& db, std::string_view project, const RequestWords& words,
                                       const std::vector<Passage>& known) {
     if (words.empty()) return {};
@@ -185,7 +186,7 @@ std::string quote(const std::vector<Passage>& passages) {
     return base::join(lines, "\n");
 }
 
-// The text between two marks, or between the first one and the end.
+// Returns the text between the first two marks, or from the first one to the end.
 std::string_view between(std::string_view text, std::string_view mark) {
     const std::size_t at = text.find(mark);
     if (at == std::string_view::npos) return {};
@@ -197,7 +198,8 @@ std::string question_of(std::string_view run) {
     return base::lower(base::trim(between(run.substr(0, run.find(answered_mark)), asked_mark)));
 }
 
-// Earlier runs that are worth telling: no refusals, and of those that were asked the same only the newest.
+// Returns the earlier runs that are worth including: no refusals, no repetitions of this request, and of runs
+// with the same question only the newest.
 std::vector<std::string_view> told_runs(const Entries& entries, std::string_view request) {
     std::set<std::string> questions = {base::lower(clip(request, 400))};
     std::vector<std::string_view> runs;
@@ -211,7 +213,7 @@ std::vector<std::string_view> told_runs(const Entries& entries, std::string_view
     return runs;
 }
 
-// The newest run, and up to five that share at least two rare words with the request.
+// Returns the newest run, and up to five that share at least two rare words with the request.
 std::vector<std::size_t> choose_runs(const std::vector<std::string_view>& runs, const RequestWords& words) {
     std::vector<std::set<std::size_t>> shared;
     std::vector<std::size_t> uses(words.size());

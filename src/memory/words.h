@@ -8,13 +8,14 @@
 
 namespace memory {
 
-// Most letters are told on the spot: for others two functions are called, which adds up in long chats.
+// Fast check for lowercase ASCII letters and digits. Other characters take two function calls, which adds up
+// in long chats.
 inline bool is_plain(char c) {
     return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
 }
 
-// The words by which it is told whether texts have to do with each other: of four letters or digits or more,
-// in lower case.
+// Calls `take` for each word of at least four letters or digits, in lower case. Texts that share such words
+// are considered related.
 template <class Take>
 void for_each_word(std::string_view text, Take&& take) {
     const std::string lowered = base::lower(text);
@@ -28,11 +29,11 @@ void for_each_word(std::string_view text, Take&& take) {
                 break;
         }
         if (characters >= 4) take(std::string_view{start, static_cast<std::size_t>(rest.data() - start)});
-        if (!rest.empty()) base::next_character(rest);  // what ended the word
+        if (!rest.empty()) base::next_character(rest);  // skips the character that ended the word
     }
 }
 
-// Its first five letters without accents, which most forms of a word have in common.
+// Returns the word's first five letters without accents, which most of its forms have in common.
 std::string beginning_of(std::string_view word);
 
 }  // namespace memory
