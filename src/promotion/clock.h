@@ -7,15 +7,15 @@
 
 namespace promotion {
 
-// How far the person's clock is from UTC, in minutes: what is set for their posts, else what this computer
-// shows.
+// Returns the user's offset from UTC in minutes: the stored one, otherwise that of this computer.
 int minutes_from_utc(store::Connection& db);
-int minutes_from_utc_here();  // what this computer shows
+int minutes_from_utc_here();  // that of this computer
 
-// Writes down what the person's clock shows, so that everything for posts goes by it.
+// Stores the user's offset from UTC, which then applies to everything about posts.
 void set_minutes_from_utc(store::Connection& db, std::int64_t minutes);
 
-// When their clock shows that time, which may be after it has been put forward or back.
+// Converts the user's local time to seconds since 1970. Takes daylight saving changes into account if the
+// user's offset is that of this computer.
 std::int64_t seconds_at(store::Connection& db, std::chrono::local_seconds time);
 
 }  // namespace promotion

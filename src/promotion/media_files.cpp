@@ -31,7 +31,7 @@ constexpr std::size_t largest_drop = 16 << 20;
 constexpr std::size_t most_files = 20;
 constexpr std::string_view picture_types[] = {"jpg", "jpeg", "png", "webp"};
 constexpr std::string_view video_types[] = {"mp4", "mov", "webm"};
-constexpr std::string_view phone_types[] = {"heic", "heif", "avif"};  // no network takes these
+constexpr std::string_view phone_types[] = {"heic", "heif", "avif"};  // no network accepts these
 
 std::string type_of(const fs::path& file) {
     const std::string ending = file.extension();
@@ -43,7 +43,7 @@ bool is_picture_type(std::string_view type) {
 }
 
 std::uint64_t checked_size(const fs::path& file) {
-    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+    // O_NONBLOCK, because opening a pipe without a writer would hang before its type is known.
     const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
     if (!opened) throw Failure{"Cannot read selected media"};
     struct stat status {};
@@ -63,7 +63,7 @@ void copy_whole(const fs::path& file, const fs::path& copy, std::uint64_t size) 
     throw Failure{"Media changed while it was being copied"};
 }
 
-// The lower-case ending of a picture or video; fails for other files.
+// Returns the extension of a picture or video in lower case. Fails for other files.
 std::string check_media_file_type(const fs::path& file) {
     if (!is_media(file)) throw Failure{"Choose a JPG, PNG, WebP, MP4, MOV or WebM file"};
     return type_of(file);
@@ -94,8 +94,8 @@ bool names(const Json& record, const char* list, std::string_view id) {
     return std::ranges::any_of(base::array(record, list), [&](const Json& entry) { return entry == id; });
 }
 
-// Posts name a copy by its file, whose name no other has. One that went out does without it: its text and its
-// address stay. One that was refused goes nowhere.
+// Whether the post still needs the file. Posts refer to a copy by its file name, which is unique. Sent posts
+// need only their text and address, and rejected ones are never sent.
 bool needs(const Json& post, const fs::path& file) {
     const std::string_view status = base::text(post, "status");
     if (status == "sent" || status == "rejected") return false;
@@ -119,7 +119,7 @@ Record load_copy(Connection& db, std::string_view id) {
     return copy;
 }
 
-// It stayed behind on another computer: then there is only the record to remove.
+// Whether the file is missing, for example left on another computer. Then only the record is removed.
 bool has_lost_its_file(const Json& copy) {
     std::error_code error;
     const std::string_view path = base::text(copy, "path");
@@ -132,7 +132,7 @@ bool is_full(const fs::path& folder) {
     return fs::space(folder, error).available < enough;
 }
 
-// Where files lie that were none, until the library has its copies of them.
+// Temporary folder for content that has no file yet, until it has been copied into the library.
 struct ImportFolder {
     explicit ImportFolder(const store::Profile& profile)
         : path(profile.folder / "promotion-media" / "imports" / base::new_uuid()) {}
@@ -155,13 +155,13 @@ fs::path as_networks_take_it(const fs::path& file, const ImportFolder& folder) {
     return jpeg ? folder.keep(file.filename().replace_extension("jpg"), *jpeg) : file;
 }
 
-// The copies that agents may use anyway.
+// Returns the project's copies if agents may use its library, otherwise none.
 std::vector<Record> shared_with_agents(const store::Profile& profile, const std::string& project) {
     const auto db = profile.workspace.lock();
     return project_media_access_enabled(*db, project) ? copies_of(*db, project) : std::vector<Record>{};
 }
 
-// Also under another name, as the person gets it from the library.
+// Whether both paths lead to the same file. Files taken from the library are links with other names.
 bool is_same_file(const fs::path& file, const fs::path& other) {
     std::error_code error;
     return fs::equivalent(file, other, error) && !error;
@@ -286,8 +286,7 @@ std::vector<Json> store_chat_media_attachment(const store::Profile& profile, con
     return copies;
 }
 
-// First the record goes and then the file: what a crash leaves between the two is a file that nobody knows,
-// never a copy without its file.
+// Deletes the record first: a crash in between leaves an unknown file, never a record without its file.
 void remove_media_library_copy(const store::Profile& profile, const std::string& id) {
     Record copy;
     fs::path file;
@@ -301,7 +300,7 @@ void remove_media_library_copy(const store::Profile& profile, const std::string&
                 "This copy is used by a post or active task; keep it until those references are removed"};
         }
         base::or_say("Cannot remove media record", [&] { delete_for_person(*db, Table::attachments, id); });
-        // A full disk has no room even for this change, before the file makes some.
+        // On a full disk, this change can be saved only after the file has been deleted.
         if (is_full(profile.folder)) ::unlink(file.c_str());
         write.release();
     }
@@ -334,7 +333,7 @@ std::optional<fs::path> export_media_library_copy(const store::Profile& profile,
     const fs::path& target = chosen.front();
     std::error_code error;
     if (fs::equivalent(file, target, error)) throw Failure{"Choose a new destination for the copy"};
-    // Written aside, so that a failure leaves the file that is there.
+    // Written to a temporary file first, so that a failure leaves an existing target intact.
     const fs::path aside = target.parent_path() / (".tavrel-" + base::new_uuid() + ".part");
     base::or_say("Cannot export media copy", [&] {
         base::copy_file(file, aside, largest_file);

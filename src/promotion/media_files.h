@@ -7,50 +7,51 @@
 
 #include "promotion/media_store.h"
 
-// The files of the library. What the person chose is only ever read.
+// Files of the media library. The user's original files are only read.
 namespace promotion {
 
-bool is_media(const std::filesystem::path& file);  // a picture or video that the library takes, by its name
+bool is_media(const std::filesystem::path& file);  // a supported picture or video, by its extension
 
-bool is_phone_photo(const std::filesystem::path& file);  // HEIC or AVIF, by its name
+bool is_phone_photo(const std::filesystem::path& file);  // HEIC or AVIF, by its extension
 
-// The JPEG that takes the place of a phone's photo, with all of its pixels; nothing for other files.
+// Converts a phone's photo to a JPEG of the same size. Returns nullopt for other files.
 std::optional<std::string> as_jpeg(const std::filesystem::path& file);
 
-// What people call a copy, without the ending of a file: "Mr. Baker" has none.
+// Returns the copy's name without the extension of a media file. "Mr. Baker" has none.
 std::string title_of(const Json& copy);
 
-// The same as the name of a file, with the kind that agents leave out.
+// Returns the copy's name as a file name. Adds the extension if it is missing, as in names from agents.
 std::string file_name_of(const Json& copy);
 
-// Copies one file into a project's library and gives the copy's record, in which `more` stands too. The run
-// that brings it is null for the person's own.
+// Copies a file into a project's library and returns the record of the copy, which includes the members of
+// `more`. `run` is the id of the run that adds it, or null for the user.
 Json import_selected_media(const Library& library, const std::string& project,
                            const std::filesystem::path& file, const Json& run = nullptr,
                            const Json& more = Json::object());
 
-// Between one and twenty files, all looked at before the first is copied. Gives their records.
+// Imports 1 to 20 files and returns their records. Checks all files before it copies the first.
 Json import_chosen_media_files(const store::Profile& profile, const std::string& project,
                                const std::vector<std::filesystem::path>& files);
-Json choose_local_media_files(const store::Profile& profile, const std::string& project);  // asks which
+Json choose_local_media_files(const store::Profile& profile, const std::string& project);  // in a file dialog
 
-// A file of which a page has nothing but the bytes.
+// Imports a file of which the page has only the content.
 Json import_dropped_media(const store::Profile& profile, const std::string& project, const std::string& name,
                           const std::string& base64);
 
-// The pictures and videos among the files that the person gave an agent's run. It may always use them.
+// Returns the library's copies of the pictures and videos that the user attached to a run, importing them if
+// necessary. The run may always use them.
 std::vector<Json> store_chat_media_attachment(const store::Profile& profile, const std::string& project,
                                               const std::string& run,
                                               const std::vector<std::filesystem::path>& files);
 
-// Removes a copy that nothing uses.
+// Removes a copy. Fails if a post, job or task still needs it.
 void remove_media_library_copy(const store::Profile& profile, const std::string& id);
 
-// With the project go the records of its media, but for what posts show. Their files stay as long as somebody
-// may go back to a copy of the workspace that knows them (app/sweep.cpp).
+// Deletes the media records of a deleted project, except copies that posts show. The files stay as long as a
+// backup of the workspace needs them (app/sweep.cpp).
 void forget_media_of(store::Connection& db, std::string_view project);
 
-// Saves a duplicate where the person wants it; gives that place, nothing when they let it be.
+// Saves a duplicate where the user chooses and returns its path, nullopt if they cancel.
 std::optional<std::filesystem::path> export_media_library_copy(const store::Profile& profile,
                                                                const std::string& id);
 

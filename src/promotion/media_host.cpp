@@ -31,8 +31,8 @@ Json outcome_of(const std::function<Json()>& work) {
     }
 }
 
-// Whoever cancelled a job until now gets no copies from it, and one that was removed stays away. Gives what
-// became of it.
+// Saves the outcome of a job and returns its record. A job that was cancelled in the meantime gets no
+// outputs, and a deleted one is not saved again.
 Json save_outcome(Connection& db, Json job) {
     MediaWrite write{db};
     const Record stored = load_record(db, Table::attachments, base::text(job, "id"));
@@ -42,7 +42,7 @@ Json save_outcome(Connection& db, Json job) {
         job["error"] = cancelled;
         job.erase("outputs");
     } else if (base::is_text(job, "status", "failed") && media_job_should_stop(db, base::text(job, "id"))) {
-        job["status"] = "cancelled";  // it has noticed by itself that nobody wants it any more
+        job["status"] = "cancelled";  // the work has ended because the job is no longer wanted
     }
     save_record(db, Table::attachments, job);
     write.release();
@@ -80,7 +80,7 @@ void MediaHost::cancel(const std::string& id) {
     profile_.active.stop(id, cancelled);
 }
 
-// Jobs begin under the lock of the workspace, so that no copy of it takes its place meanwhile.
+// Queues a job. Requires the workspace lock, so that no backup is restored before the job counts as active.
 void MediaHost::hand_over(Json job) {
     store::ActiveWork::Entry entry = profile_.active.begin(std::string{base::text(job, "id")});
     {
@@ -97,7 +97,7 @@ void MediaHost::look() {
         const std::string key = std::string{job_prefix} + id;
         if (media_job_should_stop(*db, key)) profile_.active.stop(key, cancelled);
     }
-    // What others write from here on is for the next look.
+    // Later writes are left to the next look().
     const std::uint64_t version = db->version(records);
     if (seen_ == version) return;
     announce(*db);
@@ -106,7 +106,7 @@ void MediaHost::look() {
     seen_ = version;
 }
 
-// Tool servers look here for the app. An older copy of the workspace may have brought back another start's.
+// Writes the record by which tool servers find the app. A restored backup may bring back an older one.
 void MediaHost::announce(Connection& db) {
     const Record host = load_record(db, Table::attachments, host_id);
     if (host && base::is_text(*host, "nonce", nonce_)) return;
@@ -153,7 +153,7 @@ void MediaHost::carry_out(const Started& one, const std::stop_token& end_of_app)
             job = save_outcome(*profile_.workspace.lock(), job);
             break;
         } catch (const Failure&) {
-            // A full disk, say. The next start will say that it was cut off, unless there is room before.
+            // Try again, as the disk may be full. Otherwise the next start marks the job as interrupted.
         }
     } while (base::wait(std::chrono::seconds{5}, end_of_app));
     profile_.events("quarn:media-progress", {{"id", id}, {"status", base::member(job, "status")}});

@@ -12,24 +12,24 @@
 
 namespace promotion {
 
-// Carries out media jobs, two at a time: those that the person starts, and those that agents have written
-// down in their tool servers. The front end hears "quarn:media-progress".
+// Runs media jobs, two at a time: those that the user starts, and those that agents request through their
+// tool servers. Reports progress to the front end as "quarn:media-progress".
 class MediaHost {
   public:
-    // Makes the copies that a job asks for and gives their records as `outputs`, with an `error` that says
-    // what is missing. Ends early when it is told to stop.
+    // Makes the copies that a job asks for. Returns their records as `outputs`, and in `error` what is
+    // missing. Ends early on a stop request.
     using Work =
         std::function<Json(const store::Profile& profile, const Json& job, const std::stop_token& stop)>;
 
     MediaHost(const store::Profile& profile, Work work);
-    ~MediaHost();  // stops what runs; the next start says that it was cut off
+    ~MediaHost();  // stops running jobs; the next start marks them as interrupted
     MediaHost(const MediaHost&) = delete;
 
-    Json start(const Json& request);  // goes on beside; gives the job's record
+    Json start(const Json& request);  // returns the job's record; the work is done on another thread
     void cancel(const std::string& id);
 
-    // Takes what agents ask for, marks what was cut off and stops what nobody wants any more. For the app's
-    // background.
+    // Starts jobs that agents have requested, marks interrupted ones as failed and stops those that are no
+    // longer wanted. Called regularly in the background.
     void look();
 
   private:
@@ -45,12 +45,12 @@ class MediaHost {
 
     const store::Profile& profile_;
     const Work work_;
-    const std::string nonce_;            // of this start of the app
-    std::optional<std::uint64_t> seen_;  // what the last look has seen of the records
+    const std::string nonce_;            // identifies this start of the app
+    std::optional<std::uint64_t> seen_;  // version of the records at the last look()
     std::mutex mutex_;
     std::condition_variable_any wake_;
     std::deque<Started> waiting_ GUARDED_BY(mutex_);
-    std::array<std::jthread, 2> threads_;  // last: they work with what stands above
+    std::array<std::jthread, 2> threads_;  // last, because they use the members above
 };
 
 }  // namespace promotion

@@ -103,7 +103,7 @@ Json load_media_job(Connection& db, std::string_view id) {
     Json job = load();
     if (!is_cut_off(job)) return job;
     MediaWrite write{db};
-    job = load();  // it may have ended just before its app did
+    job = load();  // the job may have finished just before the app ended
     if (is_cut_off(job)) {
         job["status"] = "failed";
         job["error"] = job_cut_off;
@@ -145,7 +145,7 @@ Json run_outputs(Connection& db, std::string_view run) {
 }
 
 Json list_project_media(Connection& db, std::string_view project) {
-    std::map<std::string_view, const Json*> makers;  // the first job that names a copy has made it
+    std::map<std::string_view, const Json*> makers;  // by copy id; the first job that lists it has made it
     const std::vector<Record> jobs = find_jobs(db, {.project = project});
     for (const Record& job : jobs) {
         for (const Json& output : base::array(*job, "outputs"))
@@ -185,7 +185,7 @@ bool media_job_should_stop(Connection& db, std::string_view id) {
         const Record task = load_needed(db, Table::tasks, *run);
         return !task || !run_may_use_job(db, *task, *job);
     } catch (const Failure&) {
-        return true;  // nobody can tell whether it still may
+        return true;  // permissions can't be checked
     }
 }
 

@@ -22,9 +22,9 @@ using store::Connection;
 using Source = MediaRequest::Source;
 using Format = MediaRequest::Format;
 
-constexpr std::size_t longest_name = 200;  // bytes; a file's name has room for 255
+constexpr std::size_t longest_name = 200;  // bytes; file names can have 255
 
-// A folder that goes with the job.
+// The job's temporary folder, removed with this object.
 struct WorkFolder {
     explicit WorkFolder(const fs::path& profile)
         : path(profile / "promotion-media" / "jobs" / ("edit-" + base::new_uuid())) {
@@ -127,7 +127,7 @@ class Preparation {
                            base::join(left_out_, ", "));
     }
 
-    // A damaged one keeps nobody from having the others.
+    // Leaves out an unreadable photo, so that the others are still made. Fails if all are unreadable.
     void make_photo_if_readable(const Source& photo) {
         try {
             make_photo(photo);
@@ -137,7 +137,7 @@ class Preparation {
         }
     }
 
-    // One photo in all formats.
+    // Makes one photo in all formats.
     void make_photo(const Source& photo) {
         check_wanted();
         const std::vector<pictures::Output> pictures = new_pictures();
@@ -157,7 +157,7 @@ class Preparation {
         finish(boards, titled == request_.sources.end() ? "" : titled->title, all_sources());
     }
 
-    // People see the first one first, so that has the title.
+    // Only the first slide gets the title, because people see it first.
     void make_slides(const Format& format) {
         check_wanted();
         std::vector<fs::path> slides;
@@ -228,9 +228,10 @@ class Preparation {
             more["sources"].push_back(source->copy["id"]);
         outputs_.push_back(import_selected_media(profile_, std::string{base::text(job_, "projectId")}, file,
                                                  base::member(job_, "runId"), more));
-        base::sync_file(check_media_asset_path(profile_.folder, outputs_.back()));  // soon the only one
+        // The original is deleted below, so the copy has to be on the disk first.
+        base::sync_file(check_media_asset_path(profile_.folder, outputs_.back()));
         std::error_code ignored;
-        fs::remove(file, ignored);  // a video's place is wanted for the next one
+        fs::remove(file, ignored);  // frees the space for the next output
         note({{"progress", outputs_.size() * 100 / expected_}});
     }
 
@@ -249,7 +250,7 @@ class Preparation {
         profile_.events("quarn:media-progress", changes);
     }
 
-    // Between two outputs only the page hears it.
+    // Reports progress within an output to the page. The job's record changes only after each output.
     void tell(double share) {
         const auto progress =
             static_cast<int>((static_cast<double>(outputs_.size()) + std::clamp(share, 0.0, 1.0)) * 100 /
@@ -286,8 +287,8 @@ class Preparation {
     int files_ = 0;
     int told_ = 0;
     Json outputs_ = Json::array();
-    std::vector<std::string> left_out_;  // their names
-    bool are_too_large_ = true;          // all that were left out
+    std::vector<std::string> left_out_;  // names of the photos
+    bool are_too_large_ = true;          // whether all of them were too large
 };
 
 }  // namespace

@@ -5,9 +5,8 @@
 
 namespace promotion {
 
-// Does the work of one media job: makes new copies in the library and gives their records as `outputs`, with
-// an `error` that names the photos that had to be left out. The front end hears how far it is as
-// "quarn:media-progress".
+// Does the work of a media job: adds new copies to the library and returns their records as `outputs`, and in
+// `error` the photos that had to be left out. Reports progress to the front end as "quarn:media-progress".
 Json prepare_media_job(const store::Profile& profile, const Json& job, const std::stop_token& stop,
                        const media::Speech& speech = {});
 

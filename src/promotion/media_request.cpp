@@ -39,7 +39,7 @@ pictures::Focus read_focus(const Json& options, pictures::Focus usual) {
             read_number_option(options, "focusY", usual.y, 0, 1)};
 }
 
-// Nothing for a negative one.
+// Returns nullopt if the member is missing, negative or not an integer.
 std::optional<std::int64_t> whole_number(const Json& object, const char* key) {
     const Json& value = base::member(object, key);
     if (!value.is_number_integer() || value < 0) return std::nullopt;
@@ -65,7 +65,7 @@ bool is_title(const Json& text) {
     return text.is_string() && base::count_characters(text.get_ref<const std::string&>()) <= longest_title;
 }
 
-// The title of each source: its own, or else the one of all.
+// Sets the title of each source: its own, or else the common one.
 void resolve_photo_titles(const Json& options, std::vector<Source>& sources) {
     const Json& of_all = base::member(options, "caption");
     if (of_all.is_string() && !is_title(of_all)) throw Failure{"Titles may contain at most 160 characters"};
@@ -102,7 +102,7 @@ std::optional<MediaRequest::Logo> read_logo(Connection& db, const fs::path& prof
     return logo;
 }
 
-// Zero: the photo stays in one piece.
+// Returns the number of slides to cut the photo into, 0 if it stays whole.
 int read_slices(const Json& options, const std::vector<Source>& sources) {
     const std::int64_t slices = whole_number(base::member(options, "carousel"), "slices").value_or(0);
     if (slices == 0) return 0;

@@ -9,13 +9,13 @@
 
 namespace promotion {
 
-// What a media job asks for, checked against the library as it is now.
+// The request of a media job, validated against the current library.
 struct MediaRequest {
     struct Source {
-        Json copy;  // its record
+        Json copy;  // record of the library's copy
         std::filesystem::path file;
         std::string title;      // empty: none
-        pictures::Focus focus;  // of a photo that is made by itself
+        pictures::Focus focus;  // used if `kind` is `photos`
         bool is_photo() const { return base::is_text(copy, "type", "image"); }
     };
     struct Format {
@@ -25,20 +25,20 @@ struct MediaRequest {
     struct Logo {
         std::filesystem::path file;
         std::string position = "bottom-right";
-        unsigned size = 15;  // per cent of the picture's width
+        unsigned size = 15;  // percent of the picture's width
     };
     enum Kind {
-        photos,  // each by itself
-        slides,  // one photo, cut into pictures that continue each other
+        photos,  // each source on its own
+        slides,  // one photo, cut into adjacent pictures
         collage,
         cover,
-        video  // one of all sources
+        video  // one video from all sources
     };
 
     Kind kind = photos;
     std::vector<Source> sources;
     std::vector<Format> formats;
-    pictures::Focus focus;  // what stays in view
+    pictures::Focus focus;  // point that stays visible when a picture is cropped
     int slices = 0;
     std::optional<Logo> logo;
     Json options;
@@ -46,7 +46,7 @@ struct MediaRequest {
     bool needs_engine() const;
 };
 
-// Fails with the sentence that says what is wrong.
+// Fails with a message that tells what is wrong with the request.
 MediaRequest read_media_request(store::Connection& db, const std::filesystem::path& profile, const Json& job);
 
 }  // namespace promotion

@@ -116,7 +116,7 @@ bool project_media_access_enabled(Connection& db, std::string_view project) {
         const Record row = store::load_needed(db, Table::settings, "promotion-media:" + std::string{project});
         return !row || base::flag(*row, "enabled", true);
     } catch (const Failure&) {
-        return false;  // perhaps they may not
+        return false;  // the setting is unreadable, so access is denied
     }
 }
 

@@ -9,20 +9,20 @@
 
 #include "store/profile.h"
 
-// The media library: copies of pictures and videos, each of one project. A copy is a file in one folder of
-// the profile and a record. The app and the tool servers of agents work with the same records at once, so
-// whatever is read in order to write stands in one MediaWrite.
+// The media library: copies of pictures and videos, each belonging to one project. A copy consists of a
+// record and a file in a folder of the profile. The app and the tool servers of agents change the records
+// concurrently, so reading a record and writing it back must happen within one MediaWrite.
 namespace promotion {
 
 inline constexpr std::string_view copy_kind = "promotion-asset";
 inline constexpr std::string_view job_kind = "promotion-media-job";
-inline constexpr std::size_t most_copies = 500;                 // in a project
-inline constexpr std::uint64_t most_copied_bytes = 2ULL << 30;  // in a project
+inline constexpr std::size_t most_copies = 500;                 // per project
+inline constexpr std::uint64_t most_copied_bytes = 2ULL << 30;  // per project
 
-std::filesystem::path library_folder(const std::filesystem::path& profile);  // of all copies
+std::filesystem::path library_folder(const std::filesystem::path& profile);  // contains all copies
 
-// The workspace as those reach it who also work with files: the app behind its lock, a tool server by a
-// connection of its own.
+// Access to the workspace for code that also handles files: the app uses the locked workspace, a tool server
+// its own connection.
 class Library {
   public:
     Library(const store::Profile& profile) : profile_(profile.folder), workspace_(&profile.workspace) {}
@@ -30,7 +30,7 @@ class Library {
 
     const std::filesystem::path& profile() const { return profile_; }
 
-    // One short step; files are handled before or after it.
+    // Runs one short step with the connection. Handle files before or after it.
     template <class Step>
     auto with(Step&& step) const {
         if (db_) return step(*db_);
@@ -44,7 +44,7 @@ class Library {
     store::Connection* db_ = nullptr;
 };
 
-// Rolled back unless released.
+// A group of writes to media records, rolled back unless released.
 class MediaWrite {
   public:
     explicit MediaWrite(store::Connection& db);
@@ -56,27 +56,27 @@ class MediaWrite {
 
 void require_existing_project(store::Connection& db, std::string_view project);
 
-bool is_copy(const store::Record& record);  // false for none
+bool is_copy(const store::Record& record);  // false for null
 bool is_project_picture(const store::Record& record, std::string_view project);
 
-// All copies and jobs, oldest first. Chosen by their ids, which needs no look at any other record.
+// Returns all copies and jobs, oldest first. Selects them by id, without opening other records.
 std::vector<store::Record> media_records(store::Connection& db);
 std::vector<store::Record> copies_of(store::Connection& db, std::string_view project);
 
-// Where a copy's file lies, links resolved. Fails when that is not in the library.
+// Returns the resolved path of a copy's file. Fails if it is not in the library.
 std::filesystem::path check_media_asset_path(const std::filesystem::path& profile, const Json& copy);
 
-// Whether a project has room for one more file of that size; a failure says what to do.
+// Both fail if the project has no room for another file, with a message that tells what to do.
 void check_media_library_limit(store::Connection& db, std::string_view project, std::uint64_t bytes);
 void save_media_asset_within_limit(store::Connection& db, const Json& copy);
 
-// The agent of a run; null when there is none. Media show whose work they are long after the run has gone.
+// Returns the id of the run's agent, null if there is none. Copies store it, because they outlive the run.
 Json agent_of_run(store::Connection& db, const Json& run);
 
-// The projects whose media a run may use: its own first, then those that it was given.
+// Returns the projects whose media a run may use: its own first, then those that it was given.
 std::vector<std::string> run_projects(const Json& task);
 
-// Whether agents may use what is in a project's library. Media from their own chat they may use anyway.
+// Whether agents may use the project's library. Media from their own chat are always allowed.
 bool project_media_access_enabled(store::Connection& db, std::string_view project);
 bool asset_granted_to_run(store::Connection& db, const Json& task, const store::Record& record);
 

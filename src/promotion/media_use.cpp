@@ -18,7 +18,7 @@ using store::Record;
 using store::Table;
 
 constexpr std::size_t most_in_post = 4;
-constexpr std::size_t most_looked_at = 13;  // the copy that is revised and twelve that it goes back to
+constexpr std::size_t most_looked_at = 13;  // the copy to revise and up to 12 sources
 
 bool is_editable_post(const Record& record) {
     if (!record || !base::is_text(*record, "kind", "post")) return false;
@@ -30,7 +30,7 @@ Record load_named(Connection& db, const Json& id) {
     return load_record(db, Table::attachments, id.is_string() ? id.get<std::string>() : "");
 }
 
-// The chat in which it was written may be gone.
+// Prefers the project stored in the post, because the run that wrote it may be gone.
 Json named_project_of_post(Connection& db, const Json& post, std::string_view run) {
     if (post.contains("projectId")) return post["projectId"];
     const Record task = load_needed(db, Table::tasks, run);
@@ -38,7 +38,7 @@ Json named_project_of_post(Connection& db, const Json& post, std::string_view ru
     return base::member(*task, "projectId");
 }
 
-// Null when it has none, or none any more: then it takes the pictures of any project.
+// Returns null unless the post has an existing project. Without one, the post accepts media of any project.
 Json project_of_post(Connection& db, const Json& post, std::string_view run) {
     Json project = named_project_of_post(db, post, run);
     if (project.is_string() && load_record(db, Table::projects, project.get<std::string>())) return project;

@@ -8,7 +8,7 @@ namespace promotion {
 
 namespace {
 
-// Mail programs know neither style sheets nor anything newer than tables.
+// Mail programs support neither style sheets nor any layout newer than tables.
 constexpr const char* page =
     "<!doctype html><html><head><meta charset=\"utf-8\"><meta name=\"viewport\" "
     "content=\"width=device-width\">"

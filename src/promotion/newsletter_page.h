@@ -8,8 +8,8 @@ namespace promotion {
 struct NewsletterSection {
     std::string heading;
     std::string text;        // an empty line begins a paragraph
-    std::string picture;     // a file beside the page
-    std::string link;        // of its button
+    std::string picture;     // name of a file next to the page
+    std::string link;        // address of the button
     std::string link_label;  // empty: no button
 };
 
@@ -18,13 +18,13 @@ struct Newsletter {
     std::string intro;
     std::vector<NewsletterSection> sections;
     std::string footer;
-    std::string accent;  // the colour of its buttons, "#2a6be0"
+    std::string accent;  // color of the buttons: "#2a6be0"
 };
 
-// The page as mailing services take it, with all that it needs in it but the pictures.
+// Returns the newsletter as HTML for mailing services. Everything but the pictures is in this one file.
 std::string newsletter_page(const Newsletter& newsletter);
 
-// The same for readers without HTML.
+// Returns the newsletter as plain text.
 std::string newsletter_text(const Newsletter& newsletter);
 
 }  // namespace promotion

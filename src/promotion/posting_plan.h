@@ -7,20 +7,20 @@
 
 namespace promotion {
 
-// A project's weekly rhythm of posts: slots {day, time, type, network, note}, on the person's clock.
+// A posting plan is a project's weekly slots {day, time, type, network, note} in the user's local time.
 
 inline constexpr const char* weekdays[] = {"Monday", "Tuesday",  "Wednesday", "Thursday",
                                            "Friday", "Saturday", "Sunday"};
-int weekday_of(std::chrono::local_days day);  // its place among them
+int weekday_of(std::chrono::local_days day);  // index in `weekdays`
 
-// "minimal", "small-business" or "intense".
+// `name` is "minimal", "small-business" or "intense".
 Json slots_of_template(std::string_view name);
 
-// Checks slots that somebody else has written, and gives them with nothing else in them.
+// Validates slots from outside and returns them without unknown members.
 Json read_slots(const Json& slots);
 
-// The posts that are due in the seven days from that moment on, each with its date: {at, day, type, network,
-// note}. What today's clock has passed is left out.
+// Returns the posts planned for today and the next six days, with their dates: {at, day, type, network,
+// note}. Leaves out those whose time has passed.
 Json upcoming_posts(const Json& slots, std::chrono::local_seconds now);
 
 }  // namespace promotion

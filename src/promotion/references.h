@@ -4,7 +4,7 @@
 
 #include "store/records.h"
 
-// What customers have said of a project's work: {quote, author, source, consent, consentNote, photoAsset}.
+// Customer testimonials for a project: {quote, author, source, consent, consentNote, photoAsset}.
 namespace promotion {
 
 std::vector<store::Record> references_of(store::Connection& db, std::string_view project);

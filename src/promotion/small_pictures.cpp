@@ -63,7 +63,7 @@ HANDS_LOCKS_ON std::string small_picture(const store::Profile& profile, const st
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);
 
     const bool is_video = !is_photo(profile, id);
-    // Who has dropped twenty videos sees them one by one, and can go on working meanwhile.
+    // One video at a time, so that the computer stays usable when the user adds many at once.
     static std::mutex videos;
     const std::unique_lock turn = is_video ? std::unique_lock{videos} : std::unique_lock<std::mutex>{};
     if (fs::exists(kept)) return base::read_file(kept, most_bytes);
@@ -72,7 +72,7 @@ HANDS_LOCKS_ON std::string small_picture(const store::Profile& profile, const st
         base::make_private_folder(kept.parent_path());
         base::write_file(kept, picture);
     } catch (const std::exception&) {
-        // The disk may be full. Then it is made anew each time.
+        // The disk may be full. The picture is then made again each time.
     }
     return picture;
 }

@@ -8,10 +8,10 @@
 
 namespace promotion {
 
-// How the page shows a copy, as a JPEG. The small picture is made when somebody first looks for it, and kept;
-// with it the record of a video gets its length (`seconds`).
+// Return a copy as a JPEG for the page. The small picture is made on first use and cached. For a video, this
+// also saves its length (`seconds`) in the record.
 std::string small_picture(const store::Profile& profile, const std::string& copy);
-std::string large_picture(const store::Profile& profile, const std::string& copy);  // of a photo
+std::string large_picture(const store::Profile& profile, const std::string& copy);  // photos only
 
 std::filesystem::path small_picture_file(const std::filesystem::path& profile, std::string_view copy);
 

@@ -10,7 +10,7 @@ namespace cloud {
 
 namespace {
 
-// Items are called by their path. That of everything is empty for Dropbox, and "/" for everybody else.
+// Returns the path by which Dropbox identifies an item. The root is "" for Dropbox and "/" for everyone else.
 std::string checked_path(std::string_view path) {
     if (path == "/") return "";
     while (path.ends_with('/'))
@@ -53,7 +53,7 @@ std::optional<std::string> next(const Json& page) {
     return base::flag(page, "has_more") ? base::optional_text(page, "cursor") : std::nullopt;
 }
 
-// A cursor may belong to another folder.
+// Whether the item is in the selected folder. A cursor may belong to another folder.
 bool is_inside(const Source& source, const Json& id) {
     return id.is_string() && is_within(root_of(source), id.get_ref<const std::string&>());
 }
@@ -65,7 +65,7 @@ bool is_folder(const Json& item) {
 net::Request download(const Source& source, const std::string& id) {
     net::Request request = connected::request_to(
         std::string{net::outside("dropbox-files")} + "/files/download", source.token, "POST");
-    constexpr bool only_ascii = true;  // it stands in a header
+    constexpr bool only_ascii = true;  // required in a header
     request.headers.emplace_back("Dropbox-API-Arg",
                                  Json{{"path", checked_path(id)}}.dump(-1, ' ', only_ascii));
     return request;

@@ -22,7 +22,7 @@ Json list(const Storage& storage, const Source& source, const std::string& folde
     if (cursor && cursor->size() > longest_cursor) throw Failure{"Cloud page cursor is too long"};
     const Json page = connected::ask(storage.page(source, folder, cursor), "Cloud folder unavailable");
     Json items = Json::array();
-    int phone_photos = 0;  // which are passed by
+    int phone_photos = 0;  // not in the list
     for (const Json& raw : base::array(page, storage.items)) {
         if (promotion::is_phone_photo(base::text(raw, "name"))) ++phone_photos;
         auto item = read_item(storage, raw);

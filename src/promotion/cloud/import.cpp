@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Some services write it as a text.
+// Some services send the size as a string.
 std::uint64_t size_of(const Json& item) {
     constexpr std::uint64_t most = 512ULL << 20;
     const Json& given = base::member(item, "size");
@@ -48,7 +48,7 @@ net::Response ask_cloud(const net::Request& request, const char* unreachable) {
     }
 }
 
-// Where the file lies in truth. The token stays here.
+// Points the request to the server that stores the file, without the access token.
 void redirect(const Storage& storage, const net::Response& response, net::Request& request) {
     const std::string address{response.header("location")};
     if (address.empty()) throw Failure{"OneDrive download address unavailable"};
@@ -69,7 +69,7 @@ void download(const Storage& storage, net::Request request, std::uint64_t size, 
         return true;
     };
     request.most_bytes = size;
-    request.silence = request.time;  // the time counts only while nothing comes: lines are slow, videos large
+    request.silence = request.time;  // limits only idle time, as large videos take long on slow lines
     request.time = std::chrono::hours{24};
     net::Response response = ask_cloud(request, "Cloud download unavailable");
     if (storage.files_elsewhere && response.status >= 300 && response.status < 400) {
@@ -94,7 +94,7 @@ Json fetch(const promotion::Library& library, const Json& account, const std::st
     const fs::path downloads = library.profile() / "promotion-downloads";
     base::or_say("Cannot prepare cloud copy", [&] { base::make_private_folder(downloads); });
     const base::TemporaryFolder folder{downloads / "read-", "Cannot stage cloud media"};
-    // What it is called there may be longer than a file's name can be here.
+    // The name in the cloud may be too long for a local file.
     const fs::path file = folder.path() / fs::path{"media"}.replace_extension(fs::path{name}.extension());
     download(storage, storage.download(source, item), size, file);
 

@@ -6,8 +6,8 @@ namespace cloud {
 
 const Storage& storage_of(const Json& account, const char* refusal = "Choose a cloud media account");
 
-// {id, name, folder, bytes} of what a service says of a file or folder. Nothing for links to elsewhere, and
-// for files that are no photos or videos.
+// Returns {id, name, folder, bytes} of an item. Returns nullopt for links to other places, and for files that
+// are not photos or videos.
 std::optional<Json> read_item(const Storage& storage, const Json& raw);
 
 }  // namespace cloud

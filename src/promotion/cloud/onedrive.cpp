@@ -7,7 +7,7 @@ namespace cloud {
 
 namespace {
 
-// The person's own drive, or a SharePoint library that they named.
+// Returns the address of the user's own drive, or of the SharePoint library that they specified.
 std::string drive(const Source& source) {
     const std::string id{base::text(source.account, "driveId")};
     return net::outside("microsoft") + (id.empty() ? "/me/drive" : "/drives/" + checked_id(id));
@@ -37,8 +37,8 @@ net::Request page(const Source& source, const std::string& folder, const std::op
                                  source.token);
 }
 
-// Microsoft gives the whole address of the next page. Only its mark is taken from it, so that nothing leads
-// elsewhere.
+// Returns the token of the next page. Microsoft sends a whole URL, but only the token is used, so that it
+// can't lead anywhere else.
 std::optional<std::string> next(const Json& page) {
     const auto url = net::read_url(base::text(page, "@odata.nextLink"));
     const auto graph = net::read_url(net::outside("microsoft"));

@@ -8,42 +8,43 @@
 
 namespace cloud {
 
-// An account as it was when the token was handed out. Its `rootId` names the folder that the person chose.
+// An account at the time when its access token was issued. Its `rootId` is the folder that the user selected.
 struct Source {
     const Json& account;
     std::string token;
 };
 
-// What differs from service to service. An item is what it says of a file or folder.
+// The differences between the services. An item is a service's description of a file or folder.
 struct Storage {
-    std::string_view service;  // the accounts' `service`
+    std::string_view service;  // `service` of its accounts
 
-    // The item, if it lies in the chosen folder or is that folder; fails else.
+    // Returns the item if it is the selected folder or inside it, otherwise fails.
     Json (*find)(const Source& source, const std::string& id);
 
     net::Request (*page)(const Source& source, const std::string& folder,
                          const std::optional<std::string>& cursor);
-    const char* items;                                        // where they stand in a page
-    std::optional<std::string> (*next)(const Json& page);     // the cursor of the page that follows
-    bool (*is_inside)(const Source& source, const Json& id);  // null: whatever a folder lists is in it
+    const char* items;                                        // member of a page with the items
+    std::optional<std::string> (*next)(const Json& page);     // cursor of the next page
+    bool (*is_inside)(const Source& source, const Json& id);  // null: all listed items are inside
 
-    const char* id;  // what an item is called by
+    const char* id;  // member that identifies an item
     bool (*is_folder)(const Json& item);
 
     net::Request (*download)(const Source& source, const std::string& id);
-    const char* files_elsewhere;  // where downloads may be redirected to (net::handed_out); null: nowhere
+    const char* files_elsewhere;  // allowed targets of a redirected download (net::handed_out); null: none
 
-    std::string (*root)(const Source& source);  // of everything that the account has
+    std::string (*root)(const Source& source);  // id of the account's top folder
 };
 
 extern const Storage google_drive;
 extern const Storage onedrive;
 extern const Storage dropbox;
 
-// What Google and Microsoft call their items may stand in an address; fails for anything else.
+// Returns the id of a Google or Microsoft item if it is safe in a URL, otherwise fails.
 const std::string& checked_id(const std::string& id);
 
-// For services whose items name their parent: goes up from the item until it meets the chosen folder.
+// Returns the item if following its parents leads to the selected folder, otherwise fails. For services whose
+// items name their parent.
 Json climb_to_root(const Source& source, const std::string& id,
                    net::Request (*metadata)(const Source& source, const std::string& id),
                    std::optional<std::string> (*parent)(const Json& item));

@@ -64,7 +64,7 @@ void check_room(Connection& db, const Json& project) {
     if (in_project >= most) throw Failure{"A project supports up to ten service connections"};
 }
 
-// The page has "saved" in place of a secret that it was not shown.
+// The page sends "saved" in place of a secret that it wasn't shown.
 Json secret_of(const Json& wanted, const Record& stored) {
     const std::string_view secret = base::text(wanted, "clientSecret");
     if (!is_one_line(secret, 2000)) throw Failure{"Invalid application credential"};
@@ -115,7 +115,7 @@ void save_tokens(Connection& db, const Json& account, const Json& reply) {
     const std::string_view token = base::text(reply, "access_token");
     if (token.empty() || token.size() > longest) throw Failure{"Provider returned no access token"};
 
-    // Most providers give a new refresh token only now and then.
+    // Most providers send a new refresh token only occasionally.
     Json refresh = base::member(reply, "refresh_token");
     if (!refresh.is_string()) refresh = base::member(base::member(*stored, "tokens"), "refresh_token");
     if (!refresh.is_string()) refresh = nullptr;

@@ -49,7 +49,7 @@ constexpr Provider tiktok{.name = "tiktok",
                           .app_id = "client_key",
                           .has_hexadecimal_proof = true};
 
-// Accounts first, in the order in which the page lists them; then the networks whose channels sign in so.
+// First accounts, in the order in which the page lists them, then networks whose channels sign in this way.
 constexpr std::size_t accounts = 7;
 constexpr Service services[] = {
     {"drive", "Google Drive", &google, "openid email profile https://www.googleapis.com/auth/drive.readonly",
@@ -158,7 +158,7 @@ net::Request renewal(const App& app, const std::string& refresh_token) {
 bool is_granted(const Service& service, const Json& reply) {
     const auto scope = base::optional_text(reply, "scope");
     if (!scope) return true;
-    // Some name a permission by its whole address, and some put commas between them.
+    // Some providers name a permission by its full URL, and some separate permissions with commas.
     const std::string granted = base::replace_all(*scope, ",", " ");
     return std::ranges::any_of(base::words(granted), [&](std::string_view word) {
         return base::ascii_lower(word.substr(word.rfind('/') + 1)) == service.permission;

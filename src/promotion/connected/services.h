@@ -6,53 +6,55 @@
 #include "net/form.h"
 #include "store/connection.h"
 
-// Accounts of outside services that the person has connected, each through an app of their own there.
+// External services to which the user connects accounts, each through an app of their own there.
 namespace connected {
 
-// Who signs people in, and how it wants to be asked.
+// An OAuth provider and the form of its requests.
 struct Provider {
     std::string_view name;
-    const char* page_host;  // net::outside()
-    const char* page;       // where the person signs in
+    const char* page_host;  // name for net::outside()
+    const char* page;       // path of the sign-in page
     const char* tokens_host;
-    const char* tokens;                // where tokens are handed out
-    const char* more = "";             // of the page's query
-    const char* app_id = "client_id";  // what it calls that
+    const char* tokens;                // path for requesting tokens
+    const char* more = "";             // added to the query of the sign-in page
+    const char* app_id = "client_id";  // name of the parameter with the app's id
     bool has_hexadecimal_proof = false;
     bool has_secret_in_header = false;
-    const char* page_without_secret = nullptr;  // then a secret takes the place of the proof
+    // Sign-in page for apps without a secret. If it is set, apps with a secret don't use PKCE.
+    const char* page_without_secret = nullptr;
 };
 
 struct Service {
-    std::string_view name;  // the accounts' `service`
+    std::string_view name;  // `service` of its accounts
     const char* shown;
     const Provider* provider;
     const char* scope;
-    std::string_view permission;  // of it, without which the account is of no use
+    std::string_view permission;  // the part of `scope` without which the account is useless
     const char* help = nullptr;   // a page of the provider's documentation
-    const char* told = nullptr;   // what the person permits
+    const char* told = nullptr;   // what the user permits
 };
-const Service& find_service(std::string_view name);  // fails for others
+const Service& find_service(std::string_view name);  // fails for unknown names
 Json list_services();
 
-// The person's app at a provider.
+// The user's own app at a provider.
 struct App {
     const Service& service;
     std::string id;
-    std::string secret;  // empty where there is none
+    std::string secret;  // empty if there is none
 };
 
-// Where a sign-in comes back to. The person registers this address with their app.
+// Address to which a sign-in returns. The user registers it with their app.
 inline constexpr int callback_port = 53583;
 inline constexpr const char* callback_path = "/oauth/callback";
 
-// The page on which the person signs in. Whoever exchanges the code that comes back proves with the verifier
-// that the sign-in was theirs.
+// Returns the address of the sign-in page. The code that comes back is exchanged for tokens together with
+// `verifier`, as proof that the same app started the sign-in (PKCE).
 std::string sign_in_page(const App& app, const std::string& state, const std::string& verifier);
 net::Request exchange_of_code(const App& app, const std::string& code, const std::string& verifier);
 net::Request renewal(const App& app, const std::string& refresh_token);
 
-// False when the provider names what it has granted, and what the service needs is not among it.
+// Whether the provider has granted the permission that the service needs. Also true if the response doesn't
+// list any permissions.
 bool is_granted(const Service& service, const Json& reply);
 
 }  // namespace connected

@@ -4,8 +4,8 @@
 
 namespace connected {
 
-// Without its keys. An account that can't renew its sign-in says when that ends, so that the person signs in
-// again before a post fails.
+// Removes the secrets of an account. If the sign-in can't be renewed, adds when it ends, so that the user can
+// sign in again before a post fails.
 inline void mask_sign_in(Json& account) {
     const Json& tokens = base::member(account, "tokens");
     if (tokens.is_object() && !base::member(tokens, "refresh_token").is_string())

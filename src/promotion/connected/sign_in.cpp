@@ -19,7 +19,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// 64 hexadecimal digits that nobody can guess.
+// Returns 32 random bytes as hexadecimal digits.
 std::string new_secret() {
     return base::hex(base::random_bytes(32));
 }
@@ -59,7 +59,7 @@ Json exchange(const App& app, const std::string& code, const std::string& verifi
 
 }  // namespace
 
-// From the page on which the person signs in until the tokens are kept.
+// One sign-in, from opening the browser until the tokens are saved.
 class BrowserSignIns::SignIn {
   public:
     SignIn() {
@@ -82,7 +82,7 @@ class BrowserSignIns::SignIn {
         thread_ = std::jthread{[this, app, keep = std::move(keep)](const std::stop_token& stop) {
             follow(app, keep, stop);
             std::this_thread::sleep_until(answered_at() +
-                                          std::chrono::milliseconds{500});  // the browser reads it
+                                          std::chrono::milliseconds{500});  // so the browser gets the answer
             server_.reset();
         }};
         return status();
@@ -108,7 +108,7 @@ class BrowserSignIns::SignIn {
                 const std::stop_token& stop) {
         try {
             const Json reply = exchange(app, wait_for_code(stop), verifier_, stop);
-            const std::lock_guard held{mutex_};  // from here on nobody cancels
+            const std::lock_guard held{mutex_};  // keeps cancel() out while the tokens are saved
             if (stop.stop_requested()) return;
             keep(reply);
             record_["status"] = "connected";
@@ -133,8 +133,8 @@ class BrowserSignIns::SignIn {
         return code_;
     }
 
-    // Anybody on this machine may send something here; only what the person's browser brings from the service
-    // has our state, and it counts once.
+    // Answers requests to the callback address. Any program on this computer can send one, but only the
+    // redirect from the service contains our `state`, and it counts only once.
     net::Answer answer(const net::Incoming& request) {
         constexpr std::size_t longest = 8192;
         if (request.method != "GET") return {.status = 405};
@@ -160,10 +160,10 @@ class BrowserSignIns::SignIn {
     std::condition_variable_any changed_;
     Json record_ GUARDED_BY(mutex_){{"id", base::new_uuid()}, {"status", "waiting"}};
     bool has_come_ GUARDED_BY(mutex_) = false;
-    std::string code_ GUARDED_BY(mutex_);  // empty: the person said no
+    std::string code_ GUARDED_BY(mutex_);  // empty if the user declined
     steady_clock::time_point answered_ GUARDED_BY(mutex_);
     std::optional<net::Server> server_;
-    std::jthread thread_;  // last: it works with what stands above
+    std::jthread thread_;  // last, because it uses the members above
 };
 
 BrowserSignIns::BrowserSignIns(store::Profile& profile) : profile_(profile) {}
@@ -177,7 +177,7 @@ Json BrowserSignIns::connect(std::string_view id) {
         throw Failure{"Configure the service's application client ID first"};
     const App app = app_of(account);
     auto sign_in = begin();
-    // What came of an earlier sign-in can't be kept any more.
+    // The new revision keeps an earlier sign-in from saving its tokens.
     account.erase("tokens");
     account.update({{"revision", base::new_uuid()}, {"status", "not-connected"}});
     save_record(*profile_.workspace.lock(), store::Table::settings, account);
@@ -210,7 +210,7 @@ Json BrowserSignIns::cancel(std::string_view id) {
 }
 
 std::unique_ptr<BrowserSignIns::SignIn> BrowserSignIns::begin() {
-    if (last_ && !last_->is_waiting()) last_.reset();  // and with it the port
+    if (last_ && !last_->is_waiting()) last_.reset();  // also frees the port
     return std::make_unique<SignIn>();
 }
 
@@ -223,7 +223,7 @@ Json BrowserSignIns::open_browser(std::unique_ptr<SignIn> sign_in, const Json& a
     try {
         platform::open_web_address(profile_.desktop, last_->page_of(app));
     } catch (const Failure&) {
-        last_.reset();  // nobody will come back, and the next sign-in needs the port
+        last_.reset();  // no response will come, and the next sign-in needs the port
         throw;
     }
     return waiting;

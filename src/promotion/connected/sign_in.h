@@ -10,17 +10,17 @@
 
 namespace connected {
 
-// Signs the person in to their services in the browser: one at a time, each at most five minutes. The page
-// follows with status().
+// Signs the user in to services in the browser, one at a time and within five minutes. The page follows the
+// progress with status().
 class BrowserSignIns {
   public:
     explicit BrowserSignIns(store::Profile& profile);
     ~BrowserSignIns();
 
-    // Both give {id, status: "waiting", accountId}, and fail while somebody is signing in, here or in another
-    // Tavrel.
+    // Both return {id, status: "waiting", accountId}. They fail while another sign-in is waiting, also in
+    // another instance of Tavrel.
     Json connect(std::string_view account);
-    Json connect_channel(const Json& channel);  // as the page has it; saved once the person has signed in
+    Json connect_channel(const Json& channel);  // as sent by the page; saved after the sign-in
 
     Json status(std::string_view id);  // later "connected", "cancelled", or "failed" with an `error`
     Json cancel(std::string_view id);

@@ -20,13 +20,13 @@ namespace {
 using store::Connection;
 using store::Record;
 
-// How the credentials of a network's channels are called, and the network itself.
+// Names of a network and of the credentials in its channels.
 struct Names {
     std::string_view platform;
     const char* shown;
     const char* id;
     const char* secret;
-    const char* first_access;  // null: not kept
+    const char* first_access;  // null: not stored
     const char* first_refresh;
 };
 constexpr Names networks[] = {
@@ -40,7 +40,7 @@ const Names& names_of(const Json& channel) {
     return *found;
 }
 
-// Also the tool servers of agents wait for it, which are processes of their own.
+// Locks the tokens of an account or channel for all processes, including the tool servers of agents.
 platform::FileLock lock_tokens(const std::filesystem::path& profile, std::string_view id) {
     const std::filesystem::path folder = profile / "promotion-oauth-locks";
     base::or_say("Authorization storage unavailable", [&] { base::make_private_folder(folder); });
@@ -60,7 +60,7 @@ bool holds_a_while(const Json& tokens) {
     return end.is_number_integer() && end > base::now_seconds() + 60;
 }
 
-// Whether that of the person counts no more, such as after they have changed their password there.
+// Whether the refused renewal means that the user's sign-in has ended, such as after a password change.
 bool has_ended_sign_in(const net::Response& renewal) {
     return renewal.status == 400 || renewal.status == 401;
 }
@@ -78,7 +78,7 @@ std::int64_t end_of(const Json& reply, const char* key) {
     return seconds > 0 && seconds < INT64_MAX - now ? now + seconds : now;
 }
 
-// What a channel keeps of it, as long as its keys stay the same.
+// Returns the tokens to store in the channel. They are valid only as long as its keys stay the same.
 Json current_state(const Json& channel, const Json& reply) {
     const char* const network = names_of(channel).shown;
     const std::string access = usable_token(reply, "access_token");

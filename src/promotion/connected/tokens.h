@@ -2,20 +2,20 @@
 
 #include "promotion/connected/accounts.h"
 
-// What signs a request in. A token that ends within a minute is renewed first, once for all who ask, in
-// whichever process: some providers take each refresh token only once.
+// Access tokens for requests. A token that expires within a minute is renewed first, by one caller at a time
+// across all processes, because some providers accept each refresh token only once.
 namespace connected {
 
 std::string token_of_account(const promotion::Library& library, const Json& account);
 
-// X and TikTok know channels by an app of the person's, too.
+// For channels of X and TikTok, which contain the keys of the user's app instead of an account.
 std::string token_of_channel(const promotion::Library& library, const Json& channel);
 
-// Where the person signs in for such a channel, given as the page has it. Fails when it couldn't be saved
-// afterwards.
+// Returns the app for signing in to such a channel, which is given as the page sends it. Fails if the channel
+// could not be saved after the sign-in.
 App app_of_channel(store::Connection& db, const Json& channel);
 
-// Saves the channel with what the provider said to that sign-in.
+// Saves the channel with the provider's response to the sign-in.
 void save_signed_in_channel(store::Connection& db, Json channel, const Json& reply);
 
 }  // namespace connected

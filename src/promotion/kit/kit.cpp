@@ -9,7 +9,7 @@ namespace marketing {
 
 namespace {
 
-// What the kit is known by depends on their order.
+// The digest in signature() depends on the order of the guides.
 constexpr Guide all[] = {
     {"strategy", texts::strategy},
     {"copy", texts::copy},

@@ -5,7 +5,7 @@
 
 #include "base/json.h"
 
-// What agents know of marketing: how they go about it, and a guide for each topic.
+// Marketing knowledge for agents: general instructions, and a guide for each topic.
 namespace marketing {
 
 struct Guide {
@@ -15,13 +15,13 @@ struct Guide {
 std::span<const Guide> guides();
 const Guide* find_guide(std::string_view topic);
 
-// The kit's id, version and topics.
+// Returns the kit's id, version and topics.
 const Json& manifest();
 
-// By what this very kit is known: its id, its version and a digest of all its texts.
+// Identifies this exact kit by its id, its version and a digest of all texts.
 const Json& signature();
 
-// How an agent goes about marketing, whatever the topic.
+// Returns the general instructions, which apply to every topic.
 std::string_view manners();
 
 }  // namespace marketing

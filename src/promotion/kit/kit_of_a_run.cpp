@@ -34,7 +34,7 @@ bool is_for(const runs::Preparation& preparation) {
 void add_kit(runs::Preparation& preparation) {
     if (!is_for(preparation)) return;
     preparation.task[member] = signature();
-    // Agent programs are told when they begin.
+    // Agent programs get the text when they start (tell_kit()).
     if (preparation.method().agent) return;
     preparation.add_context(
         describe_kit("This request has no playbook tool or other execution tools attached. Apply the shared "

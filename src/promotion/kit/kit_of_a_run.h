@@ -7,12 +7,13 @@
 
 namespace marketing {
 
-// Whether the request's agent looks after marketing. A team's members do where its plan says so.
+// Whether the request's agent does marketing. For members of a team, its plan decides.
 bool is_for(const runs::Preparation& preparation);
 
 void add_kit(runs::Preparation& preparation);
 
-// Once more before the run begins: fails when another version of Tavrel has brought another kit since.
+// Called again before the run begins. Fails if another version of Tavrel has changed the kit since the
+// request was prepared.
 void check_kit(store::Connection& db, const Json& task);
 
 std::optional<providers::ToolServer> offer_guides(const providers::AgentRun& agent);

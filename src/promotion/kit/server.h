@@ -2,7 +2,7 @@
 
 namespace marketing {
 
-// The tool server tavrel_marketing, from which agents read one guide at a time.
+// Runs the tool server tavrel_marketing, from which agents read one guide at a time.
 void serve();
 
 }  // namespace marketing

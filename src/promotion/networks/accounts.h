@@ -3,23 +3,23 @@
 #include "promotion/connected/accounts.h"
 #include "promotion/networks/requests.h"
 
-// Channels that post through an account which the person has connected.
+// Functions for channels that post through a connected account.
 namespace networks {
 
 struct Access {
     store::Record account;
     std::string token;
 };
-Access access_to(const Posting& posting);  // fails when the account isn't the approved one any more
+Access access_to(const Posting& posting);  // fails if the account is no longer the approved one
 
 std::string check_account(store::Profile& profile, const Json& channel, const std::stop_token& stop);
 
-// A request to such a service.
+// Create an authorized request to the account's service.
 net::Request service_request(const Posting& posting, const Access& access, std::string url,
                              const char* method = "GET");
 net::Request service_request(const Posting& posting, const Access& access, std::string url, const Json& body);
 
-// An address that the service names for an upload of this purpose (net::handed_out).
+// Returns an upload address from the service. Fails if it isn't allowed for this purpose (net::handed_out).
 std::string checked_address(std::string_view purpose, const std::string& address);
 
 }  // namespace networks

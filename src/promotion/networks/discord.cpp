@@ -15,8 +15,8 @@ Json ask_webhook(const Json& channel, const std::stop_token& stop) {
     return ask(std::move(request), {"Discord", "Discord check"});
 }
 
-// Only the webhook knows to which server it belongs; the answer to a post doesn't say. It is out, whatever
-// becomes of this question.
+// Returns the id of the Discord server, which is known only to the webhook and missing in the response to a
+// post. Doesn't fail, because the post is already published.
 std::string server_of(const Posting& posting) {
     try {
         return std::string{base::text(ask_webhook(posting.channel, posting.stop), "guild_id", "@me")};
@@ -29,7 +29,7 @@ std::string server_of(const Posting& posting) {
 
 std::string post_to_discord(const Posting& posting) {
     constexpr std::size_t longest = 2000;
-    // Nobody is called by an agent's "@everyone".
+    // Prevents notifications by mentions such as "@everyone" in an agent's text.
     const Json message{
         {"content", std::string{base::first_characters(base::text(posting.post, "text"), longest)}},
         {"allowed_mentions", {{"parse", Json::array()}}}};

@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint64_t most_for_gmail = 10 << 20;
 constexpr std::uint64_t most_for_outlook = 2 << 20;
 
-// An agent wrote it. Whatever could add a second recipient or another header is no address.
+// Checks the address from an agent. Refuses whatever could add a second recipient or another header.
 void check_recipient(const Json& post) {
     const auto to = base::optional_text(post, "to");
     if (!to) throw Failure{"Choose an e-mail recipient"};
@@ -44,7 +44,7 @@ void check_letter(const Json& post, const std::vector<MediaItem>& media, std::ui
     if (media.size() > 4 || size > most) throw Failure{too_large};
 }
 
-// RFC 2047, in pieces that mail programs join again.
+// Encodes the subject according to RFC 2047, in pieces that mail programs join again.
 std::string encoded_subject(std::string_view subject) {
     constexpr std::size_t longest = 42;
     std::string encoded;
@@ -105,7 +105,7 @@ std::string write_message(const Json& post, const std::vector<MediaItem>& media)
 }
 
 std::string draft_in_gmail(const Posting& posting) {
-    constexpr std::size_t most_as_json = 4 << 20;  // longer ones are taken only as they are
+    constexpr std::size_t most_as_json = 4 << 20;  // larger messages are accepted only unencoded
     const Access access = access_to(posting);
     const std::string message = write_message(posting.post, posting.media);
     const std::string encoded = net::base64_for_addresses(message);

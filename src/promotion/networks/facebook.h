@@ -9,8 +9,8 @@ std::string post_facebook_story(const Posting& posting);
 std::string check_facebook(store::Profile& profile, const Json& channel, const std::stop_token& stop);
 Json facebook_results(const Json& channel);
 
-// Puts a picture on the Page without showing it and gives its id, as Facebook says it. Instagram takes
-// pictures from there.
+// Uploads a picture to the Page without publishing it and returns its id as sent by Facebook. Instagram
+// fetches pictures from there.
 Json upload_to_page(const Posting& posting, const MediaItem& picture, const char* label);
 
 }  // namespace networks

@@ -26,7 +26,7 @@ net::Request read(const Posting& posting, std::string_view id, const char* field
     return request;
 }
 
-// Instagram takes pictures by their address only, so they go to the Page first.
+// Uploads the picture to the Facebook Page and returns its address, as Instagram accepts nothing else.
 std::string address_of_picture(const Posting& posting, const char* label) {
     const Json id = upload_to_page(posting, posting.media[0], label);
     if (!id.is_string()) throw Failure{"Facebook returned no picture id"};
@@ -37,7 +37,7 @@ std::string address_of_picture(const Posting& posting, const char* label) {
     return *found;
 }
 
-// Makes the container that `fields` describe, waits until it is ready and publishes it.
+// Creates the container that `fields` describe, waits until it is ready and publishes it.
 Json publish_picture(const Posting& posting, net::Fields fields, const char* label) {
     fields.emplace_back("access_token", key(posting.channel, "pageToken"));
     const Json made = ask(with_fields(posting, account(posting, "/media"), fields), {"Instagram", label});
@@ -60,7 +60,7 @@ std::string address_of_post(const Posting& posting, std::string_view id) {
         return std::string{base::text(ask(read(posting, id, "permalink"), {"Instagram", "Instagram link"}),
                                       "permalink", home())};
     } catch (const Failure&) {
-        return home();  // it is out all the same
+        return home();  // the post is published anyway
     }
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// All that has to be done with one video within its time, which stands still while the video's bytes move.
+// Publishes one video. The time limit applies to all steps together, but not to the transfer of the video.
 class VideoPost {
   public:
     VideoPost(const Posting& posting, const char* kind) : posting_(posting), kind_(kind) {}
@@ -89,7 +89,7 @@ class VideoPost {
         if (left.count() <= 0) throw_late("");
         request.time = std::min(request.time, left);
         request.stop = posting_.stop;
-        const bool is_upload = !request.parts.empty();  // nobody knows how long a broken one has moved
+        const bool is_upload = !request.parts.empty();  // if it fails, its transfer time is unknown
         try {
             net::Response response = connected::send(std::move(request), unreachable, kind);
             end_ += response.moving;
@@ -122,7 +122,7 @@ class VideoPost {
         if (!base::flag(reply, "success")) throw Failure{"Instagram did not confirm the video upload"};
     }
 
-    // ".../ig-api-upload/v25.0/CONTAINER", also without the version.
+    // Accepts only ".../ig-api-upload/v25.0/CONTAINER", with or without a version.
     static std::string checked_upload_address(const std::string& given, const std::string& container) {
         if (!net::read_url(given)) throw Failure{"Instagram returned an invalid upload address"};
         const auto url = net::handed_out("instagram-uploads", given);
@@ -146,14 +146,14 @@ class VideoPost {
                is_digits(text.substr(dot + 1));
     }
 
-    // It is out, whatever becomes of this question.
+    // Returns the address of the post. Doesn't fail, because the post is already published.
     std::string address_of(const std::string& id) {
         try {
             const Json reply = ask(read('/' + id, "permalink"), "");
             const auto url = net::handed_out("instagram-pages", base::text(reply, "permalink"));
             if (url) return std::string{base::text(reply, "permalink")};
         } catch (const Failure&) {
-            // Then its account has to do.
+            // Instagram's home page is returned instead.
         }
         return address("instagram-page", "/");
     }

@@ -22,7 +22,7 @@ class Member {
         name_ = fmt::format("urn:li:person:{}", id);
     }
 
-    // Gives what the post calls it.
+    // Uploads a picture and returns the id by which the post refers to it.
     std::string upload(const MediaItem& picture) const {
         const Json registered =
             connected::ask(request("/assets?action=registerUpload",

@@ -5,12 +5,12 @@
 #include "promotion/media_store.h"
 #include "promotion/publishing/network.h"
 
-// What talks to each network that posts go to.
+// Implementations of the networks that posts can go to.
 namespace networks {
 
 std::span<const publishing::Network> all();
 
-// How the latest posts of a channel did, whoever posted them.
+// Returns statistics of a channel's latest posts, whoever published them.
 Json read_results(const promotion::Library& library, const Json& channel);
 
 }  // namespace networks

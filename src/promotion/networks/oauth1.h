@@ -4,7 +4,7 @@
 
 namespace networks {
 
-// The four keys of an app and its user at X, as its channels have them.
+// The four OAuth keys of an app and its user at X, as stored in the channel.
 struct Keys {
     std::string app;
     std::string app_secret;
@@ -12,7 +12,7 @@ struct Keys {
     std::string token_secret;
 };
 
-// The `Authorization` of one request (RFC 5849): the address without its query, whose fields are given apart.
+// Returns the `Authorization` header of a request (RFC 5849). `address` doesn't include the query.
 std::string sign_request(const Keys& keys, std::string_view method, std::string_view address,
                          const net::Fields& query, const std::string& nonce, std::int64_t time);
 

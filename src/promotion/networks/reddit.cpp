@@ -10,7 +10,7 @@ namespace networks {
 
 namespace {
 
-// Logins of its API are as old as earlier versions: it gives out no new ones.
+// Returns an access token. Reddit issues no new API logins, so only channels of earlier versions have one.
 std::string sign_in(const Json& credentials, const std::stop_token& stop) {
     const auto text = [&](const char* name) { return std::string{base::text(credentials, name)}; };
     net::Request request = publishing::request_to(address("reddit-page", "/api/v1/access_token"), "POST");

@@ -5,7 +5,7 @@
 #include "promotion/publishing/network.h"
 #include "promotion/publishing/reply.h"
 
-// What the networks' requests have in common.
+// Functions shared by the requests to all networks.
 namespace networks {
 
 using publishing::ask;
@@ -16,7 +16,7 @@ inline std::string key(const Json& channel, const char* name) {
     return std::string{base::text(base::member(channel, "credentials"), name)};
 }
 
-// Of a host in the table.
+// Returns an address at a host that net::outside() knows.
 inline std::string address(const char* host, std::string_view path, const net::Fields& query = {}) {
     std::string address = net::outside(host);
     address += path;

@@ -24,7 +24,8 @@ void add_figures(const Json& reply, const char* only_figure, Json& item) {
         if (const auto name = base::optional_text(figure, "name")) item[*name] = first_value(figure);
 }
 
-// False when they are kept from us. No answer at all is no reason to give up on the rest.
+// Adds the figures of a post to `item`. Returns false if the network denies access to them. Connection
+// failures are ignored, so that the other posts are still queried.
 bool ask_for_figures(const Json& channel, std::string_view post, const Asked& asked, Json& item) {
     try {
         const net::Response response = net::send(publishing::request_to(
@@ -33,7 +34,7 @@ bool ask_for_figures(const Json& channel, std::string_view post, const Asked& as
         if (!response.is_success()) return false;
         add_figures(base::read_json(response.body).value_or(Json()), asked.only_figure, item);
     } catch (const net::HttpFailure&) {
-        // The item says what the list did.
+        // The item keeps the data from the list.
     }
     return true;
 }
@@ -63,7 +64,7 @@ Json read_latest(const Json& channel, const LatestPosts& latest,
 
 std::int64_t time_of(const Json& post, const char* member) {
     std::string text{base::text(post, member)};
-    // They write "+0000" where the rest of the world has "+00:00".
+    // Meta writes "+0000" instead of "+00:00".
     if (text.size() > 5 && (text[text.size() - 5] == '+' || text[text.size() - 5] == '-'))
         text.insert(text.size() - 2, ":");
     return std::max<std::int64_t>(0, base::read_date_time(text).value_or(0));

@@ -10,7 +10,7 @@ namespace networks {
 
 namespace {
 
-// TikTok takes small videos whole, others in pieces of which the last may be longer.
+// Pieces of an upload. TikTok accepts small videos whole, others in pieces of which the last may be larger.
 struct Pieces {
     explicit Pieces(std::uint64_t all)
         : size(all), each(all <= 64 << 20 ? all : 10 << 20), count(std::max<std::uint64_t>(1, all / each)) {}

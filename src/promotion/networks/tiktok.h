@@ -4,7 +4,7 @@
 
 namespace networks {
 
-// Puts the video into the account's inbox, where the person finishes it.
+// Uploads the video to the account's inbox, where the user completes the post.
 std::string post_to_tiktok(const Posting& posting);
 std::string check_tiktok(store::Profile& profile, const Json& channel, const std::stop_token& stop);
 

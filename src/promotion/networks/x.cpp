@@ -15,7 +15,8 @@ namespace networks {
 
 namespace {
 
-// Apps that were registered before 2027 may still sign each request; all others have signed in.
+// Authorizes a request. Apps that were registered before 2027 may still sign each request; all others use the
+// token from a sign-in.
 void sign(const promotion::Library& library, const Json& channel, net::Request& request,
           const net::Fields& query = {}) {
     if (publishing::current_tokens(channel).is_object()) {
@@ -73,7 +74,7 @@ void wait_until_processed(const Posting& posting, const std::string& media, Json
     throw Failure{"X video processing took too long"};
 }
 
-// Whatever moves.
+// Uploads a video or GIF and returns its id.
 std::string upload_video(const Posting& posting, const MediaItem& video) {
     constexpr std::uint64_t piece = 4 << 20;
     const char* const category = video.is_video() ? "tweet_video" : "tweet_gif";

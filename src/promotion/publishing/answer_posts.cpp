@@ -31,16 +31,16 @@ using store::Record;
 using store::Table;
 
 constexpr std::string_view opening = "```tavrel-posts";
-constexpr const char* done = "postsTaken";  // the task's mark
+constexpr const char* done = "postsTaken";  // member of tasks whose posts have been handled
 constexpr std::size_t most_media = 4;
 
-// The posts that the answer asks for; null when it asks for none. Of a block that can't be read there are no
-// posts, and the page says so.
+// Returns the posts that the answer requests, null if it has no block for them. If the block is unreadable,
+// the list is empty, and the page says so.
 Json read_block(std::string_view answer) {
     const std::size_t start = answer.find(opening);
     if (start == std::string_view::npos) return nullptr;
     const std::string_view rest = answer.substr(start + opening.size());
-    // A post may hold a block of code itself.
+    // The first fence may not be the end, since a post can contain a code block.
     constexpr std::string_view fence = "```";
     for (std::size_t end = rest.find(fence); end != rest.npos; end = rest.find(fence, end + fence.size())) {
         Json posts = base::read_json(rest.substr(0, end)).value_or(Json());
@@ -49,22 +49,23 @@ Json read_block(std::string_view answer) {
     return Json::array();
 }
 
-// Of a team only the lead's final answer counts. What looks at other answers may quote their posts.
+// Whether the task's answer may request posts. In a team, only the lead's final answer can. Answers that
+// examine others are excluded, because they may quote their posts.
 bool may_ask(const Json& task) {
     const Json& stage = base::member(task, "teamStage");
     return base::is_text(task, "status", "completed") && (!stage.is_string() || stage == "review") &&
            store::purpose_of(task).is_work && !base::flag(task, done);
 }
 
-// What the posts of one answer are judged by.
+// Data for checking the posts of one answer.
 struct Asking {
     const store::Profile& profile;
     const Json& task;
-    Json own_channels;  // of the agent
+    Json own_channels;  // ids of the agent's channels
     std::vector<Record> channels;
-    std::vector<Record> closed;  // those that the person has switched off
-    std::vector<Record> team;    // the tasks of its other members
-    bool is_team_known = true;   // else some of them can't be read
+    std::vector<Record> closed;  // channels that the user has disabled
+    std::vector<Record> team;    // tasks of the team's other members
+    bool is_team_known = true;   // false if some of them can't be read
 };
 
 bool is_one_of(const Json& ids, const Json& channel) {
@@ -107,7 +108,7 @@ Asking read_asking(const store::Profile& profile, const Json& task) {
     return asking;
 }
 
-// By its name as agents are told it, or by its id.
+// Finds a channel by its name, as agents are told it, or by its id. Returns null if there is none.
 Record find_channel(const std::vector<Record>& channels, std::string_view wanted) {
     const std::string name = base::collapse(wanted);
     const auto channel = std::ranges::find_if(channels, [&](const Record& each) {
@@ -132,7 +133,7 @@ std::vector<std::string> find_media(const Asking& asking, const Json& item) {
     return media;
 }
 
-// "2027-01-05 09:00" on the person's clock.
+// Reads a time such as "2027-01-05 09:00" in the user's time zone.
 std::optional<std::int64_t> read_time(const Asking& asking, const Json& at) {
     if (!at.is_string()) return std::nullopt;
     const std::string text{base::trim(at.get_ref<const std::string&>())};
@@ -148,7 +149,8 @@ std::optional<std::int64_t> read_time(const Asking& asking, const Json& at) {
     return std::nullopt;
 }
 
-// Anybody may have written what stands in a mailbox. Agent programs call its tools by different names.
+// Whether the run may have read mail, which anybody could have written. Agent programs use different names
+// for the mail tools. Also true if there were too many steps to record them all.
 bool may_have_read_mail(const Json& task) {
     constexpr std::string_view signs[] = {"tavrel_mail", "list_mail", "read_mail", "search_mail"};
     const Json& steps = base::array(task, "activity");
@@ -159,7 +161,8 @@ bool may_have_read_mail(const Json& task) {
            });
 }
 
-// Only where the person has said so for this agent.
+// Whether the post needs no approval. Never true for mail. The user must have allowed it for the channel and
+// the agent, and neither the run nor its team may have read mail.
 bool goes_out_unasked(const Asking& asking, const Json& channel) {
     return base::is_text(channel, "mode", "auto") && is_one_of(asking.own_channels, channel) &&
            !platform_of(channel).isMail && !may_have_read_mail(asking.task) && asking.is_team_known &&
@@ -174,18 +177,18 @@ void approve_if_taken(const Asking& asking, const Json& channel, Json& post) {
         const MediaDigest digest = digest_media(media);
         post.update({{"status", "approved"}, {"mediaDigest", digest.digest}, {"mediaSizes", digest.sizes}});
     } catch (const Failure&) {
-        // The person hears why when they approve it.
+        // The post stays a draft, and the user gets the reason when they approve it.
     }
 }
 
-// As the agent wrote it.
+// Returns the planned time as the agent wrote it.
 std::string planned_time(const Json& item) {
     const Json& at = base::member(item, "at");
     return at.is_string() || at.is_null() ? text_of(item, "at", 40)
                                           : std::string{base::first_characters(base::write_json(at), 40)};
 }
 
-// Null when something is missing that the channel needs.
+// Returns null if something is missing that the channel needs.
 Json make_post(const Asking& asking, const Json& item) {
     const Record channel = find_channel(asking.channels, base::text(item, "channel"));
     if (!channel || !serves_project(*channel, asking.task)) return nullptr;
@@ -215,8 +218,8 @@ Json make_post(const Asking& asking, const Json& item) {
     const std::vector<std::string> media = find_media(asking, item);
     if (lacks_text && media.empty()) return nullptr;
     post["media"] = media;
-    // Nobody would notice that one goes out at another time than the agent meant, or without its picture.
-    // Some agents mistake the year, and then a whole week would go out at once.
+    // The post stays a draft if its time or media are wrong, because otherwise nobody would notice. Some
+    // agents get the year wrong, and then a whole week of posts would go out at once.
     constexpr std::int64_t hour = 3600;
     const std::string planned = planned_time(item);
     if (media.size() < std::min(base::texts(item, "media").size(), most_media))
@@ -230,7 +233,7 @@ Json make_post(const Asking& asking, const Json& item) {
 
 struct Posts {
     std::vector<Json> made;
-    Json lost = Json::array();  // no channel takes them: the person sees at least what was written
+    Json lost = Json::array();  // could not be created; the user sees at least their text
 };
 
 Posts make_posts(const Asking& asking, const Json& items) {
@@ -246,7 +249,7 @@ Posts make_posts(const Asking& asking, const Json& items) {
     return posts;
 }
 
-// With the mark that they are, so that nobody stores them again.
+// Saves the posts and marks the task as handled in one transaction, so that they are never saved twice.
 void save_posts(Connection& db, const Json& task, Posts asked) {
     store::Savepoint savepoint{db, "posts_of_answer"};
     const Record stored = load_record(db, Table::tasks, base::text(task, "id"));
@@ -257,13 +260,13 @@ void save_posts(Connection& db, const Json& task, Posts asked) {
     Json changed = *stored;
     changed[done] = true;
     if (!asked.lost.empty()) changed["postsLost"] = std::move(asked.lost);
-    if (had_posts && posts.empty()) changed["postsKnown"] = true;  // all of them are there already
+    if (had_posts && posts.empty()) changed["postsKnown"] = true;  // all of them exist already
     save_record(db, Table::tasks, changed);
     try {
         for (const Json& post : posts)
             save_record(db, Table::attachments, post);
     } catch (const Failure&) {
-        savepoint.release();  // those before it stay
+        savepoint.release();  // keeps the posts saved so far
         throw;
     }
     savepoint.release();
@@ -274,7 +277,7 @@ void tell(store::Profile& profile, const Json& task, const char* text, const std
     runs::post_note(profile, task, base::localize_text(language, text, {value}));
 }
 
-// Else the answer would show posts of which there is nothing anywhere.
+// Tells the user which disabled channels the answer's posts were for, since none of those posts exist.
 void tell_of_closed_channels(store::Profile& profile, const Asking& asking, const Json& items) {
     std::vector<std::string> names;
     for (const Json& item : items) {
@@ -299,7 +302,7 @@ void queue_posts(store::Profile& profile, const Json& task) {
     tell_of_posts(profile);
 }
 
-// What was answered on the last day on which somebody worked here. Since then the computer may have been off.
+// Returns the tasks completed on the last day of use, which may be long ago if the computer was off.
 std::vector<std::string> last_answers(Connection& db) {
     constexpr std::int64_t day = 86'400;
     store::Choice choice{.statuses = {"completed"}, .since = base::now_seconds() - 60 * day};
@@ -310,7 +313,7 @@ std::vector<std::string> last_answers(Connection& db) {
     return find_ids(db, Table::tasks, choice);
 }
 
-// Earlier versions stored posts without the mark.
+// Migration: earlier versions saved posts without marking the task, so tasks with posts are skipped.
 Record load_left(Connection& db, const std::string& id) {
     const bool has_posts = !find_ids(db, Table::attachments, {.kind = "post", .task = id}).empty();
     return has_posts ? nullptr : store::load_record(db, Table::tasks, id);

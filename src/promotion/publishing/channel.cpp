@@ -48,7 +48,7 @@ Record load_channel(Connection& db, std::string_view id) {
     return channel;
 }
 
-// Channels of earlier versions may say "7:5".
+// Migration: channels of earlier versions may contain "7:5".
 std::optional<int> send_time(const Json& channel) {
     const std::string_view time = base::text(channel, "sendTime");
     const std::size_t colon = time.find(':');

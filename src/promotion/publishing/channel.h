@@ -7,54 +7,54 @@
 
 #include "store/records.h"
 
-// Where posts go: an account, a page, a mailbox … of one network. A channel is a settings row with its
-// `name`, `platform`, `mode` ("auto": the posts of its agents wait for nobody), `dailyLimit`, `sendTime`,
-// `projectId` and `credentials`, which nobody but the network ever sees.
+// A channel is where posts go: an account, a page or a mailbox of one network. It is a settings row with
+// `name`, `platform`, `mode` ("auto": posts of its agents need no approval), `dailyLimit`, `sendTime`,
+// `projectId` and `credentials`, which only the network ever gets.
 namespace publishing {
 
 inline constexpr std::string_view channel_prefix = "publish-channel:";
 
-// What holds for all channels of a network, from its row in networks.json.
+// Properties that all channels of a network share, from networks.json.
 struct Platform {
-    std::string keys;        // of its `credentials`, without which it can't be used
-    std::string alwaysAsks;  // why its posts never go out without the person's word
-    std::string tokens;      // the member of `credentials` with what the network has given last: "_x"
+    std::string keys;        // names of the required `credentials`
+    std::string alwaysAsks;  // why its posts always need approval; empty: they don't
+    std::string tokens;      // member of `credentials` with the latest tokens: "_x"
     bool hasStories = false;
     bool needsTitle = false;
-    bool isMail = false;     // its posts need a recipient and a subject
-    bool isAccount = false;  // its keys name an account that the person has connected
+    bool isMail = false;     // posts need a recipient and a subject
+    bool isAccount = false;  // `credentials` refer to a connected account
 };
-const Platform& platform_of(const Json& channel);  // one that posts can't go to has no keys
+const Platform& platform_of(const Json& channel);  // without `keys` if posts can't go there
 
 std::vector<store::Record> load_channels(store::Connection& db);
-store::Record load_channel(store::Connection& db, std::string_view id);  // fails when there is none
+store::Record load_channel(store::Connection& db, std::string_view id);  // fails if there is none
 
-std::optional<int> send_time(const Json& channel);  // minutes after midnight before which nothing goes out
+std::optional<int> send_time(const Json& channel);  // earliest time for posts, in minutes after midnight
 
-// Reddit takes posts from the app only with a login of its API; else the person submits them.
+// Whether the app can post to Reddit, which requires an API login. Otherwise the user submits the posts.
 bool can_post_to_reddit(const Json& credentials);
 bool is_sent_by_hand(const Json& channel);
 std::string_view subreddit(const Json& credentials LIFETIME_BOUND);  // without "r/"
 std::string reddit_user_agent(const Json& credentials);
 
-// Some networks hand out new tokens again and again. They belong to the keys that the person has entered, and
-// change nothing else of a channel: whether two records are the same one, whatever their tokens.
+// Whether two records of a channel have the same settings. Ignores the sign-in state, since some networks
+// keep issuing new tokens for the keys that the user has entered.
 bool is_same_channel(const Json& one, const Json& other);
-const Json& current_tokens(const Json& channel LIFETIME_BOUND);  // null: none yet
+const Json& current_tokens(const Json& channel LIFETIME_BOUND);  // null if there are none yet
 
 std::string fingerprint_of_keys(const Json& channel);
 
-// Keeps new tokens of a channel, given as it was read before the network was asked. Fails when other keys
-// have been entered since. False: something else of it has changed.
+// Saves new tokens of a channel, given as it was before the request to the network. Fails if its keys have
+// changed since. Returns false if another setting has changed.
 bool save_tokens(store::Connection& db, const Json& channel, const Json& tokens);
 
-// The project's channels on Facebook and Instagram, which tell how posts did.
+// Returns the project's enabled channels on Facebook and Instagram, which provide statistics.
 std::vector<store::Record> social_channels(store::Connection& db, std::string_view project);
 
-// Checks a channel as the page has it, with "saved" for each secret that it was not shown, and stores it.
-// Gives it as the page may see it.
+// Validates and saves a channel from the page, which sends "saved" for each secret that it wasn't shown.
+// Returns the channel as the page may see it.
 Json save_channel(store::Connection& db, Json channel);
 
-void remove_channel(store::Connection& db, std::string_view id);  // and takes it from all agents
+void remove_channel(store::Connection& db, std::string_view id);  // also from all agents
 
 }  // namespace publishing

@@ -22,13 +22,13 @@ std::int64_t planned(const Record& post) {
     return std::max<std::int64_t>(base::integer(*post, "at"), 0);
 }
 
-// A post that went out never changes again, so it is opened once, and only this is kept of it.
+// Cached data of a sent post. Sent posts never change, so each is opened only once.
 struct Sent {
     Json channel;
     std::int64_t at = -1;
 };
 struct SentPosts {
-    std::unordered_map<std::string, Sent> posts;  // by their ids
+    std::unordered_map<std::string, Sent> posts;  // by id
 };
 
 std::vector<Record> find_unknown(Connection& db, const SentPosts& sent) {
@@ -51,7 +51,7 @@ bool takes_posts(Connection& db, const Json& channel) {
     return base::flag(channel, "enabled") && !is_signed_out(db, channel) && !is_sent_by_hand(channel);
 }
 
-// How many more the channel takes now.
+// Returns how many more posts the channel may send now.
 std::size_t room(const Json& channel, const SentPosts& sent, std::int64_t now) {
     const auto count = std::ranges::count_if(sent.posts, [&](const auto& known) {
         const Sent& post = known.second;

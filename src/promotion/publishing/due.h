@@ -4,7 +4,7 @@
 
 namespace publishing {
 
-// All posts but those that went out, oldest first. Costs little beside thousands of those.
+// Returns all posts that have not been sent, oldest first. Fast even with thousands of sent posts.
 std::vector<store::Record> unsent_posts(store::Connection& db);
 
 struct Due {
@@ -12,8 +12,8 @@ struct Due {
     store::Record post;
 };
 
-// The approved posts whose time has come, in the order in which they go out: no more than each channel takes
-// in 24 hours, and not before its time of day, unless the person chose the time themselves.
+// Returns the approved posts that are due, in the order in which they go out. Respects each channel's limit
+// for 24 hours, and its earliest time of day unless the user has chosen the time themselves.
 std::vector<Due> find_due_posts(store::Connection& db, std::int64_t now);
 
 }  // namespace publishing

@@ -20,14 +20,14 @@ using store::Record;
 using store::Table;
 
 constexpr const char* given = "given";
-constexpr const char* similar = "similarTo";  // the ids of others
+constexpr const char* similar = "similarTo";  // ids of other posts
 
 std::string words_of(const Json& post) {
     return base::sha256_hex(
         base::write_json({base::text(post, "text"), base::text(post, "title"), base::text(post, "subject")}));
 }
 
-// Also those of the teams that were asked for there.
+// Includes the tasks of teams that were started in the chat.
 std::vector<std::string> tasks_of_chat(Connection& db, std::string_view chat) {
     std::vector<std::string> tasks = find_ids(db, Table::tasks, {.conversation = chat});
     for (const Record& team : find_records(db, Table::settings, {.kind = "team-run"})) {
@@ -53,12 +53,12 @@ bool is_out(const Json& post) {
     return status == "sent" || status == "sending" || base::flag(post, "mayBeOut");
 }
 
-// Without a time of its own a post goes out as soon as it is approved.
+// Whether the post has a planned time. Without one, it goes out as soon as it is approved.
 bool has_time(const Json& post) {
     return base::member(post, "at") != base::member(post, "createdAt");
 }
 
-// The person may have moved or changed an earlier post: what counts is how the answer gave it, too.
+// Returns an earlier post's data as the answer gave it, since the user may have changed the post.
 const Json& as_given(const Json& known) {
     const Json& first = base::member(known, given);
     return first.is_object() ? first : known;
@@ -68,8 +68,9 @@ bool is_for_same_time(const Json& known, const Json& post) {
     return base::member(known, "at") == post["at"] || base::member(as_given(known), "at") == post["at"];
 }
 
-// Of what is posted every day, today's is no other version of yesterday's. When one whose answer was lost
-// went out is known only from its plan. One from the future went out while the computer's clock was ahead.
+// Whether the post was published more than half a day ago. With daily posts, today's is not a new version of
+// yesterday's. If the outcome is unknown, the planned time counts. Also true for a time far in the future,
+// which means that the computer's clock was ahead.
 bool is_long_out(const Json& known) {
     constexpr std::int64_t half_a_day = 12 * 3600;
     const std::int64_t at = base::integer(known, "sentAt", base::integer(known, "at"));
@@ -83,7 +84,7 @@ bool is_for_same_place(const Json& one, const Json& other) {
            base::text(one, "to") == base::text(other, "to");
 }
 
-// Each answer may have brought its own copy of a photo into the library.
+// Compares file sizes, because each answer may have added its own copy of a photo to the library.
 bool has_same_media(const Json& one, const Json& other) {
     return std::ranges::equal(base::texts(one, "media"), base::texts(other, "media"),
                               [](const std::string& file, const std::string& copy) {
@@ -99,7 +100,7 @@ bool says_same(const Json& known, const Json& post) {
            base::member(base::member(known, given), "words") == words_of(post);
 }
 
-// Without the tags and addresses, which stand in all of a shop's posts.
+// Returns the words of a post without hashtags and links, which are often the same in all posts.
 std::set<std::string> own_words(const Json& post) {
     std::set<std::string> own;
     const std::string text = base::lower(base::text(post, "text"));
@@ -114,7 +115,7 @@ std::set<std::string> own_words(const Json& post) {
     return own;
 }
 
-// A price or a day is corrected, a sentence is left out.
+// Whether most words are the same, as when a price or a day was corrected or a sentence left out.
 bool says_nearly_same(const Json& one, const Json& other) {
     const std::set<std::string> mine = own_words(one);
     const std::set<std::string> theirs = own_words(other);
@@ -124,13 +125,13 @@ bool says_nearly_same(const Json& one, const Json& other) {
     return common > 0 && 5 * static_cast<std::size_t>(common) >= 4 * std::min(mine.size(), theirs.size());
 }
 
-// Whoever wants a post once more, now that it is out, gets it.
+// Whether the post repeats a known one. A published post without a planned time can be requested again.
 bool is_same(const Json& known, const Json& post) {
     return is_for_same_place(known, post) && is_for_same_time(known, post) && says_same(known, post) &&
            has_same_media(known, post) && (has_time(post) || !is_out(known));
 }
 
-// May be another version of it, or one that has only moved to another time. Only the person knows.
+// Whether the post may be a new version of a known one, or the same at another time. Only the user knows.
 bool is_similar(const Json& known, const Json& post) {
     return is_for_same_place(known, post) &&
            ((has_time(post) && is_for_same_time(known, post)) || says_nearly_same(known, post));
@@ -143,7 +144,8 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
         post[given] = {{"at", post["at"]}, {"createdAt", post["createdAt"]}, {"words", words_of(post)}};
     std::vector<Record> earlier = posts_of_chat(db, task);
     std::erase_if(earlier, [](const Record& post) { return base::is_text(*post, "status", "rejected"); });
-    // What is given again is meant to go out beside the others of this answer.
+    // Repeated posts are removed from `earlier`, too: this answer contains them next to its other posts,
+    // which are therefore not new versions of them.
     std::erase_if(posts, [&](const Json& post) {
         const auto same =
             std::ranges::find_if(earlier, [&](const Record& known) { return is_same(*known, post); });
@@ -151,7 +153,7 @@ void settle_earlier_posts(Connection& db, const Json& task, std::vector<Json>& p
         earlier.erase(same);
         return true;
     });
-    // Each run of a schedule writes new ones, and nobody is there to ask.
+    // Scheduled runs write new posts each time, and nobody is there to ask.
     const bool may_wait = !base::member(task, "scheduleId").is_string();
     for (const Record& known : earlier) {
         if (is_long_out(*known)) continue;

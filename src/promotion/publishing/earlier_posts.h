@@ -6,13 +6,13 @@
 
 namespace publishing {
 
-// An answer often gives posts again that an earlier one in its chat has given: one is corrected, the others
-// are the same. Takes out of `posts` what is queued or out already. Whether a post that resembles another is
-// its new version or one more only the person knows: what they have approved stays as it is, and of the two
-// the one that nobody has approved waits for them, so that two versions never go out together unasked.
+// Compares new posts with earlier ones of the same chat, because answers often repeat posts and correct only
+// one of them. Removes from `posts` what is already queued or published. If a post resembles another, only
+// the user knows whether it is a new version or an additional post. An approved post stays as it is, and the
+// other one waits for the user, so that two versions never go out without approval.
 void settle_earlier_posts(store::Connection& db, const Json& task, std::vector<Json>& posts);
 
-// Of those that a post resembles and that the person hasn't taken back, the first; null when there is none.
+// Returns the first post that this one resembles and that the user hasn't rejected, null if there is none.
 Json similar_post(store::Connection& db, const Json& post);
 
 }  // namespace publishing

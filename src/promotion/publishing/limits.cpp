@@ -40,7 +40,7 @@ void replace_content(MediaItem& item, std::string_view bytes) {
     item.size = bytes.size();
 }
 
-// What moves stays as it is, and so does what can't be read: the network says what it thinks of it.
+// Adapts a photo to the network's limits. Videos, GIFs and unreadable files stay as they are.
 void make_fit(MediaItem& item, const Limits::Photo& takes, bool is_in_feed) {
     if (item.is_video() || item.type == "image/gif") return;
     const auto jpeg = pictures::make_fit(item.bytes(0, item.size), {.bytes = takes.megabytes << 20,

@@ -8,26 +8,26 @@
 #include "base/json.h"
 #include "promotion/publishing/post_media.h"
 
-// What each network takes stands in networks.json: for what is sent, for the tools of agents and for the
-// page, which says before the person's yes what would be refused.
+// Limits of the networks, from networks.json. They apply to what is sent, to the agents' tools and to the
+// page, which warns the user before they approve a post that would be refused.
 namespace publishing {
 
 struct Limits {
-    // How many pictures and videos, and what the person reads about any other number.
+    // Allowed number of pictures and videos, and the message for any other number.
     struct Number {
         std::size_t least = 0;
         std::size_t most = 4;
         std::size_t leastVideos = 0;
         std::size_t mostVideos = 4;
-        bool videoAlone = false;  // what else the post has is not sent
+        bool videoAlone = false;  // a video is sent without the post's other media
         std::string refusal;
     };
-    // Photos that are larger, or of another shape, are made to fit.
+    // Limits for photos. Photos that exceed them are adapted.
     struct Photo {
         std::uint64_t megabytes = 0;
         std::uint64_t megapixels = 0;
-        double tallest = 0;  // height by width, in a feed
-        double widest = 0;   // width by height
+        double tallest = 0;  // height divided by width, in a feed
+        double widest = 0;   // width divided by height, in a feed
     };
     struct Together {
         std::uint64_t megabytes = 0;
@@ -35,31 +35,31 @@ struct Limits {
     };
 
     std::string name;              // "Instagram"
-    std::size_t longest = 0;       // characters of its text; 0: as long as posts can be
-    std::size_t longestTitle = 0;  // the same
-    bool paid = false;             // who pays the network may write more
-    std::size_t visible = 0;       // characters before "more"
-    std::size_t hashtags = 0;      // at most; 0: nobody has asked for advice about this network
-    std::string usual;             // of them
+    std::size_t longest = 0;       // characters of the text; 0: no limit of its own
+    std::size_t longestTitle = 0;  // characters of the title; 0: no limit of its own
+    bool paid = false;             // paying users may write more
+    std::size_t visible = 0;       // characters shown before "more"
+    std::size_t hashtags = 0;      // maximum; 0 if there is no advice for this network
+    std::string usual;             // recommended number of hashtags
     Number feed;
     Number story;
     Photo picture;
-    std::uint64_t video = 0;  // megabytes; some accounts take more
-    Together together;        // of a letter
+    std::uint64_t video = 0;  // megabytes; some accounts may send more
+    Together together;        // for all attachments of a letter
 };
 
 const Limits* find_limits(std::string_view platform);
-const Limits& limits_of(const Json& channel);  // none where its network is not known
+const Limits& limits_of(const Json& channel);  // no limits if the network is unknown
 
-// Fail with the reason for which the channel's network would refuse the post as it is.
+// Fail if the channel's network would refuse the post, with the reason.
 void check_words(const Json& channel, const Json& post);
 void check_number_of_media(const Json& channel, const Json& post, const std::vector<MediaItem>& media);
 
-// Whether all of a post's pictures and videos will be seen.
+// Whether the network will show all of a post's pictures and videos.
 bool shows_all(const Json& channel, const std::vector<MediaItem>& media);
 
-// A post's pictures and videos exactly as they leave: without the place where they were taken, and made to
-// fit the network. This is what an approval holds for. Fails with the reason why they can't leave.
+// Returns a post's media exactly as they are sent: without the location where they were taken, and adapted to
+// the network's limits. An approval applies to this content. Fails with the reason if they can't be sent.
 std::vector<MediaItem> media_that_leaves(const std::filesystem::path& profile, const Json& channel,
                                          const Json& post);
 

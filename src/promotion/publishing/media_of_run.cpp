@@ -23,7 +23,7 @@ bool is_among(const Json& files, const fs::path& file) {
     });
 }
 
-// A copy's file is named like its record.
+// Whether the file is a library copy that the run may use. It is named after its record.
 bool is_granted_copy(const store::Profile& profile, const Json& task, const fs::path& file) {
     const auto db = profile.workspace.lock();
     const store::Record copy = load_record(*db, store::Table::attachments, file.stem().string());
@@ -31,7 +31,7 @@ bool is_granted_copy(const store::Profile& profile, const Json& task, const fs::
            promotion::check_media_asset_path(profile.folder, *copy) == file;
 }
 
-// Files of a chat go with it, and an agent's own copy of a folder goes when its changes are taken over.
+// Whether the file will be deleted: chat files with the chat, a work copy once its changes are applied.
 bool will_go(const store::Profile& profile, const Json& task, const fs::path& file) {
     std::error_code error;
     const fs::path chats = fs::canonical(profile.folder / "attachments", error);
@@ -39,14 +39,14 @@ bool will_go(const store::Profile& profile, const Json& task, const fs::path& fi
     return (!error && base::is_inside(file, chats)) || (copy && base::is_inside(file, *copy));
 }
 
-// Who has one project never hears of it.
+// Returns the task's project, or the only one that exists, since users with a single project never select it.
 std::string project_of(Connection& db, const Json& task) {
     const std::string own{base::text(task, "projectId")};
     const std::vector<std::string> all = own.empty() ? find_ids(db, Table::projects, {}) : std::vector{own};
     return all.size() == 1 ? all.front() : "";
 }
 
-// What the run has brought into the library already, from the chat or for another post.
+// Returns the library copy that the run already has of this file, from the chat or for another post.
 fs::path find_copy(Connection& db, const std::string& project, const Json& task, const fs::path& file) {
     for (const store::Record& copy : promotion::copies_of(db, project))
         if (base::member(*copy, "runId") == task["id"] &&
@@ -56,7 +56,7 @@ fs::path find_copy(Connection& db, const std::string& project, const Json& task,
     return {};
 }
 
-// The post may go out much later.
+// Copies the file into the library if it will be deleted, because the post may go out much later.
 fs::path keep(const store::Profile& profile, const Json& task, const fs::path& file) {
     if (!will_go(profile, task, file)) return file;
     try {
@@ -69,7 +69,7 @@ fs::path keep(const store::Profile& profile, const Json& task, const fs::path& f
         const Json kept = promotion::import_selected_media(profile, project, file, task["id"]);
         return fs::path{base::text(kept, "path")};
     } catch (const std::exception&) {
-        return file;  // a full library; the post may well go out before
+        return file;  // the library is full; the post may still go out in time
     }
 }
 

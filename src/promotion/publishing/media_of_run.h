@@ -7,8 +7,8 @@
 
 namespace publishing {
 
-// A picture or video that a run's agent may let go out, resolved: one that it was given, has drawn, has where
-// it worked or may use of the library. Nothing for any other.
+// Returns the path of a picture or video that a run's agent may publish: one that it was given, has
+// generated, has in its work folder or may use from the library. Returns nullopt for any other file.
 std::optional<std::filesystem::path> find_media_of_run(const store::Profile& profile, const Json& task,
                                                        const std::string& path);
 

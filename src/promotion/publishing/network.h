@@ -10,31 +10,32 @@
 
 namespace publishing {
 
-// One approved post on its way.
+// An approved post that is being sent.
 struct Posting {
     store::Profile& profile;
-    const Json& channel;  // its record, as it was approved
+    const Json& channel;  // its record when sending began
     const Json& post;
     const std::vector<MediaItem>& media;
-    std::stop_token stop;  // the app ends
+    std::stop_token stop;  // requested when the app ends
 
     const Json& credentials() const { return base::member(channel, "credentials"); }
     std::string text() const { return std::string{base::text(post, "text")}; }
 };
 
-// What a network can do. Each fails with the sentence that says why it couldn't.
+// Functions of a network. Each fails with a message that tells the reason.
 struct Network {
-    std::string_view platform;  // the channels' `platform`
+    std::string_view platform;  // `platform` of its channels
 
-    // Publishes once, whatever happens, and gives the post's address. A post that may be out though it failed
-    // has a failure of that kind (reply.h).
+    // Publishes the post at most once and returns its address. If the post may be published despite a
+    // failure, the failure has the kind `may_be_out` (reply.h).
     std::string (*post)(const Posting& posting);
-    std::string (*post_story)(const Posting& posting) = nullptr;  // where there are stories
+    std::string (*post_story)(const Posting& posting) = nullptr;  // null if there are no stories
 
-    // Signs in, publishes nothing, and gives the account's name.
+    // Signs in without publishing anything and returns the account's name.
     std::string (*check)(store::Profile& profile, const Json& channel, const std::stop_token& stop) = nullptr;
 
-    // How the channel's latest posts did: {channel, platform, items, notice}. Where the network tells it.
+    // Returns statistics of the channel's latest posts: {channel, platform, items, notice}. Null if the
+    // network provides none.
     Json (*results)(const Json& channel) = nullptr;
 };
 

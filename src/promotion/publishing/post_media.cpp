@@ -26,7 +26,7 @@ constexpr std::pair<std::string_view, const char*> types[] = {
     {".jpg", "image/jpeg"},  {".jpeg", "image/jpeg"}, {".png", "image/png"},       {".gif", "image/gif"},
     {".webp", "image/webp"}, {".mp4", "video/mp4"},   {".mov", "video/quicktime"}, {".webm", "video/webm"}};
 
-// Says which file is wrong before any is copied.
+// Checks all files before any is copied. The message names the wrong one.
 void check_sizes(const std::vector<std::string>& paths) {
     if (paths.size() > most_files) throw Failure{"A post can include at most four media files"};
     std::uint64_t together = 0;
@@ -48,14 +48,14 @@ struct stat status_of(int file) {
     return status;
 }
 
-// A file where it lies, held open. Somebody may begin to write to it.
+// The original file, held open. Another program may start to write to it, which check_unchanged() detects.
 struct Original : MediaItem {
     Original(const std::string& from, std::uint64_t& room) {
         path = from;
         type = media_type(from);
         constexpr const char* unfit = "Media must be non-empty files within the post's size limit";
         if (platform::is_being_written(from)) refuse();
-        // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+        // O_NONBLOCK, because opening a pipe without a writer would hang before its type is known.
         file.reset(::open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
         if (!file && errno == ELOOP) throw Failure{unfit};
         if (!file) refuse();

@@ -8,36 +8,36 @@
 #include "base/files.h"
 #include "net/http.h"
 
-// The pictures and videos of a post. What is looked at, approved and sent is a copy without a name, so that
-// nobody can change it meanwhile.
+// The pictures and videos of a post. They are checked, approved and sent as copies without a file name, so
+// that nobody can change them in the meantime.
 namespace publishing {
 
 struct MediaItem {
-    std::filesystem::path path;  // as the post names it
+    std::filesystem::path path;  // as stored in the post
     std::string type;            // "image/jpeg"
-    base::Descriptor file;       // the copy
+    base::Descriptor file;       // the copy without a name
     std::uint64_t size = 0;
-    std::string called;  // by the person, who reads it in letters
+    std::string called;  // name for the recipient; empty: that of `path`
 
     bool is_video() const { return type.starts_with("video/"); }
     std::string name() const;  // for forms and attachments
 
     std::string bytes(std::uint64_t from, std::uint64_t length) const;
 
-    // Bytes of it as a part of a request's body. Any number of them may be read at once.
+    // Returns a range of the content as a part of a request body. Several can be read at the same time.
     net::Part range(std::uint64_t from, std::uint64_t length) const;
     net::Part whole() const { return range(0, size); }
 };
 
-// By the ending of its name: "image/png". Fails for what posts don't take.
+// Returns the MIME type by the file extension, such as "image/png". Fails for types that posts don't support.
 const char* media_type(const std::filesystem::path& path);
 
-// At most four, each of 512 MiB and 640 MiB together. Fails with the sentence that says what is wrong.
+// Opens at most four files, up to 512 MiB each and 640 MiB together. Fails with the reason if it can't.
 std::vector<MediaItem> open_media(const std::filesystem::path& profile,
                                   const std::vector<std::string>& paths);
 
-// What an approval holds for: the SHA-256 of each path and all of its bytes, and their sizes, since a digest
-// alone doesn't tell where one file ends.
+// Identifies the approved content: the SHA-256 of all paths and bytes, and the sizes, since the digest alone
+// doesn't tell where one file ends.
 struct MediaDigest {
     std::string digest;
     std::vector<std::uint64_t> sizes;
@@ -45,7 +45,7 @@ struct MediaDigest {
 };
 MediaDigest digest_media(const std::vector<MediaItem>& media);
 
-// All of it, for mail. Takes its size from what may still be attached.
+// Returns the whole content for mail. Subtracts its size from `budget`, and fails if that is too small.
 std::string read_attachment(const MediaItem& item, std::uint64_t& budget);
 
 }  // namespace publishing

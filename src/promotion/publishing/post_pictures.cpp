@@ -28,7 +28,7 @@ fs::path file_at(const store::Profile& profile, std::string_view place) {
     throw Failure{"This file does not belong to the post"};
 }
 
-// The library's copies are called by their ids, and their small pictures are kept.
+// Whether the file is a copy in the library, which is named after its record and has a cached small picture.
 bool is_copy_of_library(const store::Profile& profile, const fs::path& file) {
     const Record copy = load_record(*profile.workspace.lock(), Table::attachments, file.stem().string());
     return promotion::is_copy(copy) && base::is_text(*copy, "path", file.string());

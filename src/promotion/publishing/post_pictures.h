@@ -6,8 +6,7 @@
 
 namespace publishing {
 
-// How the page shows one of a post's pictures and videos, as a JPEG: "post-17/0" is the first one of that
-// post.
+// Returns one of a post's media as a JPEG for the page. `place`: "post-17/0" is the first one of "post-17".
 std::string picture_of_post(const store::Profile& profile, const std::string& place);
 
 }  // namespace publishing

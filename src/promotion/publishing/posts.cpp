@@ -30,7 +30,7 @@ Record load_post(Connection& db, std::string_view id) {
 
 constexpr const char* have_changed = "The pictures of this post have changed meanwhile; look at it again";
 
-// Changes with each of the files.
+// Returns a text that changes whenever one of the files does.
 std::string state_of(const std::vector<std::string>& files) {
     std::string state;
     for (const std::string& file : files) {
@@ -42,7 +42,7 @@ std::string state_of(const std::vector<std::string>& files) {
     return state;
 }
 
-// 0 for one that is gone.
+// The size of a missing file is 0.
 std::vector<std::uintmax_t> sizes_of(const std::vector<std::string>& files) {
     std::vector<std::uintmax_t> sizes;
     for (const std::string& file : files) {
@@ -68,7 +68,7 @@ Record load_open_post(Connection& db, std::string_view id) {
     return post;
 }
 
-// With the channel that it goes to, which may be gone.
+// Returns the post and its channel, which is JSON null if it was deleted.
 std::pair<Record, Record> load_with_channel(Connection& db, std::string_view id) {
     Record post = load_open_post(db, id);
     Record channel = load_record(db, Table::settings, base::text(*post, "channelId"));
@@ -93,7 +93,7 @@ void change_time(Json& post, const Json& changes) {
     if (exact.is_boolean()) post["exact"] = exact;
 }
 
-// The person alone knows what they have submitted to Reddit, and whether a post that was cut off is there.
+// Only the user knows whether they have submitted a post to Reddit, and whether an interrupted one is online.
 void mark_as_sent(Connection& db, Json& post, const Json& changes) {
     const Record channel = load_record(db, Table::settings, base::text(post, "channelId"));
     const bool is_reddit = channel && base::is_text(*channel, "platform", "reddit");
@@ -156,7 +156,7 @@ Json update_post(const store::Profile& profile, const Json& changes,
     if (base::is_text(changes, "status", "approved")) {
         const auto [post, channel] = load_with_channel(*profile.workspace.lock(), id);
         media = base::member(*post, "media");
-        // This takes as long as it takes to read the files, and nobody waits for it.
+        // Reading the files takes time, so the workspace isn't locked meanwhile.
         approved = digest_media(media_that_leaves(profile.folder, *channel, *post));
         const auto seen = base::optional_text(changes, "mediaState");
         if (seen && *seen != state_of(base::texts(*post, "media"))) throw Failure{have_changed};

@@ -7,30 +7,29 @@
 #include "store/profile.h"
 #include "store/records.h"
 
-// A post is a record of `attachments`: `channelId`, `text`, `media`, `at` … Its `status` goes from "draft",
-// which waits for the person, over "approved" and "sending" to "sent" or "failed"; or it is "rejected".
+// A post is a record in `attachments` with `channelId`, `text`, `media`, `at` and others. Its `status` is
+// "draft" while it waits for the user, then "approved", "sending" and "sent" or "failed"; or "rejected".
 namespace publishing {
 
-// The page looks anew after this.
+// Makes the page reload the posts.
 void tell_of_posts(const store::Profile& profile);
 
-// At most 300: whatever waits or goes out soon, however old it is, and the newest others. Those that can
-// still be changed tell in `mediaState` how their files are now, and in `similar` which other post they
-// resemble.
+// Returns at most 300 posts, newest first. If there are more, those that are neither sent nor rejected take
+// precedence, however old they are. For posts that can still be changed, `mediaState` identifies the current
+// state of their files, and `similar` is another post that they resemble.
 Json newest_posts(store::Connection& db);
 
-// Changes what is given: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`, and with "draft" also
-// `rewritten`: the person wants it otherwise. An approval holds for exactly the pictures and videos as they
-// are now, and fails when `mediaState` tells that the person has seen others. "sent" is for what the person
-// has sent or found there: `url`. Gives the post. `check` looks at it just before and may fail.
+// Changes the given members: `text`, `title`, `subject`, `to`, `at`, `exact`, `status`, and with "draft" also
+// `rewritten`: the user wants another version. An approval applies to exactly the current pictures and
+// videos, and fails if `mediaState` shows that the user saw others. "sent" is for posts that the user has
+// submitted or found online, at `url`. Returns the post. `check` gets it just before the change and may fail.
 Json update_post(const store::Profile& profile, const Json& changes,
                  const std::function<void(const Json& post)>& check = {});
 
 // Fails unless the file is one of the post's pictures and videos.
 void check_media_of_post(store::Connection& db, std::string_view post, std::string_view path);
 
-// For the phone: the channels, what goes out soonest and what went out last; and all that waits for the
-// person.
+// For the phone: the channels, the next posts and the latest ones; and all posts that wait for approval.
 Json overview_of_posts(store::Connection& db);
 Json posts_to_approve(store::Connection& db);
 

@@ -44,17 +44,17 @@ bool is_approved(const Json& post, const std::vector<MediaItem>& media) {
     return now.digest == approved && (!sizes.is_array() || sizes == Json(now.sizes));
 }
 
-// The very bytes that the person has approved, as they leave.
+// Returns the media as they are sent. Fails if they differ from what the user has approved.
 std::vector<MediaItem> approved_media(const std::filesystem::path& profile, const Json& channel,
                                       const Json& post) {
     std::vector<MediaItem> media = media_that_leaves(profile, channel, post);
-    // Earlier versions noted how the files were where they lie.
+    // Migration: earlier versions stored the digest of the original files.
     if (!is_approved(post, media) && !is_approved(post, open_media(profile, base::texts(post, "media"))))
         throw Failure{"A file of this post changed after approval. Approve the post again."};
     return media;
 }
 
-// Copies in the library have names that nobody gave them.
+// Gives attachments their names from the library, since the files of copies are named by id.
 void name_attachments(Connection& db, std::vector<MediaItem>& media) {
     for (MediaItem& item : media) {
         const Record copy = load_record(db, Table::attachments, item.path.stem().string());
@@ -71,7 +71,7 @@ void set_sent(Json& post, std::string url) {
     post["sentAt"] = base::now_seconds();
 }
 
-// Whether the time of an approved one has come.
+// Whether the channel has an approved post whose time has come.
 bool has_post_to_send(const std::vector<Record>& posts, const Json& channel) {
     return std::ranges::any_of(posts, [&](const Record& post) {
         return base::is_text(*post, "status", "approved") &&
@@ -80,13 +80,13 @@ bool has_post_to_send(const std::vector<Record>& posts, const Json& channel) {
     });
 }
 
-// The channel's next post, marked as on its way. Whoever changes it from now on comes too late.
+// Marks the channel's next due post as "sending" and returns it. From then on, it can't be changed.
 std::optional<std::pair<Record, Json>> claim_next(Connection& db, std::string_view channel) {
     for (const Due& due : find_due_posts(db, base::now_seconds())) {
         if (!base::is_text(*due.channel, "id", channel)) continue;
         Json post = *due.post;
         post["status"] = "sending";
-        for (const char* const member : {"tries", "error"})  // earlier versions tried again by themselves
+        for (const char* const member : {"tries", "error"})  // Migration: left by automatic retries
             post.erase(member);
         save_record(db, Table::attachments, post);
         return std::pair{due.channel, std::move(post)};
@@ -96,13 +96,13 @@ std::optional<std::pair<Record, Json>> claim_next(Connection& db, std::string_vi
 
 }  // namespace
 
-// Everything that is due now. Each channel is served by a thread of its own.
+// Sends everything that is due, with one thread for each channel.
 class Publisher::Round {
   public:
     Round(Publisher& publisher, const std::stop_token& stop) : publisher_(publisher), stop_(stop) {}
 
     Json send(std::optional<std::int64_t> minutes_from_utc) {
-        constexpr std::chrono::seconds between_looks{10};  // while somebody is served
+        constexpr std::chrono::seconds between_looks{10};  // while posts are being sent
         attempt([&] { publisher_.prepare(minutes_from_utc); });
         std::unique_lock held{publisher_.mutex_};
         while (std::exchange(publisher_.look_again_, false) || !served_.empty()) {
@@ -119,7 +119,7 @@ class Publisher::Round {
     }
 
   private:
-    // What fails here is the workspace. Then nobody else is served.
+    // Keeps the failure for send(). Only the workspace can fail here; then no further channels are served.
     void attempt(const std::function<void()>& work) {
         try {
             work();
@@ -148,7 +148,7 @@ class Publisher::Round {
         });
         const std::lock_guard held{publisher_.mutex_};
         served_.erase(channel);
-        publisher_.look_again_ = true;  // another post of it may have been approved just now
+        publisher_.look_again_ = true;  // another post may have been approved just now
         publisher_.changed_.notify_all();
     }
 
@@ -157,7 +157,7 @@ class Publisher::Round {
     std::set<std::string> served_;
     Json outcomes_ = Json::array();
     std::exception_ptr failure_;
-    std::vector<std::jthread> threads_;  // last: they work with what stands above
+    std::vector<std::jthread> threads_;  // last, because they use the members above
 };
 
 Json Publisher::send_due(std::optional<std::int64_t> minutes_from_utc, const std::stop_token& stop) {
@@ -176,7 +176,7 @@ void Publisher::prepare(std::optional<std::int64_t> minutes_from_utc) {
     tell_run_out_sign_ins();
 }
 
-// Those whose next post can go out now.
+// Returns the channels whose next post can go out now.
 std::vector<std::string> Publisher::channels_with_posts() {
     const std::vector<Due> all = find_due_posts(*profile_.workspace.lock(), base::now_seconds());
     std::vector<std::string> channels;
@@ -188,7 +188,7 @@ std::vector<std::string> Publisher::channels_with_posts() {
     return channels;
 }
 
-// Sends the channel's next post and gives it with what became of it; none when nothing more can go out now.
+// Sends the channel's next post and returns it with its outcome, nullopt if nothing more can go out now.
 std::optional<Json> Publisher::send_next(const std::string& channel, const std::stop_token& stop) {
     if (stop.stop_requested() || !is_online_()) return std::nullopt;
     auto next = claim_next(*profile_.workspace.lock(), channel);
@@ -198,7 +198,7 @@ std::optional<Json> Publisher::send_next(const std::string& channel, const std::
     try {
         set_sent(post, signed_in(profile_, *record, [&] { return open_and_deliver(*record, post, stop); }));
     } catch (const std::exception& failure) {
-        if (stop.stop_requested()) return std::nullopt;  // the next start says that it was cut off
+        if (stop.stop_requested()) return std::nullopt;  // the next start marks it as interrupted
         const auto* const known = dynamic_cast<const Failure*>(&failure);
         set_failed(post, failure.what(), known && known->kind == may_be_out);
     }
@@ -238,8 +238,8 @@ std::string Publisher::deliver(const Posting& posting) const {
     return is_story ? network.post_story(posting) : network.post(posting);
 }
 
-// Nobody else sends now, so what is on its way has been since the app ended, or since its outcome could not
-// be saved.
+// Marks interrupted posts as failed. Nothing is being sent at this point, so posts with the status "sending"
+// are left from when the app ended or could not save their outcome.
 void Publisher::tell_cut_off() {
     {
         const auto db = profile_.workspace.lock();
@@ -255,7 +255,7 @@ void Publisher::tell_cut_off() {
     tell_of_posts(profile_);
 }
 
-// Posts wait then, and none fails that would say so.
+// Notifies the user of expired sign-ins. The posts only wait, so no failure would tell the user.
 void Publisher::tell_run_out_sign_ins() {
     std::vector<Record> run_out;
     std::string language;

@@ -11,22 +11,22 @@
 
 namespace publishing {
 
-// Sends what the person has approved, each post at its time and once. What failed or was cut off is never
-// sent again by itself. So nothing is begun that can't work: while the computer is offline, or the channel
-// signed out, its posts stay approved and wait.
+// Sends approved posts, each at its time and only once. Posts that failed or were interrupted are never sent
+// again automatically. Therefore nothing is started that can't succeed: while the computer is offline or the
+// channel is signed out, posts stay approved and wait.
 class Publisher {
   public:
     Publisher(store::Profile& profile, std::span<const Network> networks,
               bool (*is_online)() = net::is_online)
         : profile_(profile), networks_(networks), is_online_(is_online) {}
 
-    // Sends until nothing is due any more: the posts of a channel one after the other, beside those of all
-    // others, as a network may stay silent for minutes. Gives {id, status} of each post. While somebody does
-    // so already, that one looks at once what else is due, and this gives nothing. Takes the minutes that the
-    // person's clock is from UTC, where they are known.
+    // Sends posts until none is due and returns {id, status} of each. Channels are served in parallel, each
+    // with one post at a time, since a network may not respond for minutes. If another call is already
+    // sending, it checks for due posts at once, and this one returns an empty list. `minutes_from_utc` is the
+    // user's offset from UTC, nullopt if unknown.
     Json send_due(std::optional<std::int64_t> minutes_from_utc, const std::stop_token& stop = {});
 
-    // Signs in to a channel's network and gives the account's name.
+    // Signs in to a channel's network and returns the account's name.
     std::string check(std::string_view channel, const std::stop_token& stop = {});
 
   private:

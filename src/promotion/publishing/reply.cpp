@@ -10,7 +10,7 @@ namespace publishing {
 
 namespace {
 
-// What the network says went wrong.
+// Returns the network's own error message.
 std::string_view explanation(const Json& reply) {
     const Json& error = base::member(reply, "error");
     for (const Json* const text : {&base::member(error, "message"), &base::member(reply, "detail"),
@@ -19,13 +19,13 @@ std::string_view explanation(const Json& reply) {
     return {};
 }
 
-// What the networks call it when a sign-in has ended or a limit is reached, beside 401 and 429.
+// Error codes for an ended sign-in or a reached limit, in addition to the HTTP statuses 401 and 429.
 struct Code {
-    const char* place;  // the object in which it stands; null: the answer itself
+    const char* place;  // object that contains the code; null: the response itself
     std::int64_t code;
     std::int64_t more = 0;  // Meta's error_subcode; 0: any
 };
-constexpr Code ended[] = {{"error", 190}, {nullptr, 10015}};  // Meta; Discord, whose webhook is gone
+constexpr Code ended[] = {{"error", 190}, {nullptr, 10015}};  // Meta; Discord, if the webhook was deleted
 constexpr Code too_many[] = {
     {"error", 4}, {"error", 17}, {"error", 32}, {"error", 613}, {"error", 9, 2207042}};
 
@@ -90,7 +90,7 @@ Json ask(net::Request request, const Step& step) {
     const net::Response response = send(std::move(request), step);
     Json reply = body_of(response);
     if (response.is_success()) return reply;
-    // Of a sign-in that has ended the channel tells, in words that people know.
+    // If the sign-in has ended, leaves out the network's message: the page explains that at the channel.
     const std::string said = says(reply, ended) ? "" : base::redacted_summary(explanation(reply));
     throw_refused(
         response, step.network,

@@ -8,37 +8,37 @@
 
 namespace publishing {
 
-// The kind of a failure after which a post may be out all the same: the network got it, and nobody knows what
-// became of it. The person looks before it is sent again.
+// Kind of a failure after which a post may be published anyway: the network received it, but the outcome is
+// unknown. The user has to check before it is sent again.
 inline constexpr const char* may_be_out = mail::may_have_arrived;
 
-// The kind of a failure that passes when the person signs in to the channel's account again (sign_in.h).
+// Kind of a failure that the user resolves by signing in to the channel's account again (sign_in.h).
 inline constexpr const char* sign_in_ended = "sign-in-ended";
 
-// What there is to know about a request without an answer, or with a refusal: `uncertain` when it may have
-// been carried out.
+// Return the kind of failure for a request without a response, or for a refusal. This is `uncertain` if the
+// request may have been carried out.
 const char* kind_of(const net::HttpFailure& failure, const char* uncertain);
 const char* kind_of(const net::Response& refusal, const char* uncertain);
 
-// Fails with `sentence`, or says that the network only wants fewer requests for a while.
+// Fails with `sentence`, or with a message that the network currently accepts no more requests.
 [[noreturn]] void throw_refused(const net::Response& refusal, const char* network,
                                 const std::string& sentence, const char* uncertain);
 
-// A request as networks get it: 300 seconds for everything but the sending of its body.
+// Creates a request to a network. It times out after 300 seconds, not counting the upload of its body.
 net::Request request_to(std::string url, const char* method = "GET");
 
-// What a network is asked for.
+// The purpose of a request, for error messages.
 struct Step {
-    const char* network;     // "Facebook", which may be unreachable
-    const char* label;       // "Facebook photo", which may have failed
-    bool publishes = false;  // then it is sent once, and a failure says whether the post may be out
-    const char* unreachable = nullptr;  // says so, where that is another sentence
+    const char* network;                // "Facebook"
+    const char* label;                  // "Facebook photo"
+    bool publishes = false;             // sent only once; a failure tells whether the post may be out
+    const char* unreachable = nullptr;  // message if the network can't be reached; null: the usual one
 };
 
-// Sends it and gives what the network says; JSON null where it says nothing that can be read.
+// Sends a request and returns the response's JSON, null if invalid. Fails if the network refuses it.
 Json ask(net::Request request, const Step& step);
 
-// The same for an answer whose status says all.
+// Like ask(), but returns the response itself, whatever its status.
 net::Response send(net::Request request, const Step& step);
 
 }  // namespace publishing

@@ -16,7 +16,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr const char* saved = "saved";  // what the page has in place of a secret
+constexpr const char* saved = "saved";  // sent by the page in place of a secret
 
 bool is_blank(const Json& value) {
     return !value.is_string() || base::trim(value.get_ref<const std::string&>()).empty();
@@ -26,7 +26,7 @@ bool is_digits(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
 }
 
-// Passwords of earlier versions may stay, and new ones are not taken.
+// Migration: passwords of earlier versions may stay, but new ones are refused.
 void check_password(const Json& channel, const Record& stored) {
     const Json& password = base::member(base::member(channel, "credentials"), "password");
     if (!password.is_null() && password != "" && password != saved)
@@ -41,7 +41,7 @@ void check_password(const Json& channel, const Record& stored) {
         throw Failure{"A saved password cannot be moved to another service"};
 }
 
-// Puts back what the page was not shown. The current tokens stay as long as the keys do that they belong to.
+// Restores the secrets that the page wasn't shown, and the current tokens if their keys are unchanged.
 void restore_secrets(Json& channel, const Record& stored) {
     Json& credentials = channel["credentials"];
     if (!credentials.is_object()) return;
@@ -110,7 +110,7 @@ void check_webhook(std::string_view address) {
         throw Failure{"Paste the Discord webhook address (https://discord.com/api/webhooks/…)"};
 }
 
-// The posts go through an account that the person has connected for this project, as it was then.
+// Checks a channel's account: it must belong to the same project and be unchanged since it was selected.
 void check_account(Connection& db, const Json& channel) {
     const Json& credentials = base::member(channel, "credentials");
     const Record account = load_needed(db, Table::settings, base::text(credentials, "connectionId"));

@@ -6,7 +6,7 @@
 
 namespace publishing {
 
-// What the app keeps among the credentials for itself; the page neither sees nor sends it.
+// Removes the credentials that the app manages itself. The page neither gets nor sends them.
 inline void remove_own_members(Json& credentials) {
     std::erase_if(credentials.get_ref<Json::object_t&>(),
                   [](const auto& member) { return member.first.starts_with('_'); });

@@ -12,7 +12,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr const char* mark = "signedOut";  // of channels; accounts have their `status`
+constexpr const char* mark = "signedOut";  // member of channels; accounts have `status`
 
 bool is_account(const Json& record) {
     return base::is_text(record, "kind", "promotion-account");
@@ -25,7 +25,7 @@ bool is_over(const Json& account) {
     return !renews_itself && end.is_number_integer() && end <= base::now_seconds();
 }
 
-// Null when the person has signed in there anew, or has yet to do so.
+// Returns the channel's account, null if it is signed out or its approved revision is no longer current.
 Record account_behind(Connection& db, const Json& channel) {
     const Json& credentials = base::member(channel, "credentials");
     const Record account = load_record(db, Table::settings, base::text(credentials, "connectionId"));
@@ -59,7 +59,7 @@ void mark_channel(Connection& db, const Json& channel, bool is_signed_out) {
 }  // namespace
 
 bool is_signed_out(Connection& db, const Json& channel) {
-    const Json& unconfirmed = base::member(channel, "unconfirmed");  // the person hasn't said yes to it
+    const Json& unconfirmed = base::member(channel, "unconfirmed");  // not yet accepted by the user
     if (base::flag(channel, mark) || unconfirmed == true || unconfirmed == "again") return true;
     if (!platform_of(channel).isAccount) return false;
     const Record account = account_behind(db, channel);

@@ -25,7 +25,7 @@ std::string describe(const Json& channel) {
         base::write_json(base::member(channel, "dailyLimit")));
 }
 
-// Empty when none of them takes posts.
+// Returns an empty text if none of the channels accepts posts.
 std::string describe_channels(store::Connection& db, const Json& ids) {
     std::vector<std::string> channels;
     if (ids.empty()) return {};

@@ -4,7 +4,7 @@
 
 namespace publishing {
 
-// Tells an agent where it may publish, and how its answer asks for posts (answer_posts.h).
+// Tells an agent where it may publish, and how its answer requests posts (answer_posts.h).
 void add_channels(runs::Preparation& preparation);
 
 }  // namespace publishing

@@ -28,13 +28,13 @@ void write_number(std::span<char> to, std::uint64_t number, bool big_endian = tr
         to[big_endian ? to.size() - 1 - i : i] = static_cast<char>(number);
 }
 
-// The part that begins there, as far as there is one.
+// Returns the given range, as far as it exists.
 std::span<char> part(std::string& bytes, std::size_t from, std::uint64_t length) {
     from = std::min(from, bytes.size());
     return std::span{bytes}.subspan(from, std::min<std::uint64_t>(length, bytes.size() - from));
 }
 
-// Calls `look` with each place of the sign; whether that has changed something.
+// Calls `look` with each position of `sign`. Returns whether this has changed something.
 bool for_each(std::string& bytes, std::string_view sign, const std::function<bool(std::size_t place)>& look) {
     bool has_changed = false;
     for (std::size_t place = bytes.find(sign); place != std::string::npos;
@@ -43,7 +43,7 @@ bool for_each(std::string& bytes, std::string_view sign, const std::function<boo
     return has_changed;
 }
 
-// What a camera notes: directories of entries, of which one leads to the directory about the place.
+// EXIF metadata of cameras: directories of entries, one of which refers to the directory with the location.
 class Exif {
   public:
     explicit Exif(std::span<char> block) : block_(block) {}
@@ -75,7 +75,7 @@ class Exif {
     std::uint64_t number(std::uint64_t place, std::size_t length) const {
         return read_number(text(), place, length, is_big_endian());
     }
-    // Behind the entries it says where the next directory lies.
+    // The entries are followed by the offset of the next directory.
     std::uint64_t end_of(std::uint64_t directory) const {
         return directory + 2 + entry_size * number(directory, 2) + 4;
     }
@@ -87,7 +87,7 @@ class Exif {
         for (std::uint64_t entry = directory + 2; entry + 4 < end; entry += entry_size) {
             const std::uint64_t type = number(entry + 2, 2);
             const std::uint64_t length = type < std::size(sizes) ? sizes[type] * number(entry + 4, 4) : 0;
-            const std::uint64_t value = number(entry + 8, 4);  // shorter ones stand in its place
+            const std::uint64_t value = number(entry + 8, 4);  // offset, unless the value itself fits here
             if (length > 4 && value + length <= block_.size())
                 std::ranges::fill(block_.subspan(value, length), '\0');
         }
@@ -97,7 +97,7 @@ class Exif {
     const std::span<char> block_;
 };
 
-// Each kind of photo says in its own way where these notes lie and how long they are.
+// Each photo format has its own way to store the EXIF metadata and its length.
 bool forget_in_exif(std::string& bytes) {
     const bool in_jpeg = for_each(bytes, "Exif\0\0"sv, [&](std::size_t place) {
         const std::size_t length = place < 4 ? 0 : read_number(bytes, place - 2, 2);
@@ -118,12 +118,12 @@ bool forget_in_exif(std::string& bytes) {
 bool blank(std::span<char> text) {
     const std::string_view written{text.data(), text.size()};
     const bool is_blank = written.find_first_not_of(" \r\n\t") == std::string_view::npos;
-    if (is_blank || written.find('\xFF') != std::string_view::npos) return false;  // that is no text
+    if (is_blank || written.find('\xFF') != std::string_view::npos) return false;  // not a text
     std::ranges::fill(text, ' ');
     return true;
 }
 
-// Programs note the same as text: exif:GPSLatitude="50,5.1N" or <photoshop:City>Praha</photoshop:City>.
+// XMP contains locations as text: exif:GPSLatitude="50,5.1N" or <photoshop:City>Praha</photoshop:City>.
 bool forget_in_xmp(std::string& bytes) {
     constexpr std::string_view names[] = {":GPS",   ":Gps",           ":Location", ":Sublocation", ":City",
                                           ":State", ":ProvinceState", ":Country",  ":WorldRegion"};
@@ -145,12 +145,12 @@ bool forget_in_xmp(std::string& bytes) {
     });
 }
 
-// So do press photographers: 1C 02, which it is, its length, and the text.
+// IPTC metadata of press photos: each entry consists of 1C 02, its type, its length and the text.
 bool forget_in_iptc(std::string& bytes) {
     constexpr std::string_view about_places = "\x1A\x1B\x5A\x5C\x5F\x64\x65";
     return for_each(bytes, "8BIM\x04\x04", [&](std::size_t place) {
         place += 6;
-        place += (read_number(bytes, place, 1) + 2) / 2 * 2;  // its name
+        place += (read_number(bytes, place, 1) + 2) / 2 * 2;  // skips the name
         const std::size_t end = std::min(place + 4 + read_number(bytes, place, 4), bytes.size());
         bool has_changed = false;
         for (place += 4; place + 5 <= end && bytes[place] == '\x1C';) {
@@ -164,8 +164,8 @@ bool forget_in_iptc(std::string& bytes) {
     });
 }
 
-// In a video it is one of many boxes, which begin with their length and name. So it is in the short videos
-// that phones put behind a photo.
+// A video consists of boxes that begin with their length and name, and one of them contains the location.
+// This also applies to the short videos that phones append to photos.
 bool forget_in_video(std::string& bytes) {
     constexpr std::size_t longest = 1024;
     const auto box = [&](std::size_t name) {
@@ -182,7 +182,7 @@ bool forget_in_video(std::string& bytes) {
             return true;
         });
     }
-    // "+50.0755+014.4378+230.1/"
+    // Locations as text: "+50.0755+014.4378+230.1/"
     return for_each(bytes, "data\0\0\0\1"sv,
                     [&](std::size_t place) {
                         const std::span<char> value = box(place);
@@ -197,7 +197,7 @@ bool forget_in_video(std::string& bytes) {
            has_changed;
 }
 
-// Each part of a PNG ends with a sum of its bytes.
+// Updates the checksums at the end of each part of a PNG.
 void sum_up_png(std::string& bytes) {
     std::uint64_t length = 0;
     for (std::size_t place = 8; place + 12 <= bytes.size(); place += 12 + length) {

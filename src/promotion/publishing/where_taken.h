@@ -6,12 +6,12 @@
 
 namespace publishing {
 
-// Phones note in photos and videos where they were taken, and who shows their kitchen doesn't mean to tell
-// where it is. Blanks that out in what is about to be sent. All else stays as it is and where it is: the
-// picture, its colours, how it is turned, its author.
+// Removes the location from a photo or video before it is sent. Phones store it in the file, and users rarely
+// want to publish it. Picture, colors, orientation and author stay the same and in their place.
 void forget_where_taken(const MediaItem& item);
 
-// The same for the bytes of a whole photo, or of a video's part that describes it. False: nothing was noted.
+// Like the function above, for the content of a whole photo, or for the part of a video that describes it.
+// Returns false if there was no location.
 bool forget_where_taken(std::string& bytes);
 
 }  // namespace publishing

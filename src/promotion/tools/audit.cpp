@@ -12,11 +12,11 @@ namespace {
 using store::Record;
 
 constexpr std::size_t most_photos = 200;
-constexpr int closest_copies = 5;  // bits in which they differ at most
+constexpr int closest_copies = 5;  // maximum number of different bits
 
 struct Photo {
     Record record;
-    std::optional<pictures::Quality> quality;  // none: it can't be read
+    std::optional<pictures::Quality> quality;  // nullopt if it can't be read
 };
 
 Json what_is_weak(const pictures::Quality& quality) {
@@ -36,7 +36,7 @@ Json name(const Photo& photo) {
     return {{"id", base::member(*photo.record, "id")}, {"name", base::member(*photo.record, "name")}};
 }
 
-// Each group is what looks like its first photo; nobody is in two.
+// Each group contains the photos that look like its first one. No photo is in two groups.
 Json group_copies(std::vector<const Photo*> photos) {
     Json groups = Json::array();
     while (!photos.empty()) {
@@ -64,7 +64,7 @@ std::vector<Photo> photos_of(const Call& call, const std::string& project) {
         try {
             photos[i].quality = pictures::measure_quality(call.file_of(*photos[i].record));
         } catch (const std::exception&) {
-            // It is named as unreadable.
+            // The photo is reported as unreadable.
         }
     });
     return photos;

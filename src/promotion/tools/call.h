@@ -3,11 +3,11 @@
 #include "promotion/media_store.h"
 #include "store/records.h"
 
-// The tools with which agents work on the pictures and videos of their projects.
+// Tools with which agents work on the pictures and videos of their projects.
 namespace media_tools {
 
-// One call by the agent of a run. What that run may touch is looked at anew each time: since the last call
-// the person may have stopped it or closed a library.
+// A tool call by the agent of a run. Permissions are checked anew each time, because the user may have
+// stopped the run or closed a library since the last call.
 struct Call {
     store::Connection& db;
     const std::filesystem::path& profile;
@@ -16,9 +16,9 @@ struct Call {
 
     std::string_view text(const char* name) const { return base::text(arguments, name); }
 
-    std::string project() const;  // fails when the run doesn't serve the one that is named
+    std::string project() const;  // `projectId` of the arguments; fails if the run may not use it
 
-    // A picture or video that the run may use, else the refusal.
+    // Returns a picture or video that the run may use. Fails with `refusal` for any other.
     store::Record media(std::string_view id,
                         const char* refusal = "Source was not granted to this run") const;
     std::filesystem::path file_of(const Json& media) const;

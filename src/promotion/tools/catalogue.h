@@ -6,7 +6,7 @@
 
 namespace media_tools {
 
-// What an agent is told of its tools, in their order.
+// Returns the tools' descriptions for agents.
 const Json& catalogue();
 std::vector<const char*> tool_names();
 

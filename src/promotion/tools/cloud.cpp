@@ -5,7 +5,7 @@
 #include "promotion/connected/accounts.h"
 #include "promotion/tools/tools.h"
 
-// Folders of Google Drive, OneDrive or Dropbox that the run was given.
+// Tools for the folders in Google Drive, OneDrive or Dropbox that the run was given.
 namespace media_tools {
 
 namespace {
@@ -14,7 +14,7 @@ using store::Record;
 
 constexpr const char* changed = "Cloud folder or account changed; prepare a new run";
 
-// The connection, if it is still what it was when the run was given it.
+// Returns the connected account. Fails if it has changed since the run was given it.
 Record granted_source(const Call& call) {
     const Json id = call.text("accountId");
     const Json& sources = base::array(call.run, "mediaSources");

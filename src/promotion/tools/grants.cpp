@@ -19,7 +19,7 @@ using store::Table;
 
 constexpr std::size_t most_from_chat = 100;
 
-// Whether that is an earlier request of the same chat to the same agent, and the person let it begin.
+// Whether this is an earlier request to the same agent in the same chat, which the user allowed to begin.
 bool went_before(Connection& db, std::string_view id, const Json& task) {
     constexpr std::string_view not_begun[] = {"failed", "rejected", "cancelled", "waiting-approval",
                                               "preparing-attachments"};
@@ -32,7 +32,7 @@ bool went_before(Connection& db, std::string_view id, const Json& task) {
            std::ranges::count(not_begun, base::text(*earlier, "status")) == 0;
 }
 
-// What the person has given the agent in this chat before, or with this request when it is tried once more.
+// Returns the media that the user gave the agent earlier in this chat, or with this request if it is a retry.
 Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json& task) {
     const Json& given = base::array(task, "mediaChatAssets");
     Json ids = Json::array();
@@ -50,7 +50,7 @@ Json media_of_chat(Connection& db, const std::vector<Record>& copies, const Json
     return ids;
 }
 
-// What the team was given, and what its members have made.
+// Adds the media that the team was given, and those that its members have made.
 void add_media_of_team(Connection& db, const std::vector<Record>& copies, const Json& task, Json& ids) {
     const Record team = store::load_record(db, Table::settings, base::text(task, "teamRunId"));
     if (!team) return;
@@ -67,8 +67,8 @@ void add_media_of_team(Connection& db, const std::vector<Record>& copies, const 
     }
 }
 
-// The run's own, then the others that its agent works for. A lead who only looks at a team's work has no part
-// in those.
+// Returns the run's own project, then the others that its agent works for. A lead who only reviews a team's
+// work doesn't get those.
 std::vector<std::string> projects_of(Connection& db, std::string_view own, const Json& agent) {
     std::vector<std::string> projects{std::string{own}};
     if (!store::does_promotion(db, agent)) return projects;
@@ -93,7 +93,7 @@ bool is_cloud_folder(const Json& connection) {
            (service == "drive" || service == "onedrive" || service == "dropbox");
 }
 
-// As they are now: one that changes later has to be given anew.
+// Returns the folders as they are now. If one changes later, the run loses access to it.
 Json cloud_folders(Connection& db) {
     Json folders = Json::array();
     for (const Record& connection :
@@ -107,7 +107,7 @@ Json cloud_folders(Connection& db) {
     return folders;
 }
 
-// What lies in the libraries that agents may use.
+// Gives the run the contents of all libraries that agents may use.
 void give_libraries(Connection& db, const std::vector<Record>& copies, Json& task) {
     const Json folders = cloud_folders(db);
     Json given = Json::array();

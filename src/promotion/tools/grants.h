@@ -4,7 +4,8 @@
 
 namespace media_tools {
 
-// Settles for good which projects, copies and cloud folders the run may touch, when its agent does promotion.
+// Determines which projects, copies and cloud folders the run may use, if its agent does promotion. This
+// doesn't change during the run.
 void add_media(runs::Preparation& preparation);
 
 }  // namespace media_tools

@@ -5,7 +5,7 @@
 #include "promotion/media_jobs.h"
 #include "promotion/tools/tools.h"
 
-// The agent gets the job at once and follows it with media_job.
+// Tools that start media jobs. They return at once, and the agent follows the job with media_job.
 namespace media_tools {
 
 namespace {
@@ -28,7 +28,7 @@ Record granted_video(const Call& call, const char* refusal) {
     return video;
 }
 
-// The one project that all sources belong to.
+// Returns the project of the sources. Fails if they belong to several.
 Json project_of(const Call& call, const Json& sources) {
     if (!sources.is_array() || sources.empty()) throw Failure{"Choose library asset IDs"};
     Json project;
@@ -51,7 +51,7 @@ Json brand_logo(const Call& call, const std::string& project) {
     return {{"asset", *logo}, {"position", base::text(*brand, "logoPosition", "bottom-right")}};
 }
 
-// It comes back to the agent in what is made, so it can't be a picture of just anybody.
+// The agent sees the logo in the result, so it must be from the project's library.
 Json choose_logo(const Call& call, const std::string& project, const Json& wish) {
     if (wish != true && !wish.is_object()) return wish;
     Json logo = wish;

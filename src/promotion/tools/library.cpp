@@ -41,7 +41,7 @@ std::string plain_name(std::string_view name) {
 bool belongs_to_run(const Call& call, const Json& job) {
     const Json& id = base::member(job, "runId");
     if (id == call.run["id"]) return true;
-    // What an earlier request of the same chat has begun is often ready only when the next one comes.
+    // A job from an earlier request of the same chat is often ready only when the next one comes.
     const Record earlier =
         id.is_string() ? store::load_record(call.db, Table::tasks, id.get<std::string>()) : nullptr;
     const auto is_same = [&](const char* member) {
@@ -91,7 +91,7 @@ Json rename_media(const Call& call) {
     return {{"id", media["id"]}, {"name", name}};
 }
 
-// Each question costs the agent a whole step, so the answer waits a while for the job's end.
+// Waits a while for the job to end, because each call costs the agent a whole step.
 Json media_job(const Call& call) {
     constexpr std::chrono::seconds longest_wait{10};
     constexpr std::chrono::milliseconds between_looks{250};

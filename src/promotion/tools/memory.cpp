@@ -8,7 +8,7 @@
 #include "promotion/references.h"
 #include "promotion/tools/tools.h"
 
-// What agents remember of a project from run to run.
+// Tools for what agents remember about a project from run to run.
 namespace media_tools {
 
 namespace {

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using store::Record;
 
 constexpr std::size_t most_sections = 8;
-constexpr pictures::Size picture_box{1088, 1088};  // twice what the page shows
+constexpr pictures::Size picture_box{1088, 1088};  // twice the size on the page
 constexpr int picture_quality = 85;
 
 std::string button_colour(const Call& call, const std::string& project) {

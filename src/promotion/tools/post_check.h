@@ -6,7 +6,7 @@
 
 namespace media_tools {
 
-// How a post's text fits the limits and habits of one network: what breaks a limit, and what could be better.
+// Returns how a post's text fits a network: exceeded limits as `problems`, improvements as `advice`.
 Json check_text(std::string_view network, std::string_view text);
 
 }  // namespace media_tools

@@ -44,7 +44,7 @@ constexpr Tool functions[] = {
     {"media_job", media_job},
 };
 
-// The app has made the workspace and may be working with it.
+// Opens the workspace, which the app has created and may be using.
 std::unique_ptr<store::Connection> open(const fs::path& workspace) {
     if (!fs::is_regular_file(workspace)) throw Failure{store::database_failure};
     auto db = std::make_unique<store::Connection>(workspace, store::Connection::read_write);

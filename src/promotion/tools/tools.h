@@ -2,27 +2,27 @@
 
 #include "promotion/tools/call.h"
 
-// What each tool of the catalogue does. It gives what the agent reads, or the protocol's own `content`.
+// Implementations of the tools in catalogue.h. Each returns data for the agent, or the protocol's `content`.
 namespace media_tools {
 
-// The library
+// Library
 Json list_media(const Call& call);
 Json view_media(const Call& call);
 Json rename_media(const Call& call);
 Json audit_library(const Call& call);
 
-// Copies that take their time: the app makes them
+// Media jobs, which run in the app
 Json prepare_media(const Call& call);
 Json make_cover(const Call& call);
 Json repurpose_video(const Call& call);
 Json media_job(const Call& call);
 
-// Pictures that are there at once
+// Pictures that are ready at once
 Json make_backdrop(const Call& call);
 Json clean_product_photo(const Call& call);
 Json preview_post(const Call& call);
 
-// What is remembered of a project
+// Project memory
 Json set_brand(const Call& call);
 Json get_brand(const Call& call);
 Json set_rhythm(const Call& call);
@@ -35,11 +35,11 @@ Json check_post(const Call& call);
 Json get_insights(const Call& call);
 Json make_newsletter(const Call& call);
 
-// Folders in the cloud
+// Cloud folders
 Json list_cloud_media(const Call& call);
 Json import_cloud_media(const Call& call);
 
-// A picture that the agent sees.
+// Returns a picture in the form in which the agent can see it.
 Json show_picture(std::string_view jpeg);
 
 }  // namespace media_tools

@@ -6,7 +6,7 @@
 
 namespace media_tools {
 
-// For runs that were given media (grants.h).
+// For runs that may use media (grants.h).
 std::optional<providers::ToolServer> offer_media(const providers::AgentRun& agent);
 std::string tell_media(const providers::AgentRun& agent);
 
