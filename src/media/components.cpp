@@ -20,7 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::chrono::seconds longest_download{600};
-constexpr int most_redirects = 5;  // release hosts lead to where their files lie
+constexpr int most_redirects = 5;  // release hosts redirect to their download servers
 constexpr std::uint64_t largest_file = 160 << 20;
 constexpr std::uint64_t largest_release = 600 << 20;  // unpacked
 constexpr std::size_t most_members = 1500;
@@ -53,12 +53,12 @@ fs::path verify(const fs::path& folder, const Component& component) {
     return folder / component.files.front().path;
 }
 
-// What a killed app left there. The lock is held, so nobody is at work on it.
+// Cleans up after an installation that was killed. Requires both locks that install() takes.
 void settle_leftovers(const fs::path& folder) {
     for (const fs::path& entry : base::entries_of(folder.parent_path())) {
         const std::string name = entry.filename();
         const bool is_previous = name.starts_with(previous_prefix);
-        // It comes back where none has taken its place yet.
+        // Restores the previous installation unless a new one is in place, which rename() doesn't replace.
         if (is_previous) std::rename((entry / folder.filename()).c_str(), folder.c_str());
         if (is_previous || name.starts_with(download_prefix) || name.ends_with(base::removed_ending))
             base::remove_whole(entry);
@@ -109,7 +109,7 @@ void unpack(int archive, const Component& component, const fs::path& folder, con
     }
 }
 
-// Says what lies there and where it came from.
+// Saves which files were installed, and from where.
 void write_receipt(const Component& component, const fs::path& folder) {
     Json files = Json::array();
     for (const auto& [path, sha256] : component.files)
@@ -120,7 +120,7 @@ void write_receipt(const Component& component, const fs::path& folder) {
                  [&] { base::write_file(folder / "receipt.json", base::write_json(receipt)); });
 }
 
-// The old one goes only when the new one is in its place.
+// Replaces the installation. Deletes the old one only when the new one is in its place.
 void put_in_place(const fs::path& unpacked, const fs::path& folder) {
     std::string aside = folder.parent_path() / (std::string{previous_prefix} + "XXXXXX");
     if (!::mkdtemp(aside.data())) throw Failure{"Cannot prepare media repair"};
@@ -170,7 +170,7 @@ fs::path install(const fs::path& profile, const Component& component, const std:
         try {
             return find_installed(profile, component);
         } catch (const Failure&) {
-            return std::nullopt;  // missing or damaged: it is fetched anew
+            return std::nullopt;  // missing or damaged: download it again
         }
     };
     if (const auto program = known()) return *program;

@@ -10,31 +10,31 @@
 
 namespace media {
 
-// A program of others that is fetched when it is first needed. It runs only as the very release that was
-// chosen here: where a digest is not set, nothing is fetched or accepted.
+// An external program that is downloaded on first use. Only this exact release is accepted, by its SHA-256
+// digests. Without them, nothing is downloaded or run.
 struct Component {
     struct File {
         std::string path;  // in the archive, and in the component's folder
         std::string sha256;
     };
-    std::string folder;   // of this release alone, in the profile: "media-engine/NAME-VERSION"
-    std::string address;  // of a ZIP archive
+    std::string folder;   // within the profile, one per release: "media-engine/NAME-VERSION"
+    std::string address;  // URL of a ZIP archive
     std::uint64_t size = 0;
     std::string sha256;
-    std::vector<File> files;  // the program first; nothing else of the archive is unpacked
+    std::vector<File> files;  // the program first; other files in the archive are not unpacked
     std::string version;
     std::string license;
-    std::string source;  // where people read about it
+    std::string source;  // web page about the program
 };
 
-// The program of an installed component. Fails when one of its files is missing or was changed.
+// Returns the path of an installed component's program. Fails if one of its files is missing or was changed.
 std::filesystem::path find_installed(const std::filesystem::path& profile, const Component& component);
 
-// Whoever runs it holds this meanwhile, so that nothing takes its place.
+// Takes a shared lock that keeps install() from replacing the component. Hold it while the program runs.
 platform::FileLock hold_installed(const std::filesystem::path& profile, const Component& component);
 
-// The program, after fetching what is missing or damaged. Whoever else wants it meanwhile waits for the
-// outcome.
+// Returns the path of the component's program, after downloading it if it is missing or damaged. Concurrent
+// callers wait for the first one and use its result.
 std::filesystem::path install(const std::filesystem::path& profile, const Component& component,
                               const std::stop_token& stop = {});
 

@@ -6,29 +6,28 @@
 #include "base/json.h"
 #include "media/components.h"
 
-// The engine that cuts and joins videos is FFmpeg. It only ever runs confined (programs/isolation.h).
+// The engine that cuts and joins videos is FFmpeg. It always runs confined (programs/isolation.h).
 namespace media {
 
-// What this system fetches of it. On Linux nothing: the distributions bring FFmpeg, and it is found on the
-// search path.
+// Returns the release to download. Null on Linux, where distributions provide FFmpeg on the search path.
 const Component* engine_release();
 
-// Its program; fails with the sentence that says what to do.
+// Returns the path of the engine's program. Fails with a message that tells the user what to do.
 std::filesystem::path find_engine(const std::filesystem::path& profile,
                                   const Component* release = engine_release());
 
-// The same for work in several runs: nothing takes its place while this lives.
+// The engine's program, for work that runs it several times. It can't be replaced while this object exists.
 struct Engine {
     std::filesystem::path program;
     std::optional<platform::FileLock> held;
 };
 Engine hold_engine(const std::filesystem::path& profile, const Component* release = engine_release());
 
-// {installed, sandboxAvailable}, and of what is fetched {downloadBytes, license, source, version}. Looks only
-// whether it is there, not whether it is whole.
+// Returns {installed, sandboxAvailable} and, for a downloaded engine, {downloadBytes, license, source,
+// version}. Checks only whether the engine exists, not whether it is intact.
 Json engine_status(const std::filesystem::path& profile, const Component* release = engine_release());
 
-// Makes sure that it is there and can be confined. Gives the status.
+// Makes sure that the engine is installed and can be confined, otherwise fails. Returns engine_status().
 Json install_engine(const std::filesystem::path& profile, const Component* release = engine_release());
 
 }  // namespace media

@@ -11,17 +11,17 @@ namespace media {
 
 namespace {
 
-constexpr std::size_t most_words = 5;  // in a line
+constexpr std::size_t most_words = 5;  // per line
 constexpr double longest_pause = 0.6;
-constexpr double letter_width = 0.58;  // of the font's size, with room to spare
-constexpr double widest_letter = 0.5;  // on the average of a word
+constexpr double letter_width = 0.58;  // relative to the font size, with some margin
+constexpr double widest_letter = 0.5;  // highest average in a word, relative to the font size
 
 struct Layout {
     int font_size;
     int outline;
     int side_margin;
     int bottom_margin;
-    double room;             // between the margins
+    double room;             // width between the margins
     std::size_t line_width;  // in characters
 };
 
@@ -29,7 +29,7 @@ int rounded(double value) {
     return static_cast<int>(std::lround(value));
 }
 
-// An upright video leaves room for what the apps lay over its edges.
+// Returns the text layout for a picture size. Upright videos get larger margins: apps cover their edges.
 Layout layout_of(pictures::Size size) {
     const double width = size.width;
     const double height = size.height;
@@ -76,7 +76,7 @@ std::vector<std::vector<CaptionWord>> lines_of(const std::vector<CaptionWord>& w
     return lines;
 }
 
-// What would be read as an instruction of the script is left out.
+// Removes characters that the script would read as commands.
 std::string clean(std::string_view word) {
     std::string cleaned;
     while (!word.empty()) {
@@ -89,7 +89,7 @@ std::string clean(std::string_view word) {
     return cleaned;
 }
 
-// Events follow each other: two at once would stand above each other, for a moment.
+// Events of the subtitle script. They never overlap, since the engine would draw both lines above each other.
 class Events {
   public:
     void add(double start, double end, std::string_view text) {
@@ -106,7 +106,7 @@ class Events {
     double free_from_ = 0;
 };
 
-// A single word may be wider than the picture: it is written smaller.
+// Returns a command for a smaller font if the line, usually one long word, is too wide; otherwise empty.
 std::string size_of(const std::vector<CaptionWord>& line, const Layout& layout) {
     const int size = static_cast<int>(layout.room / (static_cast<double>(width_of(line)) * widest_letter));
     return size < layout.font_size ? fmt::format("{{\\fs{}}}", size) : "";
@@ -148,7 +148,7 @@ std::vector<CaptionWord> build_caption_words(const std::vector<SpokenPiece>& pie
     std::vector<CaptionWord> words;
     for (const auto& [text, start, end] : pieces) {
         const std::string_view trimmed = base::trim(text);
-        // Markers of the recogniser stand in brackets.
+        // The recognizer writes its markers in brackets.
         if (trimmed.empty() || trimmed.starts_with('<') || trimmed.starts_with('[')) continue;
         if (words.empty() || begins_word(text, trimmed)) {
             words.push_back({std::string{trimmed}, start, std::max(start, end)});

@@ -5,7 +5,7 @@
 
 #include "media/video/pipeline.h"
 
-// What is said in a video, as words on the screen.
+// Captions: the speech of a video as text in the picture.
 namespace media {
 
 struct CaptionWord {
@@ -18,7 +18,7 @@ std::string write_script_time(double seconds);  // "0:01:02.50"
 
 std::vector<CaptionWord> build_caption_words(const std::vector<SpokenPiece>& pieces);
 
-// A subtitle script that the engine draws; in karaoke the word that is being said lights up.
+// Returns a subtitle script for the engine. With `is_karaoke`, the word being spoken is highlighted.
 std::string build_caption_subtitle_script(const std::vector<CaptionWord>& words, pictures::Size size,
                                           bool is_karaoke);
 

@@ -19,7 +19,7 @@ constexpr double latest_start = 10'800;
 constexpr double longest_video = 180;
 constexpr int samples_per_second = 16'000;
 
-// The part of the clip that is wanted.
+// The selected part of the clip.
 struct Part {
     Arguments input;
     double length = 0;
@@ -52,7 +52,7 @@ double length_of(const std::vector<TimeSpan>& spans) {
     return length;
 }
 
-// What will be heard, as the recogniser wants it.
+// Returns the audio of the kept spans in the format that Speech::transcribe expects.
 std::vector<float> read_sound(Studio& studio, const Part& part, const std::vector<TimeSpan>& kept) {
     const std::string file = "audio.f32";
     const std::string rate = fmt::format("aresample={}:async=1:first_pts=0", samples_per_second);

@@ -5,8 +5,8 @@
 
 namespace media {
 
-// A part of one clip, without its silences and with what is said in it, as the options ask. Gives what is
-// worth telling about it.
+// Renders a part of one clip to `target`, without silences and with captions if the options ask for it.
+// Returns the same data as run_video_pipeline().
 Json cut_clip(MediaWork& work, Studio& studio, const std::filesystem::path& clip, pictures::Size size,
               const Json& options, const VideoEditOptions& edit, const std::filesystem::path& target);
 

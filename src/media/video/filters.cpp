@@ -12,7 +12,7 @@ std::string build_frame_fit_filter(const FrameFit& fit, const std::string& mark)
     const auto [width, height] = fit.size;
     const std::string cover =
         fmt::format("scale={0}:{1}:force_original_aspect_ratio=increase,crop={0}:{1}", width, height);
-    // The rate comes first: most pictures of a slow-motion clip are never seen.
+    // `fps` comes first, so that frames which it drops from slow-motion clips aren't scaled.
     if (!fit.is_blurred)
         return fmt::format("fps={5},{0}:(iw-{1})*{2:.4f}:(ih-{3})*{4:.4f},setsar=1", cover, width,
                            fit.focus_x, height, fit.focus_y, frames_per_second);

@@ -1,6 +1,6 @@
 #pragma once
 
-// The engine draws with the system's fonts, which confined programs can read.
+// System fonts for titles and captions. Confined programs can read them.
 namespace media {
 
 inline constexpr const char* fonts_folder = "/usr/share/fonts/truetype/open-sans";

@@ -13,8 +13,8 @@ namespace {
 constexpr std::size_t most_segments = 12;
 
 std::string build_picture(std::size_t i, const JoinSegment& segment) {
-    // Of exactly that length, or sound and picture drift apart. `fps` stands behind `setpts`, where newer
-    // engines forget the rate, and `settb` behind both.
+    // The duration must be exact, otherwise audio and picture drift apart. `fps` comes after `setpts`, which
+    // makes newer versions of FFmpeg forget the frame rate, and `settb` comes after both.
     return fmt::format(
         "[{0}:v]{1},format=yuv420p,setsar=1,tpad=stop=-1:stop_mode=clone,trim=duration={2},"
         "setpts=PTS-STARTPTS,fps={3},settb=AVTB[v{0}];",
@@ -22,7 +22,7 @@ std::string build_picture(std::size_t i, const JoinSegment& segment) {
 }
 
 std::string build_sound(std::size_t i, const JoinSegment& segment) {
-    constexpr double fade = 0.03;  // a sound that breaks off clicks
+    constexpr double fade = 0.03;  // seconds; avoids clicks where the audio is cut
     std::string source = "anullsrc=r=48000:cl=stereo";
     if (segment.sound)
         source = fmt::format(
@@ -97,7 +97,7 @@ void check_segments(const std::vector<JoinSegment>& segments, const VideoEditOpt
 std::vector<TimeSpan> times_of(const std::vector<JoinSegment>& segments, const VideoEditOptions& options) {
     const double overlap = options.transition ? options.transition->duration : 0;
     std::vector<TimeSpan> times;
-    double start = 0;  // of the next one alone
+    double start = 0;  // of the next segment
     for (const JoinSegment& segment : segments) {
         const bool is_first = times.empty();
         const bool is_last = &segment == &segments.back();

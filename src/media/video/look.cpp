@@ -13,7 +13,7 @@ VideoLook look_at_video(const MediaWork& work, const std::filesystem::path& vide
     Studio studio{work};
     const std::string copy = studio.prepare_video_copy(video, "look");
     const VideoProbe probe = studio.probe_video(copy);
-    // The very first picture is often black.
+    // The first frame is often black.
     const double moment = std::min(1.0, probe.duration_seconds / 4);
     const std::string size = fmt::format("scale={0}:{0}:force_original_aspect_ratio=decrease", longest_side);
     const std::filesystem::path picture = studio.place("look.jpg");

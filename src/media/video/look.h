@@ -4,10 +4,10 @@
 
 namespace media {
 
-// What a list shows of a video.
+// Preview of a video for lists.
 struct VideoLook {
     double seconds = 0;
-    std::string picture;  // a JPEG of one of its first moments
+    std::string picture;  // JPEG of a frame near the beginning
 };
 VideoLook look_at_video(const MediaWork& work, const std::filesystem::path& video, int longest_side);
 

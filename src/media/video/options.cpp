@@ -14,7 +14,7 @@ bool is_off(const Json& value) {
     return value.is_null() || value == false;
 }
 
-// The member when it is a text, which must then be one of these names.
+// Returns `name` if it is one of `names`. Otherwise fails with `refusal` and the list of names.
 std::string read_name(const std::string& name, std::span<const std::string_view> names, const char* refusal) {
     if (std::ranges::find(names, name) != names.end()) return name;
     std::string sentence = refusal;

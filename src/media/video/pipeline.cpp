@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 constexpr double longest_video = 180;
 constexpr double latest_cover = 10'800;
-constexpr int most_pixels = 2'500'000;  // of each clip that the engine holds open
+constexpr int most_pixels = 2'500'000;  // per frame of a clip that the engine keeps open
 
 bool is_photo(const MediaSource& source) {
     return source.is_photo;
@@ -36,7 +36,7 @@ void check_sources(const MediaWork& work, const std::vector<MediaSource>& source
     work.speech.check();
 }
 
-// Clips and photos on their way to one video.
+// Collects the segments and the engine's inputs for joining clips and photos.
 class Joining {
   public:
     Joining(Studio& studio, std::size_t count, pictures::Size size, const VideoEditOptions& edit)
@@ -79,12 +79,12 @@ class Joining {
         const std::string fit =
             build_frame_fit_filter({size_, edit_.is_blurred, edit_.focus_x, edit_.focus_y}, number);
         JoinSegment segment{duration, square_pixels + fit + ',' + probe.colours};
-        // A clip is opened once more for its sound: on the way there the engine would keep all pictures.
+        // Opens the clip again for its audio. Otherwise the engine would buffer all frames on the way to it.
         if (probe.has_audio) {
             segment.sound = next_sound_++;
             sounds_ = joined({sounds_, part, {"-vn"}, media_input_arguments(copy)});
         }
-        // It keeps many pictures of every open clip, so large ones are brought to size before.
+        // The engine buffers many frames of every open clip, so large clips are scaled down first.
         if (probe.size.width * probe.size.height > most_pixels) {
             const std::string small = "small-" + number + ".mp4";
             studio_.draft(joined({part, media_input_arguments(copy), {"-vf", segment.picture}}), small,
@@ -106,7 +106,7 @@ class Joining {
     }
 
     Studio& studio_;
-    std::size_t next_sound_;  // the engine's inputs: pictures, then sounds
+    std::size_t next_sound_;  // index of the next audio input; these follow the picture inputs
     const double share_of_draft_;
     const pictures::Size size_;
     const VideoEditOptions& edit_;
@@ -141,10 +141,10 @@ Json run_video_pipeline(MediaWork& work, const std::vector<MediaSource>& sources
     VideoEditOptions edit = parse_video_edit_options(options);
     check_sources(work, sources, edit);
     Studio studio{work};
-    // One clip alone has nothing to join, whatever stands between pieces.
+    // A single clip needs no joining, even if a transition is set.
     if (sources.size() == 1 && !sources.front().is_photo)
         return cut_clip(work, studio, sources.front().file, size, options, edit, target);
-    // Photos that neither move nor blend share the length that is wanted.
+    // Without motion and transitions, photos share the requested duration.
     if (std::ranges::all_of(sources, is_photo) && edit.zoom == "none" && !edit.transition)
         edit.photo_seconds = read_video_number_option(options, "duration", 15, 1, longest_video) /
                              static_cast<double>(sources.size());
@@ -164,14 +164,14 @@ void make_video_cover(MediaWork& work, const fs::path& video, pictures::Size siz
     const std::string copy = studio.prepare_video_copy(video, "cover-source");
     const VideoProbe probe = studio.probe_video(copy);
     Arguments part{"-t", "15"};
-    std::string choice = "fps=4,thumbnail=60,";  // the most typical of the first seconds
+    std::string choice = "fps=4,thumbnail=60,";  // the most typical frame of the first seconds
     if (time) {
-        // The very end lies behind the last picture.
+        // There is no frame at the very end, so take one shortly before.
         const double last = std::max(0.0, probe.duration_seconds - 0.2);
         part = {"-ss", write_seconds(*time <= probe.duration_seconds ? std::min(*time, last) : *time)};
         choice.clear();
     }
-    // The engine lays a picture over a blurred copy only when another one follows.
+    // With a blurred background, the engine outputs a frame only when another one follows.
     choice += "tpad=stop=1:stop_mode=clone,";
     const std::string fit = build_frame_fit_filter({size, edit.is_blurred, edit.focus_x, edit.focus_y});
     const std::string titles = draw_titles(studio, read_slide_captions(options, {{}}), size);

@@ -10,12 +10,11 @@
 #include "base/json.h"
 #include "pictures/picture.h"
 
-// Videos, covers and titles, made by the engine (media/engine.h) as a job's options ask
-// (media/video/options.h). What is made appears whole under its name or not at all, and no source is ever
-// changed.
+// Renders videos, covers and titles with the engine (media/engine.h) as a job's options ask
+// (media/video/options.h). Results appear only when complete, and sources are never changed.
 namespace media {
 
-// Recognised speech: mostly a word, with a space before it when it begins one. Times are in seconds.
+// A piece of recognized speech, usually a word. Starts with a space if it begins one. Times are in seconds.
 struct SpokenPiece {
     std::string text;
     double start = 0;
@@ -23,25 +22,24 @@ struct SpokenPiece {
 };
 
 struct Speech {
-    std::function<void()> check;  // fails with what the person has to do before speech can be recognised
+    std::function<void()> check;  // fails with what the user must do before speech can be recognized
 
-    // What is said in mono sound of 16,000 samples a second. The language has two letters; none: whatever is
-    // spoken.
+    // Transcribes mono audio at 16 kHz. `language` is a two-letter code, or nullopt for whatever is spoken.
     std::function<std::vector<SpokenPiece>(const std::vector<float>& sound,
                                            const std::optional<std::string>& language,
                                            const std::stop_token& stop)>
         transcribe;
 };
 
-// What all that is made for one job shares.
+// Context shared by everything that is rendered for one job.
 struct MediaWork {
     std::filesystem::path profile;
-    std::filesystem::path folder;  // the job's own, in which the engine works; the caller removes it
-    std::stop_token stop{};        // ends everything here with "Media preparation cancelled"
-    std::function<void(double)> progress{};  // how much of a video is made, from 0 to 1
+    std::filesystem::path folder;            // parent of the engine's temporary folders; not removed here
+    std::stop_token stop{};                  // a request ends the work with "Media preparation cancelled"
+    std::function<void(double)> progress{};  // completed share of a video, from 0 to 1
     Speech speech{};                         // for captions
 
-    // What was said in the job's video: the same in all its shapes, so it is recognised once.
+    // Transcript of the job's video. Cached, because it is the same for all output formats.
     std::optional<std::vector<SpokenPiece>> heard{};
 };
 
@@ -50,18 +48,18 @@ struct MediaSource {
     bool is_photo = false;
 };
 
-// One video of 1 to 12 clips and photos in their order. Gives what is worth telling about it:
-// {silenceRemovedSeconds, transcript: [{start, end, text}]}, each where it was asked for. The titles are read
-// from the option `slideCaptions`, one for each source, or else `caption`.
+// Renders one video from 1 to 12 clips and photos, in their order. Returns {silenceRemovedSeconds,
+// transcript: [{start, end, text}]}, each only if the options ask for it. Titles come from the option
+// `slideCaptions`, one for each source, or else from `caption`.
 Json run_video_pipeline(MediaWork& work, const std::vector<MediaSource>& sources, pictures::Size size,
                         const Json& options, const std::filesystem::path& target);
 
-// A picture out of a video, at the time that the option `cover` {time} names or else a typical one, with the
-// title that a video would have.
+// Saves a frame of a video as a picture, with the title that the video would have. The option `cover` {time}
+// selects the frame; without a time, it is a typical one.
 void make_video_cover(MediaWork& work, const std::filesystem::path& video, pictures::Size size,
                       const Json& options, const std::filesystem::path& target);
 
-// The photo (a JPEG of that size) with a title on it.
+// Adds a title to a photo, which must be a JPEG of the given size.
 void caption_photo(MediaWork& work, const std::filesystem::path& photo, pictures::Size size,
                    const std::string& title, const std::filesystem::path& target);
 

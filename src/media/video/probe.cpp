@@ -14,7 +14,7 @@ namespace {
 
 constexpr int least_of_large = 720;  // pixels of the shorter side
 
-// "00:01:05.50, start: 0.000000, bitrate: 273 kb/s"
+// Returns the seconds from text such as "00:01:05.50, start: 0.000000, bitrate: 273 kb/s".
 std::optional<double> read_duration(std::string_view text) {
     double seconds = 0;
     const auto parts = base::split(text.substr(0, text.find(',')), ':');
@@ -27,7 +27,7 @@ std::optional<double> read_duration(std::string_view text) {
     return seconds;
 }
 
-// "… yuv420p(tv, bt709, progressive), 1920x1080 [SAR 1:1 DAR 16:9], 225 kb/s …"
+// Reads "… yuv420p(tv, bt709, progressive), 1920x1080 [SAR 1:1 DAR 16:9], 225 kb/s …".
 pictures::Size read_size(std::string_view stream) {
     for (const std::string_view word : base::words(stream)) {
         pictures::Size size;
@@ -43,7 +43,7 @@ std::string choose_colours(std::string_view stream, pictures::Size size) {
     const auto names = [&](std::string_view word) { return stream.find(word) != stream.npos; };
     if (names("arib-std-b67") || names("smpte2084")) return "zscale=p=bt709:t=bt709:m=bt709:r=tv:npl=203";
     const bool has_others = names("bt470bg") || names("smpte170m") || names("bt2020") || names("(pc");
-    // Where nothing is said, large videos have the newer colours, as everybody assumes.
+    // Without color information, large videos are assumed to use BT.709, as is common.
     const bool is_large = std::min(size.width, size.height) >= least_of_large;
     if (!has_others && (names("bt709") || is_large)) return "null";
     return "scale=out_color_matrix=bt709:out_range=tv";
@@ -52,7 +52,7 @@ std::string choose_colours(std::string_view stream, pictures::Size size) {
 }  // namespace
 
 VideoProbe read_probe(std::string_view report) {
-    // What stands in the file itself is indented further, and what comes out follows what goes in.
+    // The file's own metadata is indented further, and the output is described after the input.
     constexpr std::string_view duration = "  Duration: ";
     constexpr std::string_view stream = "  Stream #0:";
     std::optional<double> seconds;

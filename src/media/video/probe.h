@@ -9,12 +9,12 @@ namespace media {
 
 struct VideoProbe {
     double duration_seconds = 0;
-    bool has_audio = false;  // of a kind that the engine knows
-    pictures::Size size;     // as it is stored, which may be lying on its side
-    std::string colours;     // the filter that brings them to those that every video is written with
+    bool has_audio = false;  // also false if the engine doesn't know the codec
+    pictures::Size size;     // as stored, before any rotation
+    std::string colours;     // filter that converts them to those of rendered videos
 };
 
-// Reads the engine's report on a file, whatever stands in the file itself.
+// Reads the engine's report on a file. The file's own metadata can't pass for a part of the report.
 VideoProbe read_probe(std::string_view report);
 
 }  // namespace media

@@ -41,7 +41,7 @@ std::vector<TimeSpan> parse_silence_log(std::string_view log, double duration) {
         open.reset();
     };
     for (const std::string_view line : base::lines(log)) {
-        // What stands in the file itself is told in the same report.
+        // The report also contains the file's own metadata.
         if (!line.starts_with("[silencedetect")) continue;
         if (const auto start = read_number_after_marker(line, "silence_start:"))
             open = std::max(0.0, *start);

@@ -6,16 +6,16 @@
 
 #include "media/video/filters.h"
 
-// Which parts of a video stay when its silences go.
+// Finds the parts of a video that remain when its silences are removed.
 namespace media {
 
-// The silences that the engine reported.
+// Returns the silences that the engine has reported.
 std::vector<TimeSpan> parse_silence_log(std::string_view log, double duration);
 
-// What remains, with a breath of silence around each cut.
+// Returns the parts to keep, with a short pause at each cut.
 std::vector<TimeSpan> compute_kept_spans(const std::vector<TimeSpan>& silences, double duration);
 
-// Joins these parts of the first input: the picture as [cv], the sound as [ca].
+// Returns the filter graph that joins these parts of the first input: the picture as [cv], the audio as [ca].
 std::string build_cut_and_join_graph(const std::vector<TimeSpan>& spans);
 
 }  // namespace media

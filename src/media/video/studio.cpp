@@ -41,7 +41,7 @@ void put_in_place(const fs::path& made, const fs::path& target) {
     base::or_say("Cannot prepare media copies", [&] { fs::rename(made, target); });
 }
 
-// How far the engine says that it is.
+// Returns how many seconds of the video the engine has rendered.
 std::optional<double> read_progress(const fs::path& file) {
     try {
         const std::string report = base::read_file(file, 4 << 20);
@@ -53,7 +53,7 @@ std::optional<double> read_progress(const fs::path& file) {
         if (std::from_chars(time.begin(), time.end(), microseconds).ec != std::errc{}) return std::nullopt;
         return static_cast<double>(microseconds) / 1e6;
     } catch (const std::exception&) {
-        return std::nullopt;  // it hasn't begun
+        return std::nullopt;  // the engine hasn't written it yet
     }
 }
 
@@ -95,7 +95,7 @@ Studio::Studio(const MediaWork& work)
 std::string Studio::prepare_video_copy(const fs::path& source, const std::string& name) {
     const std::string copy = name + extension_of(source);
     base::or_say("Cannot prepare video copy", [&] {
-        // A second name is enough: confined programs can't write to files that have one.
+        // A hard link is enough: confined programs can't write to files that have a second name.
         std::error_code error;
         const fs::path original = fs::canonical(source);
         fs::create_hard_link(original, folder_.path / copy, error);
@@ -139,7 +139,7 @@ std::string Studio::run(const Arguments& arguments, Report report) {
     return base::valid_utf8(start(arguments, report).errors);
 }
 
-// Distributions bring the engine with one of two encoders, or with both.
+// Whether the engine has the OpenH264 encoder. Distributions provide FFmpeg with this one, x264 or both.
 bool Studio::knows_openh264() {
     static std::mutex mutex;
     static std::map<fs::path, bool> known;
@@ -174,7 +174,7 @@ void Studio::render(const Arguments& arguments, double seconds, const fs::path& 
                                       {"-colorspace", "bt709", "-color_primaries", "bt709"},
                                       {"-color_trc", "bt709", "-color_range", "tv"},
                                       {"-c:a", "aac", "-b:a", "128k"},
-                                      // A phone notes where it filmed.
+                                      // Phones store the location in the metadata.
                                       {"-map_metadata", "-1", "-map_chapters", "-1"},
                                       {"-movflags", "+faststart", video}});
     {

@@ -12,20 +12,20 @@
 
 namespace media {
 
-// What the engine is told: several lists in their order.
+// Command-line arguments of the engine. joined() concatenates several lists.
 using Arguments = std::vector<std::string>;
 Arguments joined(std::initializer_list<Arguments> parts);
 
-// A video to read. Whatever it leads to must lie here too, and be a video.
+// Returns the arguments that open a video. Files to which it refers must be local videos, too.
 Arguments media_input_arguments(const std::string& file);
 
-// A folder of its own for one piece of work, which goes with this object. The engine is confined to it. Files
-// are named as they are called there.
+// A temporary folder for one piece of work, removed with this object. The engine is confined to it, and files
+// are named relative to it.
 class Studio {
   public:
     explicit Studio(const MediaWork& work);
 
-    // Brings a video here and gives its name.
+    // Links or copies a video into the folder and returns its name there.
     std::string prepare_video_copy(const std::filesystem::path& source, const std::string& name);
     std::filesystem::path place(const std::string& file) const { return folder_.path / file; }
     void write(const std::string& file, std::string_view text);
@@ -34,18 +34,17 @@ class Studio {
     VideoProbe probe_video(const std::string& file);
     bool is_stopped() const { return work_.stop.stop_requested(); }
 
-    // Runs the engine with these arguments behind those that every run has. Gives the beginning of its
-    // report.
+    // Runs the engine with these arguments after the common ones. Returns the beginning of its report.
     enum Report { errors, info };
     std::string run(const Arguments& arguments, Report report = errors);
 
-    // Makes a video without sound for the next run to read. It is that share of the whole work.
+    // Renders an intermediate video without audio for the next run. `share` is its part of the whole work.
     void draft(const Arguments& arguments, const std::string& file, double share);
 
-    // Makes a video of so many seconds out of what the arguments read and choose.
+    // Renders a video of this length from the inputs and filters in `arguments`.
     void render(const Arguments& arguments, double seconds, const std::filesystem::path& target);
 
-    // Makes a picture out of it; the refusal is for when nothing comes out.
+    // Renders a single frame as a JPEG. Fails with `refusal` if there is no output.
     void draw(const Arguments& arguments, const std::filesystem::path& target, const char* refusal);
 
   private:
@@ -63,7 +62,7 @@ class Studio {
     const Engine engine_;
     const Folder folder_;
     programs::Prepared prepared_;
-    double done_ = 0;  // of the work, by drafts
+    double done_ = 0;  // share of the work that drafts have completed
 };
 
 }  // namespace media

@@ -24,13 +24,13 @@ std::size_t line_width(pictures::Size size) {
     return std::max(6, static_cast<int>(0.8 * size.width / (0.65 * font_size(size))));
 }
 
-// Arrows, signs and emoji that the font lacks.
+// Whether the character is an arrow, a symbol or an emoji that the font lacks.
 bool is_undrawable(char32_t c) {
     const bool is_sign = (c >= 0x2190 && c < 0x2200) || (c >= 0x2300 && c < 0x2C00 && c != U'◊');
     return c > 0xFFFF || is_sign || c == 0xFE0F;
 }
 
-// Open Sans has the Latin, Greek and Cyrillic letters.
+// Whether Open Sans has the character. It covers the Latin, Greek and Cyrillic scripts.
 bool is_in_title_font(char32_t c) {
     return c < 0x0530 || (c >= 0x1E00 && c < 0x2E80) || (c >= 0xFB00 && c < 0xFB07);
 }
@@ -40,7 +40,7 @@ bool is_in_title_font(std::string_view text) {
     return true;
 }
 
-// The scripts of East Asia have letters that are twice as wide.
+// East Asian characters are twice as wide.
 std::size_t width_of(char32_t c) {
     const bool is_wide = (c >= 0x1100 && c < 0x1200) || (c >= 0x2E80 && c < 0xA4D0) ||
                          (c >= 0xAC00 && c < 0xD7B0) || (c >= 0xF900 && c < 0xFB00) ||
@@ -54,7 +54,7 @@ std::size_t width_of(std::string_view text) {
     return width;
 }
 
-// Takes as much of a word as a line has room for, with a hyphen where letters are parted.
+// Cuts off the part of a word that fits into a line. Adds a hyphen if the cut is between letters.
 std::string cut_off(std::string_view& word, std::size_t width) {
     constexpr std::size_t shortest_rest = 3;
     std::string part;
@@ -125,7 +125,7 @@ std::string wrap_title(std::string_view title, pictures::Size size) {
     const std::vector<std::string_view> words = base::words(title);
     std::size_t width = line_width(size);
     std::vector<std::string> lines = lines_of(words, width);
-    // As narrow as this number of lines and the longest word allow, so that they are of one length.
+    // Narrow the lines as far as their number and the longest word allow, to get similar lengths.
     std::size_t longest = 0;
     for (const std::string_view word : words)
         longest = std::max(longest, width_of(word));
@@ -139,17 +139,17 @@ std::string wrap_title(std::string_view title, pictures::Size size) {
 
 namespace {
 
-// Titles in other scripts are drawn like captions: that joins and orders their letters, and looks for a font
-// for each of them.
+// Returns the title as a subtitle script, for letters that the title font lacks. As with captions, the engine
+// then joins and orders them and finds a font for each.
 std::string write_script(const Title& title, pictures::Size size) {
-    constexpr double line_height = 1.36;  // of the font's size, by which sizes are told here
+    constexpr double line_height = 1.36;  // relative to the font size; subtitle scripts measure fonts by it
     constexpr double always = 10'000;
     const TimeSpan shown = title.shown.value_or(TimeSpan{0, always});
     std::string text;
     for (const char c : wrap_title(title.text, size)) {
         if (c == '\n')
             text += "\\N";
-        else if (c != '\\' && c != '{' && c != '}')  // instructions
+        else if (c != '\\' && c != '{' && c != '}')  // commands
             text += c;
     }
     return fmt::format(
@@ -162,7 +162,8 @@ std::string write_script(const Title& title, pictures::Size size) {
         std::lround(size.height * 0.12), write_script_time(shown.start), write_script_time(shown.end), text);
 }
 
-// Letters are looked for when they are drawn, so in the middle of the time in which the title is shown.
+// Fails if no font has all letters of the title. The engine looks for fonts only when it draws, so this
+// renders a frame from the middle of the time in which the title is shown.
 void check_fonts(Studio& studio, const Title& title, const std::string& filter) {
     const TimeSpan shown = title.shown.value_or(TimeSpan{});
     const std::string moment = write_seconds((shown.start + shown.end) / 2);
@@ -186,7 +187,7 @@ std::string draw_with_other_fonts(Studio& studio, const Title& title, pictures::
 std::string draw_with_title_font(Studio& studio, const Title& title, pictures::Size size,
                                  const std::string& name) {
     if (!std::filesystem::exists(title_font)) throw Failure{"Caption font is unavailable"};
-    // From a file, so that nothing in a title is an instruction.
+    // Passed in a file, so that the title can't contain filter syntax.
     const std::string file = name + ".txt";
     base::or_say("Cannot prepare caption", [&] { studio.write(file, wrap_title(title.text, size)); });
     return fmt::format(
