@@ -1,13 +1,12 @@
 #pragma once
 
-// Who the application is.
+// Name and id of the application, and addresses of its vendor.
 namespace app {
 
 inline constexpr const char* product_name = "Tavrel";
 inline constexpr const char* identifier = "com.quarnworkspace.desktop";
 
-// The maker's own addresses; a build for a real vendor sets them with TAVREL_WEB_HOST and
-// TAVREL_SUPPORT_ADDRESS.
+// Set at build time with TAVREL_WEB_HOST and TAVREL_SUPPORT_ADDRESS.
 inline constexpr const char* web_host = TAVREL_WEB_HOST;
 inline constexpr const char* support_address = TAVREL_SUPPORT_ADDRESS;
 

@@ -9,7 +9,7 @@ namespace app {
 
 namespace {
 
-// In byte order. Whatever is not named here is closed to the pages.
+// Commands that pages may call, in byte order for the binary search. All others are refused.
 constexpr auto allowed = std::to_array<std::string_view>({
     "adopt_local_work",
     "answer_tool_request",

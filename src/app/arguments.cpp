@@ -13,7 +13,7 @@ bool is_optional(Kind kind) {
 
 namespace {
 
-// What is wrong with the value, or nothing.
+// Returns why the value doesn't fit the kind, null if it does.
 const char* complaint(Kind kind, const Json& value) {
     if (is_optional(kind) && value.is_null()) return nullptr;
     switch (kind) {

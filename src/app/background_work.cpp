@@ -1,4 +1,4 @@
-// All that goes on by itself while the app runs.
+// Starts the tasks that run in the background while the app is open.
 #include "app/background_work.h"
 
 #include "accounts/refresh.h"
@@ -35,7 +35,7 @@ void start_background_work(Services& services) {
             services.profile.events("quarn:task-progress", {{"status", "accounts-updated"}});
     });
     background.every(1min, [&services, is_start = true](const std::stop_token& stop) mutable {
-        if (std::exchange(is_start, false)) return;  // that has enough to do, and the last figures are there
+        if (std::exchange(is_start, false)) return;  // startup is busy enough, and the last values are stored
         providers::acp::tell_efforts_apart(*services.workspace);
         accounts::keep_accounts_up(*services.workspace, services.accounts, stop);
     });
@@ -51,12 +51,12 @@ void start_background_work(Services& services) {
     background.once(
         [next_parts = runs::next_parts_left(services.profile, services.queue),
          requests = agents::requests_left(services.profile, services.queue)](const std::stop_token& stop) {
-            next_parts(stop);  // they bring the answers that other agents wait for
+            next_parts(stop);  // first, since other agents may wait for these answers
             requests(stop);
         });
     background.once(chat::clear_away_left(services.profile));
     background.once(sweep(services.profile));
-    // The first request need not wait for what is known of documents.
+    // Reads documents ahead, so that the first request needn't wait for it.
     background.once([&workspace = *services.workspace](const std::stop_token& stop) {
         while (!stop.stop_requested() && memory::read_next_document(workspace)) {
         }
@@ -78,8 +78,8 @@ void start_background_work(Services& services) {
     background.once(publishing::answers_left(services.profile));
     background.every(
         30s, [&publisher = services.publisher, last = std::int64_t{}](const std::stop_token& stop) mutable {
-            // After a start or standby what has waited may wait a little more: the network has
-            // just come, and finds no names yet.
+            // Skip the first pass after a start or standby: the network has just come up, and DNS may not
+            // work yet.
             const std::int64_t now = base::now_seconds();
             if (now - std::exchange(last, now) > 90) return;
             publisher.send_due(promotion::minutes_from_utc_here(), stop);

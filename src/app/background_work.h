@@ -4,6 +4,6 @@ namespace app {
 
 struct Services;
 
-void start_background_work(Services& services);  // before the first run
+void start_background_work(Services& services);  // call before the first run
 
 }  // namespace app

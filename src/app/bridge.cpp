@@ -26,7 +26,7 @@ Services& services_for(const Command& command, Session& session) {
     throw Failure{fmt::format("state not managed for field `services` on command `{}`", command.name)};
 }
 
-// Each function gets what it works with.
+// Overloads of carry_out(): each passes to the command's function the objects that it takes.
 template <class Given>
 Json carry_out(Json (*run)(Session&, const Given&), const Command&, Session& session, const Given& given) {
     return run(session, given);
@@ -62,16 +62,16 @@ Answer answer(Session& session, const Command& command, const std::string& argum
     const auto is_damaged = [&] {
         return store::came_upon_damage(session.folder() / health::workspace_file) && session.services();
     };
-    is_damaged();  // whatever this thread did before
+    is_damaged();  // clears damage noted by earlier calls on this thread
     try {
         return {false, base::write_json(run(session, command, arguments))};
     } catch (const std::exception& failure) {
         if (is_damaged()) return {true, store::damage_found};
-        return {true, base::valid_utf8(failure.what())};  // it may name a file
+        return {true, base::valid_utf8(failure.what())};  // it may contain a file name that is not UTF-8
     }
 }
 
-// The photos and videos of the library and of posts; what follows the address names one.
+// Pictures of the media library and of posts. `address` is followed by the name of the picture.
 struct Media {
     std::string_view address;
     std::string (*draw)(const store::Profile& profile, const std::string& name);
@@ -90,7 +90,7 @@ assets::Response show_media(Session& session, const Media& media, std::string_vi
             return {
                 .type = "image/jpeg", .body = media.draw(services->profile, name), .changes = media.changes};
     } catch (const std::exception&) {
-        // The page shows a sign in its place.
+        // The page shows a placeholder instead.
     }
     return {.status = 404, .type = "text/plain"};
 }

@@ -13,26 +13,27 @@ namespace app {
 
 struct Answer {
     bool failed = false;
-    std::string text;  // the result as JSON text, or the sentence that says what went wrong
+    std::string text;  // the result as JSON text, or the error message
 };
 
-// The one way from a page to the back end. The window, the headless host and the tests all go through it.
+// Passes calls from pages to the back end. There is no other way: the window, the headless host and the tests
+// all use it.
 class Bridge {
   public:
     explicit Bridge(Session& session) : session_(session) {}
 
     using Reply = std::function<void(Answer answer)>;
 
-    // Returns at once. The reply comes exactly once, from another thread. The arguments are the text of one
-    // JSON object; reading them and writing the result is the command's thread's work, not the caller's.
+    // Returns at once and calls `reply` exactly once, on another thread. `arguments` is the text of a JSON
+    // object. It is parsed, and the result serialized, on the thread that runs the command.
     void call(std::string_view origin, std::string_view window, std::string_view command,
               std::string arguments, Reply reply);
 
-    // What pages load as a file beside their own: the pictures of records, and those of the library. Nothing
-    // for any other path. From any thread.
+    // Returns a file that pages load in addition to the front end's own: pictures of records, boards, media
+    // and the browser. nullopt for any other path. Callable from any thread.
     std::optional<assets::Response> file(std::string_view path) const;
 
-    // Until every call so far has its reply; false when that takes longer.
+    // Waits until all calls so far have their reply. Returns false on timeout.
     bool wait(std::chrono::milliseconds most = std::chrono::hours{24 * 365});
 
   private:

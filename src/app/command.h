@@ -15,8 +15,8 @@ namespace app {
 
 using base::needed_text;
 
-class Session;    // the running app, there from its first moment on: session.h
-struct Services;  // the open workspace and all that works on it: services.h
+class Session;    // the running app (session.h)
+struct Services;  // the open workspace and its subsystems (services.h)
 
 enum class Kind {
     text,
@@ -27,7 +27,7 @@ enum class Kind {
     optional_texts,
     whole_number,        // not negative
     small_whole_number,  // of at most 32 bits
-    json                 // anything, null too
+    json                 // any value, including null
 };
 bool is_optional(Kind kind);
 
@@ -36,11 +36,11 @@ struct Key {
     Kind kind;
 };
 
-// The arguments of one call, checked by the command's keys before its function runs. Only what the command
-// lists can be asked for.
+// Arguments of a call, checked against the command's keys before its function runs. Only listed keys may be
+// read.
 class Arguments {
   public:
-    // Fails with the sentence that names the first key that does not fit.
+    // Throws Failure, naming the first key with a missing or invalid value.
     Arguments(std::string_view command, const std::vector<Key>& keys, Json given);
 
     const std::string& text(std::string_view key) const;
@@ -57,9 +57,9 @@ class Arguments {
     Json given_;
 };
 
-// One of several things that a command does. What it works with says how it runs: with the connection while
-// the workspace is locked; with the services it locks for itself, for as long as it has to; with the session
-// it needs no workspace.
+// One of several actions of a command. The first parameter of its function tells how it runs. Connection:
+// while the workspace is locked. Services: the function locks the workspace itself, only as long as
+// necessary. Session: without a workspace.
 struct Action {
     const char* name;
     std::variant<Json (*)(store::Connection& db, const Json& payload),
@@ -69,15 +69,16 @@ struct Action {
 };
 
 struct Actions {
-    const char* unknown;  // what the page reads that asks for another one
+    const char* unknown;  // error message for any other action
     std::vector<Action> list;
 };
 
-// The keys of most such commands. Where a command has others, they are what its actions get as payload.
+// Keys of most commands with actions. If a command has no key "payload", its actions receive all arguments
+// instead.
 inline const std::vector<Key> action_and_payload = {{"action", Kind::text}, {"payload", Kind::json}};
 
-// What a command works with says what it needs: one that takes the services waits until the workspace is open
-// and is refused when it could not be opened.
+// The function of a command. If it takes Services, the call waits until the workspace is open, and fails if
+// it could not be opened.
 using Run = std::variant<Json (*)(Services&, const Arguments& arguments),
                          Json (*)(Session&, const Arguments& arguments), Actions>;
 
@@ -85,12 +86,12 @@ struct Command {
     const char* name;
     std::vector<Key> keys;
     Run run;
-    // Quick commands run in their order of arrival on one thread; the others each on their own. A quick
-    // command is short and never waits for the workspace.
+    // Quick commands run in order of arrival on one thread, the others each on their own. A quick command
+    // must be short and never wait for the workspace.
     bool quick = false;
 };
 
-// Each area lists its commands in a file of its own under commands/; commands/areas.inc names the areas.
+// All commands. Each area defines its own in a file in commands/; commands/areas.inc lists the areas.
 const std::vector<Command>& commands();
 const Command* find_command(std::string_view name);
 

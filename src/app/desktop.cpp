@@ -84,7 +84,7 @@ class PageHost : public window::Host {
     ShownFiles files_;
 };
 
-// Whether the app is to start anew.
+// Shows the window until it is closed. Returns whether to restart the app.
 bool show_window(Setup setup, bool automation) {
     window::Window window{{.title = setup.title, .folder = setup.folder, .automation = automation}};
     WindowDesktop desktop{window};
@@ -99,8 +99,8 @@ bool show_window(Setup setup, bool automation) {
         second_starts.emplace(folder, [&](const std::string& token) { return window.bring_to_front(token); });
     PageHost page{bridge, desktop};
     const bool is_page_served = window.run(page);
-    second_starts.reset();  // whoever starts now gets a window of its own as soon as this run has ended
-    // What is still at work then, ends with the process: the workspace takes no harm from that.
+    second_starts.reset();  // a new start now waits for this process to end and opens its own window
+    // Ends the process with everything that is still running, which doesn't harm the workspace.
     const auto end_now = [is_restarting = desktop.is_restarting()] {
         if (is_restarting) platform::start_anew(support::program_to_start());
         ::_exit(0);
@@ -126,7 +126,7 @@ int run_desktop(bool automation) {
     try {
         setup = set_up();
     } catch (const std::exception& failure) {
-        // Whoever pressed an icon reads nothing of what is written below.
+        // If the app was started by its icon, nobody sees standard error.
         if (!startup_token().empty())
             window::tell_why_not(
                 fmt::format("{}: {}", failure.what(), (platform::data_folder() / identifier).string()));

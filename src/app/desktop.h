@@ -2,8 +2,7 @@
 
 namespace app {
 
-// Opens the window and returns the program's exit status when it was closed. Only tests let the window be
-// driven by a program.
+// Runs the app in its window and returns the exit status. `automation`: lets tests control the window.
 int run_desktop(bool automation = false);
 
 }  // namespace app

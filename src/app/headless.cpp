@@ -1,4 +1,4 @@
-// The app without a window: calls come as lines on standard input, answers and events go out as lines.
+// The app without a window. Reads calls as lines from standard input, and writes replies and events as lines.
 #include <atomic>
 #include <condition_variable>
 #include <cstdio>
@@ -36,7 +36,7 @@ void write(const Json& message) {
     write_line(base::write_json(message));
 }
 
-// What the person would see or choose comes out as lines; the answers of file dialogs come in as lines.
+// Writes everything that the user would see as lines. Answers to file dialogs are read from standard input.
 class LineDesktop : public platform::Desktop {
   public:
     bool open(const std::string& target) override {
@@ -63,7 +63,7 @@ class LineDesktop : public platform::Desktop {
         return chosen;
     }
 
-    // As an input line {"person": …} said: true for the one whose computer it is.
+    // Set by the input line {"person": …}: true if the user can prove their identity, false if they fail.
     std::string proof_of_person() override { return person_.load() < 0 ? "no-device" : "available"; }
     bool prove_person(const std::string& title, const std::string&) override {
         write({{"desktop", "prove"}, {"title", title}});
@@ -80,7 +80,8 @@ class LineDesktop : public platform::Desktop {
         }
         answered_.notify_one();
     }
-    void end() {  // nobody is left to answer: what is still asked counts as cancelled
+    // Call at the end of the input: cancels all open dialogs.
+    void end() {
         {
             const std::lock_guard held{mutex_};
             ended_ = true;
@@ -93,7 +94,7 @@ class LineDesktop : public platform::Desktop {
     std::condition_variable answered_;
     std::deque<Json> answers_ GUARDED_BY(mutex_);
     bool ended_ GUARDED_BY(mutex_) = false;
-    std::atomic<int> person_ = -1;  // nobody is there
+    std::atomic<int> person_ = -1;  // 1: proof succeeds, 0: proof fails, -1: unavailable
 };
 
 void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& desktop) {
@@ -111,7 +112,7 @@ void take_line(const std::string& line, app::Bridge& bridge, LineDesktop& deskto
                 arguments.is_null() ? "{}" : base::write_json(arguments), reply);
 }
 
-// Who tries out the program reads why it doesn't end.
+// Prints what is still running if the program takes more than 10 seconds to end.
 void tell_what_lasts(const std::stop_token& ended) {
     if (!base::wait(std::chrono::seconds{10}, ended)) return;
     fmt::print(stderr, "Still waiting for: {}\n", base::join(base::AtWork::names(), ", "));
@@ -124,7 +125,7 @@ void run(std::optional<int> port) {
     const bool is_first = setup->lock.has_value();
     LineDesktop desktop;
     app::EventStreams streams;
-    std::jthread clock;  // ends after all that it watches
+    std::jthread clock;  // declared before what it watches, so that it ends last
     app::Session session{std::move(*setup), desktop, [&](std::string_view name, const Json& payload) {
                              write({{"event", name}, {"payload", payload}});
                              streams.emit(name, payload);
@@ -166,7 +167,7 @@ const char* name_of(app::Kind kind) {
     return "";
 }
 
-// The table that the front end's calls are checked against.
+// Prints all commands with their arguments. A test checks the calls of the front end against this table.
 void print_commands() {
     Json table = Json::array();
     for (const app::Command& command : app::commands()) {

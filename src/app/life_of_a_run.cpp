@@ -1,5 +1,5 @@
-// What the rooms have to do with a run, from its request to what follows from its end. Each brings its own
-// functions; the order stands here alone.
+// The steps of a run, from its request to what follows its end. Each folder defines its own functions; only
+// this file defines their order.
 #include "app/life_of_a_run.h"
 
 #include "agents/copied_project.h"
@@ -39,7 +39,7 @@ namespace app {
 
 namespace {
 
-// What a request gets before it waits for approval. Their texts come in this order, too.
+// Steps that complete a request before it waits for approval. Their texts are added in the same order.
 using Confirms = runs::Confirms;
 constexpr runs::PreparationStep preparation[] = {
     {runs::add_project_instructions, Confirms::team},
@@ -62,10 +62,10 @@ constexpr runs::PreparationStep preparation[] = {
     {runs::add_choices},
 };
 
-// What is looked at once more before it begins: much may have changed since it was approved.
+// Checks right before the run starts, since much may have changed after the approval.
 constexpr runs::ApprovalCheck last_checks[] = {marketing::check_kit, connections::check_approved_data};
 
-// The tool servers that its agent gets.
+// Tool servers offered to the agent of a run.
 constexpr providers::OfferToolServer tool_servers[] = {
     providers::offer_history,        media_tools::offer_media,
     marketing::offer_guides,         skills::offer_skills,
@@ -75,7 +75,7 @@ constexpr providers::OfferToolServer tool_servers[] = {
     browser::offer_browser,          vision::offer_boards,
 };
 
-// What its agent is told beside the request.
+// Texts that the agent receives in addition to the request.
 constexpr providers::Paragraph paragraphs[] = {
     agents::tell_colleagues,
     agents::tell_plans,
@@ -96,7 +96,7 @@ constexpr providers::Paragraph paragraphs[] = {
     providers::tell_chat_formatting,
 };
 
-// What follows when it has ended.
+// Steps after the end of a run.
 constexpr runs::AfterRunStep after_run[] = {
     {teams::advance, "Tým nemohl pokračovat dalším krokem: {0}", true},
     {automation::follow_workflow_step, "Postup nemohl pokračovat dalším krokem: {0}", true},
@@ -118,7 +118,7 @@ constexpr runs::AfterRunStep after_run[] = {
     {runs::tell_the_person},
 };
 
-// What agents ask for with their tools, in the order in which it is carried out.
+// Requests that agents make through their tools, in the order in which they are carried out.
 const std::vector<agents::RequestKind> requests = {
     {{"notify"}, agents::any_number, agents::take_need_of_person},
     {{"note"}, agents::any_number, agents::keep_notes},

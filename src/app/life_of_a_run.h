@@ -2,7 +2,7 @@
 
 namespace app {
 
-// Hands the lists of life_of_a_run.cpp over to the rooms that go through them. Once, before the first run.
+// Registers the lists of life_of_a_run.cpp with the folders that use them. Call once, before the first run.
 void set_life_of_a_run();
 
 }  // namespace app

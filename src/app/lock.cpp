@@ -20,7 +20,7 @@ Json read_setting(store::Workspace& workspace) {
         const store::Record stored = store::load_record(*workspace.lock(), store::Table::settings, row);
         return stored ? *stored : Json::object();
     } catch (const Failure&) {
-        return Json::object();  // whoever can't be let in again must not be locked out
+        return Json::object();  // counts as disabled: the user must not be locked out for good
     }
 }
 
@@ -33,7 +33,7 @@ std::string language_of(store::Workspace& workspace) {
     try {
         return store::interface_language(*workspace.lock());
     } catch (const Failure&) {
-        return "en";  // whoever can't be let in again must not be locked out
+        return "en";  // unlocking must work without the setting
     }
 }
 
@@ -79,7 +79,7 @@ Json Lock::set(store::Workspace& workspace, platform::Desktop& desktop, const Js
     if (std::ranges::count(offered, minutes) == 0) minutes = usual_minutes;
     if (is_enabled && !base::flag(read_setting(workspace), "enabled")) {
         prove_before_first_lock(desktop, language_of(workspace));
-        is_unlocked_ = true;  // nobody is locked out at once
+        is_unlocked_ = true;  // enabling the lock doesn't lock the app yet
     }
     store::save_record(*workspace.lock(), store::Table::settings,
                        {{"id", row}, {"kind", row}, {"enabled", is_enabled}, {"idleMinutes", minutes}});

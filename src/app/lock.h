@@ -14,12 +14,11 @@ class Workspace;
 
 namespace app {
 
-// The person's own lock on the window: pages stay hidden until they prove to the system who they are. It
-// guards what is shown; nothing in the store is withheld by it. Where the system cannot ask them, it never
-// locks.
+// The app lock: hides the pages until the user proves their identity to the operating system. It only
+// protects what is shown, not the data in the store. It never locks if the system can't ask the user.
 class Lock {
   public:
-    // All give {enabled, idleMinutes, locked, available}.
+    // All return {enabled, idleMinutes, locked, available}.
     Json status(store::Workspace& workspace, platform::Desktop& desktop);
     Json lock(store::Workspace& workspace, platform::Desktop& desktop);
     Json unlock(store::Workspace& workspace, platform::Desktop& desktop);

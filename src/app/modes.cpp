@@ -27,7 +27,7 @@ namespace {
 
 using Arguments = std::vector<std::string>;
 
-// A server whose tools are not there yet says who it is and that it has none.
+// Runs a tool server that has no tools yet.
 template <const tools::ServerProfile& profile>
 void without_tools(const Arguments&) {
     tools::serve(profile, {});
@@ -67,7 +67,7 @@ constexpr auto modes = std::to_array<Mode>({
      [](const Arguments& own) { media_tools::serve(own[0], base::valid_utf8(own[1])); }},
     {"--reviewed-skill-reader", 1, "Missing skill workspace",
      [](const Arguments& own) { skills::serve_references(own[0]); }},
-    // An update tries its new version before it takes the place of the old one.
+    // An update tests its new version with this mode before it replaces the old one.
     {"--trial-start", 0, "",
      [](const Arguments&) {
          window::try_libraries();

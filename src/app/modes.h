@@ -6,18 +6,19 @@
 
 namespace app {
 
-// The tool servers that agent programs start: the same program, chosen by its first argument.
+// A mode of the program without the app, selected by the first argument. Most are tool servers, started by
+// agent programs.
 struct Mode {
     std::string_view name;
-    std::size_t least_arguments;                             // after the name; more are ignored
-    const char* too_few;                                     // what is said when there are fewer
-    void (*run)(const std::vector<std::string>& arguments);  // those after the name, as they were given
+    std::size_t least_arguments;                             // after the name; there may be more
+    const char* too_few;                                     // error message if there are fewer
+    void (*run)(const std::vector<std::string>& arguments);  // the arguments after the name, unchanged
 };
 
-// By the program's arguments, its own name left out.
+// Returns the mode for the program's arguments, without the program name. null if there is none.
 const Mode* find_mode(const std::vector<std::string>& arguments);
 
-// Serves until the input ends and gives the exit status.
+// Runs the mode, for a tool server until its input ends, and returns the exit status.
 int run_mode(const Mode& mode, const std::vector<std::string>& arguments);
 
 }  // namespace app

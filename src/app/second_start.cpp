@@ -16,10 +16,10 @@ namespace app {
 namespace {
 
 constexpr std::string_view shown = "shown\n";
-constexpr const char* socket_name = "show.socket";  // made when the app begins
+constexpr const char* socket_name = "show.socket";  // created when the app starts
 
-// A socket's address holds about a hundred bytes, less than a profile's path may take: the folder is named by
-// its descriptor instead.
+// Address of the socket in a profile folder. It names the folder by its descriptor, since a socket address is
+// limited to about a hundred bytes and the path may be longer.
 class Address {
   public:
     explicit Address(const std::filesystem::path& folder)
@@ -47,7 +47,7 @@ bool is_same_user(const base::Descriptor& connection) {
            peer.uid == ::getuid();
 }
 
-// A program that connects and says nothing is not waited for.
+// Reads the token that the other process sends. Gives up after a second.
 std::string read_token(const base::Descriptor& connection) {
     constexpr timeval patience{.tv_sec = 1, .tv_usec = 0};
     constexpr std::size_t longest = 1024;
@@ -58,8 +58,8 @@ std::string read_token(const base::Descriptor& connection) {
     return token;
 }
 
-// The window of an app that has just begun may be long in coming. One that has been there for a while answers
-// at once, or hangs.
+// Returns how long to wait for the running app. If it has just started, its window may take a while.
+// Otherwise it answers at once, or hangs.
 std::chrono::seconds patience_with(const std::filesystem::path& folder) {
     constexpr std::chrono::seconds longest{20};
     constexpr std::chrono::seconds shortest{3};
@@ -73,7 +73,7 @@ std::chrono::seconds patience_with(const std::filesystem::path& folder) {
 }  // namespace
 
 std::string startup_token() {
-    for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})  // of Wayland and of X11
+    for (const char* const name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})  // Wayland, X11
         if (auto token = platform::environment(name)) return *token;
     return {};
 }
@@ -95,9 +95,9 @@ bool show_running_app(const std::filesystem::path& folder) {
 SecondStarts::SecondStarts(const std::filesystem::path& folder, Show show)
     : socket_(new_socket()), show_(std::move(show)) {
     const Address address{folder};
-    ::unlink(address.path());  // left by an app that was killed; its lock is ours now
+    ::unlink(address.path());  // left by a killed process: this one holds the lock
     if (::bind(socket_.get(), address.get(), address.size()) != 0 || ::listen(socket_.get(), 8) != 0) {
-        return;  // the app works without; a second start then says that the workspace is open
+        return;  // not essential: a second start then reports that the workspace is already open
     }
     thread_ = std::jthread{[this] { serve(); }};
 }

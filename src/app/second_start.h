@@ -9,17 +9,19 @@
 
 namespace app {
 
-// The desktop's permission for this start to take the focus; empty when nobody started it there.
+// Returns the token with which the desktop permits this process to take the focus. Empty if the desktop did
+// not start it.
 std::string startup_token();
 
-// Asks the app that already works with this profile to show its window. True only when it says that it does.
+// Asks the app that already uses this profile to show its window. Returns true only if it confirms that.
 bool show_running_app(const std::filesystem::path& folder);
 
-// Hears such requests for as long as it lives. Only for the holder of the profile's lock.
+// Answers show_running_app() of other processes as long as it exists. Only for the process that holds the
+// profile's lock.
 class SecondStarts {
   public:
-    // `show` says whether the window could still be shown. It gets what the desktop gave the second start as
-    // its permission to take the focus; nothing where there is none.
+    // Shows the window and returns whether that was still possible. `token` is the startup_token() of the
+    // other process and may be empty.
     using Show = std::function<bool(const std::string& token)>;
     SecondStarts(const std::filesystem::path& folder, Show show);
     ~SecondStarts();

@@ -29,11 +29,10 @@ namespace app {
 
 class Session;
 
-// The open workspace and all that works on it: one member for each subsystem, in the order in which they are
-// built. Commands take what they need from here and hand it on, so that no subsystem knows this struct.
+// The open workspace and its subsystems, in the order in which they are constructed. Commands pass on only
+// what is needed, so that no subsystem depends on this struct.
 struct Services {
-    // Checks and opens the workspace first, which may take a while. Fails with the sentence that says why
-    // not.
+    // Checks and opens the workspace first, which may take a while. Throws with the reason if that fails.
     explicit Services(Session& session);
 
     store::ActiveWork active;
@@ -57,7 +56,7 @@ struct Services {
     support::Feedback feedback{profile.folder, net::maker()};
     support::Updates updates = support::updates_of_this_program();
     phone::Access phone;
-    base::Background background;  // last: it works with what stands above
+    base::Background background;  // last, since it uses the members above
 };
 
 }  // namespace app

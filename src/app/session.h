@@ -15,27 +15,27 @@
 
 namespace app {
 
-// The running app from its first moment on. The databases are checked and opened on a thread beside it;
-// whoever asks for what that brings waits for it.
+// The running app. A thread of its own checks and opens the databases; functions that return them wait for
+// it.
 class Session {
   public:
     Session(Setup setup, platform::Desktop& desktop, base::Events events);
     ~Session();
     Session(const Session&) = delete;
 
-    const std::filesystem::path& folder() const { return setup_.folder; }            // the profile's
+    const std::filesystem::path& folder() const { return setup_.folder; }            // of the profile
     const std::filesystem::path& data_folder() const { return setup_.data_folder; }  // shared by all profiles
 
-    // The front end's own state: there early, also when the workspace cannot be opened. Null when not even
-    // that could be opened.
+    // Returns the front end's local state. It is available early, and even if the workspace can't be opened.
+    // null if the state itself can't be opened.
     store::LocalState* state();
 
-    // The open workspace; null when it could not be opened.
+    // Returns the services of the open workspace, null if it could not be opened.
     Services* services();
 
     StartupStatus status();
 
-    // When the workspace passed its check; nothing before, and when it did not. Never waits.
+    // Returns when the workspace passed its check. nullopt before that, and if it failed. Never waits.
     std::optional<std::int64_t> checked_at();
 
     platform::Desktop& desktop;
@@ -51,7 +51,7 @@ class Session {
     std::unique_ptr<store::LocalState> state_ GUARDED_BY(mutex_);
     std::unique_ptr<Services> services_ GUARDED_BY(mutex_);
     std::optional<std::int64_t> checked_at_ GUARDED_BY(mutex_);
-    bool is_open_ GUARDED_BY(mutex_) = false;  // all of the above is as it will stay
+    bool is_open_ GUARDED_BY(mutex_) = false;  // the members above no longer change
     std::jthread opener_;
 };
 

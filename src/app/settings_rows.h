@@ -2,8 +2,7 @@
 
 namespace app {
 
-// Tells the store what the settings rows of every room are to others than that room. Before a workspace
-// opens.
+// Registers the rules for the settings rows of all folders with the store. Call before a workspace is opened.
 void set_settings_rows();
 
 }  // namespace app

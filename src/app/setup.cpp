@@ -23,7 +23,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// How long a second start waits for the first to show itself: it may just be starting, or just ending.
+// How long a second start waits for the first one, which may still be starting or just ending.
 constexpr std::chrono::seconds patience{3};
 
 bool is_profile_name(std::string_view name) {
@@ -33,7 +33,7 @@ bool is_profile_name(std::string_view name) {
     return !name.empty() && name.size() <= 40 && std::all_of(name.begin(), name.end(), fits);
 }
 
-// The part of `path` below `folder`, compared name by name; nothing when it lies elsewhere.
+// Returns `path` relative to `folder`, nullopt if it is not inside. Compares the names only.
 std::optional<fs::path> below(const fs::path& path, const fs::path& folder) {
     const auto [rest, end] = std::mismatch(path.begin(), path.end(), folder.begin(), folder.end());
     if (end != folder.end()) return std::nullopt;
@@ -43,8 +43,9 @@ std::optional<fs::path> below(const fs::path& path, const fs::path& folder) {
     return relative;
 }
 
-// An app in a package has a private copy of the user's data folder, and so has what it starts. A file written
-// to the profile folder that turns up inside a package gives it away.
+// Returns the name of the Windows package whose private copy of the data folder this process uses, if any.
+// Packaged apps, and programs that they start, are redirected to such a copy: a file written to the profile
+// folder then appears inside the package.
 std::optional<std::string> find_package_copy(const fs::path& profile) {
     const char* const local = std::getenv("LOCALAPPDATA");
     if (!local) return std::nullopt;
@@ -69,8 +70,8 @@ std::optional<std::string> find_package_copy(const fs::path& profile) {
     return package;
 }
 
-// Snap and Flatpak give their apps a data folder of their own through the environment, which a program
-// started from them inherits.
+// Returns the name of the Snap or Flatpak app whose data folder this process has inherited, if any. Such apps
+// set their own data folder in the environment, which is passed on to the programs that they start.
 std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder) {
     for (const char* const packages : {"snap", ".var/app"}) {
         const std::optional<fs::path> inside = below(data_folder, platform::home_folder() / packages);
@@ -81,7 +82,8 @@ std::optional<std::string> find_borrowed_data_folder(const fs::path& data_folder
 
 constexpr const char* lock_file = "workspace.instance.lock";
 
-// Nothing also when the file cannot be opened: the window then says so instead of staying away.
+// Returns nullopt if the lock is taken, and also if its file can't be opened: the window then shows the
+// reason.
 std::optional<platform::FileLock> take_lock(const fs::path& folder) {
     try {
         return platform::FileLock::try_take(folder / lock_file);
@@ -90,7 +92,7 @@ std::optional<platform::FileLock> take_lock(const fs::path& folder) {
     }
 }
 
-// Why the lock cannot be taken.
+// Returns why the lock can't be taken, as in StartupStatus::obstacle.
 std::string find_obstacle(const fs::path& folder) {
     const base::Descriptor file{
         ::open((folder / lock_file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600)};
@@ -133,11 +135,11 @@ std::optional<Setup> set_up() {
         }
         std::this_thread::sleep_for(std::chrono::milliseconds{20});
     }
-    // After a crash, agents may still be at work for a moment. The next start waits for them here: it lists
-    // what they did, and may remove what they used.
+    // After a crash, agents may keep running for a moment. If their keepers hold the lock as well, the next
+    // start waits for them before it lists their changes and deletes files that they used.
     if (setup.lock) platform::share_with_keepers(setup.lock->descriptor());
-    // Programs that are only asked something start where the app works. That is never a project, whose
-    // settings they would follow.
+    // Programs that the app only queries inherit its working directory. It must not be a project, since they
+    // would follow the settings there.
     std::error_code ignored;
     fs::current_path(platform::home_folder(), ignored);
     return setup;

@@ -8,16 +8,16 @@
 
 namespace app {
 
-// What the front end shows instead of the workspace when the start did not go well.
+// Problems at startup, which the front end shows instead of the workspace.
 struct StartupStatus {
     std::optional<std::string> error;
     std::optional<std::string> redirected;  // the app whose private copy of the data this process sees
     bool recoverable = false;
-    bool locked = false;   // another process works with the profile, or its lock cannot be had
-    std::string obstacle;  // then: "open", "read-only", "not-yours" or "other"
+    bool locked = false;   // another process uses the profile, or its lock can't be taken
+    std::string obstacle;  // if `locked`: "open", "read-only", "not-yours" or "other"
 };
 
-// Where this process works and what it found there before anything was opened.
+// The folders of this process, and what was found there before opening any database.
 struct Setup {
     std::filesystem::path data_folder;                       // shared by all profiles of the user
     std::filesystem::path folder;                            // the profile's own
@@ -26,7 +26,8 @@ struct Setup {
     StartupStatus status;
 };
 
-// Settles the profile folder and takes its lock. Nothing when a running app was brought forward instead.
+// Determines the profile folder and takes its lock. Returns nullopt if an app that is already running was
+// brought to the front instead.
 std::optional<Setup> set_up();
 
 }  // namespace app

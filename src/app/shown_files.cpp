@@ -39,7 +39,7 @@ ShownFiles::ShownFiles(platform::Desktop& desktop)
                 [this, &desktop](const net::Incoming& request) {
                     return serve_shown_file(desktop, request, request.path.substr(address_.size()));
                 }}},
-              // A video that was paused is still being sent when the person comes back.
+              // Long, so that a paused video can still be continued.
               {.patience = std::chrono::hours{12}, .this_user_only = true}) {}
 
 std::string ShownFiles::proxy() const {

@@ -7,21 +7,20 @@
 
 namespace app {
 
-// A file that the page may load because a command has shown it (platform::Desktop::show_to_page); 404 for any
-// other.
+// Serves a file that a command has released for the page (platform::Desktop::show_to_page). 404 for all
+// others.
 net::Answer serve_shown_file(platform::Desktop& desktop, const net::Incoming& request,
                              const std::string& path);
 
-// The window takes videos over http only, so its page asks this proxy for them. It passes nothing on, and
-// answers only whoever knows the word in the addresses, from a program of the same user.
+// HTTP proxy from which the page loads videos, since the window supports them over http only. It forwards
+// nothing, and only answers programs of the same user that know the secret in the addresses.
 class ShownFiles {
   public:
     explicit ShownFiles(platform::Desktop& desktop);
 
     std::string proxy() const;  // "http://127.0.0.1:40123"
-    const std::string& address() const {
-        return address_;
-    }  // what the addresses begin with; the path follows
+    // How the addresses begin. The path of the file follows.
+    const std::string& address() const { return address_; }
 
   private:
     const std::string address_;

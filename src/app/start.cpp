@@ -19,7 +19,7 @@ namespace app {
 namespace {
 
 using Moment = std::chrono::steady_clock::time_point;
-std::atomic<Moment> started;  // until its time is recorded
+std::atomic<Moment> started;  // reset when the start time is recorded
 
 [[noreturn]] void end_with_message() {
     try {

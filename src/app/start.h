@@ -4,11 +4,11 @@
 
 namespace app {
 
-// The first thing that any run of the program does. From here on it ignores SIGPIPE, and what nobody catches
-// ends it with its message and status 101.
+// Prepares the process. Call first in main(). From then on SIGPIPE is ignored, and an uncaught exception ends
+// the process with its message and status 101.
 void begin_process();
 
-// Notes in the workspace how long this start took, once for the process. The newest ten starts are kept.
+// Saves in the workspace how long this start took, once per process. Keeps the newest ten starts.
 void record_start_time(store::Connection& db);
 
 }  // namespace app

@@ -24,14 +24,14 @@ namespace fs = std::filesystem;
 
 constexpr std::int64_t day = 86'400;
 
-// Since when no record knows what is left of it: since then, and not since its last change, nobody needs it.
+// Remembers since when files have had no record. Their age counts from then, not from their last change.
 class Unknown {
   public:
     explicit Unknown(fs::path profile) : file_(std::move(profile) / "unknown-files.json") {
         try {
             noted_ = base::read_json(base::read_file(file_, 64 << 20)).value_or(Json::object());
         } catch (const std::exception&) {
-            // There was nothing of that kind yet.
+            // Missing or unreadable: all files count as new.
         }
     }
     std::int64_t age(const fs::path& entry, std::int64_t now) {
@@ -44,13 +44,13 @@ class Unknown {
         try {
             if (found_ != noted_) base::write_file(file_, base::write_json(found_));
         } catch (const std::exception&) {
-            // Then the time counts from the next start on.
+            // The time then counts from the next start.
         }
     }
 
   private:
     fs::path file_;
-    Json noted_ = Json::object();  // by the last start
+    Json noted_ = Json::object();  // at the last start
     Json found_ = Json::object();
 };
 
@@ -64,10 +64,11 @@ struct Entry {
     health::Copies& copies;
 };
 
-// How it is known that nobody needs an entry any more.
+// Whether an entry is no longer needed.
 using Rule = bool (*)(const Entry& entry);
 
-// Whose run or deletion has ended with the app: secrets in the clear wait for nothing.
+// For data of runs and deletions that ended with the app. It may contain unencrypted secrets, so it is
+// deleted right away.
 bool at_once(const Entry&) {
     return true;
 }
@@ -84,7 +85,8 @@ bool left_empty(const Entry& entry) {
     std::error_code error;
     return after_two_days(entry) && fs::is_empty(entry.path, error) && !error;
 }
-// What agents asked for is carried out first (agents/requests.h; vision/requests.h has "vision-RUN").
+// Entries are named after the run, with the prefix "vision-" for boards. Requests of existing runs are
+// carried out first (agents/requests.h, vision/requests.h).
 bool requests_of_no_run(const Entry& entry) {
     constexpr std::string_view of_boards = "vision-";
     const std::string run = entry.name.substr(entry.name.starts_with(of_boards) ? of_boards.size() : 0);
@@ -102,15 +104,15 @@ bool note_of_no_copy(const Entry& entry) {
            !fs::exists(fs::path{entry.path}.replace_extension(), error) && !error && entry.age > 2 * day;
 }
 
-// What no record knows may belong to a workspace that an older copy has taken the place of, and that the
-// person goes back to.
+// For entries without a record. They may belong to a workspace that was replaced by an older backup, and to
+// which the user may return.
 bool unknown_for_long(const Entry& entry) {
     return entry.unknown.age(entry.path, entry.now) > 30 * day &&
            !entry.copies.may_know(health::record_of_folder(entry.path));
 }
 
-// "ID", "ID.index", and "ID.part" or "ID.removed" for a half one. The record says whether anything in a copy
-// waits for the person or has yet to be listed.
+// Work copies are named "ID" and "ID.index", or "ID.part" and "ID.removed" if incomplete. The task's record
+// tells whether a copy has changes that wait for the user or are not listed yet.
 bool copy_without_work(const Entry& entry) {
     if (half_removed(entry) || entry.name.ends_with(".part")) return true;
     const store::Record task =
@@ -119,7 +121,7 @@ bool copy_without_work(const Entry& entry) {
     const bool was_begun = base::member(*task, "checkpoint").is_string();
     return !base::flag(*task, "changesUnknown") && !base::flag(*task, "pendingMerge", was_begun);
 }
-// Of an earlier version of the app, or half a one that no account asks for any more.
+// Whether the entry is a Claude program from an earlier version of the app, or an abandoned partial download.
 bool release_of_no_account(const Entry& entry) {
     if (!entry.name.starts_with("claude-auth-")) return false;
     const fs::path profile = entry.path.parent_path().parent_path();
@@ -136,22 +138,23 @@ bool file_of_no_media(const Entry& entry) {
            unknown_for_long(entry);
 }
 
-// Made anew when somebody looks at the picture.
+// Thumbnails are created again when needed.
 bool small_picture_of_no_media(const Entry& entry) {
     return !store::has_record(entry.db, store::Table::attachments, health::record_of_folder(entry.path));
 }
 
-// With its sign-ins. Whoever goes back to a copy that knows the agent finds them again.
+// A browser folder includes sign-ins. They are available again if the user restores a backup that has the
+// agent.
 bool browser_of_no_agent(const Entry& entry) {
     return !store::has_record(entry.db, store::Table::agents, entry.name) && unknown_for_long(entry);
 }
 
-// Whoever goes back to a copy that knows its board brings it back (vision/pictures.h).
+// Restoring a backup with the picture's board brings the picture back (vision/pictures.h).
 bool picture_removed_long_ago(const Entry& entry) {
     return entry.unknown.age(entry.path, entry.now) > 30 * day;
 }
 
-// Each in the order in which it is asked for.
+// Folders of the profile with the rule for their entries, in the order in which they are checked.
 constexpr std::pair<const char*, Rule> rules[] = {
     {"run-settings", setup_of_a_run},
     {"gemini-run-homes", at_once},
@@ -162,7 +165,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"tool-approvals", at_once},
     {"agent-requests", requests_of_no_run},
     {"program-probes", at_once},
-    {"work-programs", left_empty},  // what is in others is settled first (programs/policy_folder.h)
+    {"work-programs", left_empty},  // programs::retire_left() handles the others
     {"skill-runs", after_two_days},
     {"tools", release_of_no_account},
     {"attachments/mobile", after_two_days},
@@ -174,7 +177,7 @@ constexpr std::pair<const char*, Rule> rules[] = {
     {"backups", half_written},
     {health::unfinished_folder, unless_being_made},
     {health::unfinished_beside_folder, unless_being_made},
-    {"unfinished-copies", at_once},  // where earlier versions made them
+    {"unfinished-copies", at_once},  // used by earlier versions
     {"attachments/conversations", files_of_a_deleted_chat},
     {"attachments/imported", files_of_a_deleted_chat},
     {"promotion-media/assets", file_of_no_media},
@@ -201,7 +204,7 @@ std::vector<fs::path> find_left(const store::Profile& profile) {
                 if (rule({path, path.filename(), now - status.st_mtim.tv_sec, now, *db, unknown, copies}))
                     left.push_back(std::move(path));
             } catch (const Failure&) {
-                // Its record cannot be read, so it may be needed.
+                // Its record is unreadable, so it may still be needed.
             }
         }
     }

@@ -7,9 +7,8 @@
 
 namespace app {
 
-// Work that removes what a crash, or a start before this one, left in the profile and nobody needs. To be
-// called before the first run begins, and before anybody can work: that is how much of it is known to be
-// left.
+// Returns work that deletes files which a crash or an earlier start has left in the profile. It determines
+// them right away, so call it before the first run starts and before the user can do anything.
 std::function<void(const std::stop_token&)> sweep(const store::Profile& profile);
 
 }  // namespace app

@@ -43,7 +43,7 @@ void EventStreams::follow(net::Stream& stream, const std::stop_token& stop) {
         for (const std::string& event : events)
             connected = connected && stream.event(event);
         held.lock();
-        // A line now and then shows whether the browser is still there.
+        // A comment line now and then shows whether the browser is still connected.
         sign = ": still here\n\n";
         listener->arrived.wait_for(held, stop, std::chrono::seconds{15},
                                    [&] { return !listener->events.empty(); });
@@ -63,8 +63,8 @@ WebHost::WebHost(Bridge& bridge, EventStreams& streams, platform::Desktop& deskt
               {.port = port}),
       address_(fmt::format("http://127.0.0.1:{}/?token={}", server_.port(), token_)) {}
 
-// A page elsewhere must not reach the bridge through the browser of the person, not even by a name that was
-// made to lead here.
+// Whether the request comes from the app's own page. Other websites must not reach the bridge through the
+// user's browser, even if their domain resolves to this address.
 bool WebHost::is_own_page(const net::Incoming& request) const {
     const std::string_view host = request.header("Host");
     const std::string_view origin = request.header("Origin");

@@ -14,11 +14,11 @@
 
 namespace app {
 
-// Events on their way to browsers.
+// Sends events to the connected browsers.
 class EventStreams {
   public:
     void emit(std::string_view event, const Json& payload);
-    void follow(net::Stream& stream, const std::stop_token& stop);  // until the browser is gone
+    void follow(net::Stream& stream, const std::stop_token& stop);  // returns when the browser disconnects
 
   private:
     struct Listener {
@@ -29,13 +29,13 @@ class EventStreams {
     std::list<Listener> listeners_ GUARDED_BY(mutex_);
 };
 
-// The pages and the bridge for an ordinary browser on this machine, to develop and test the front end against
-// the real program. Only whoever has the printed address gets in.
+// Serves the pages and the bridge to a normal browser on this computer, to develop and test the front end
+// with the real program. Access requires the printed address.
 class WebHost {
   public:
     WebHost(Bridge& bridge, EventStreams& events, platform::Desktop& desktop, int port);
 
-    // Lets one browser in: its token is good for one visit, which leaves a cookie behind.
+    // Admits one browser: the token in the address works once, and sets a cookie.
     const std::string& address() const { return address_; }
 
   private:

@@ -1,4 +1,5 @@
-// The one file that knows everybody: what two subsystems need of each other is handed over here.
+// Connects the subsystems: passes each one the functions that it needs from others. Only this file knows all
+// of them.
 #include "accounts/services.h"
 #include "app/assets/assets.h"
 #include "app/background_work.h"
@@ -39,7 +40,7 @@ runs::Means means_of_runs(const store::Profile& profile) {
                 }};
 }
 
-// What the captions of videos are made of.
+// Returns the speech recognition for video captions.
 media::Speech speech_in_videos(speech::Engine& engine) {
     return {
         .check = [&engine] { engine.require_speech_model(); },

@@ -43,7 +43,7 @@ void Workers::serve(Worker& worker) {
         std::function<void()> work = std::exchange(worker.work, nullptr);
         held.unlock();
         work();
-        work = nullptr;  // what it held may end here, but not under the lock
+        work = nullptr;  // destroys captured objects while the lock is not held
         held.lock();
         if (!waiting_.empty()) {
             worker.work = std::move(waiting_.front());

@@ -14,8 +14,8 @@
 
 namespace app {
 
-// Threads for work that may block: each piece starts at once on a thread of its own, which then waits for the
-// next. With `most` = 1 the pieces run in their order of arrival.
+// Threads for work that may block. Each task starts at once on a thread of its own, which is then reused.
+// With `most` = 1, tasks run in order of arrival.
 class Workers {
   public:
     explicit Workers(std::size_t most = static_cast<std::size_t>(-1)) : most_(most) {}
@@ -23,7 +23,7 @@ class Workers {
     Workers(const Workers&) = delete;
 
     void run(std::function<void()> work);
-    bool wait_until(std::chrono::steady_clock::time_point deadline);  // whether nothing is left to do
+    bool wait_until(std::chrono::steady_clock::time_point deadline);  // whether all work is done
 
   private:
     struct Worker {
@@ -37,8 +37,8 @@ class Workers {
     std::mutex mutex_;
     std::condition_variable finished_;
     std::list<Worker> workers_ GUARDED_BY(mutex_);
-    std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the last one has the warmest cache and goes first
-    std::deque<std::function<void()>> waiting_ GUARDED_BY(mutex_);  // while all are busy and no more may be
+    std::vector<Worker*> idle_ GUARDED_BY(mutex_);  // the last one is used first, since its cache is warm
+    std::deque<std::function<void()>> waiting_ GUARDED_BY(mutex_);  // tasks that wait for a free thread
     bool ending_ GUARDED_BY(mutex_) = false;
 };
 

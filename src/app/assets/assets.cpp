@@ -20,7 +20,8 @@ const Pack& front_end() {
     return pack;
 }
 
-// Style sums would switch off 'unsafe-inline', so only scripts are named.
+// Returns the Content-Security-Policy of a page. It lists hashes of scripts only, since a hash of a style
+// would disable 'unsafe-inline'.
 std::string policy(std::string_view page) {
     std::set<std::string_view> sums;
     for (const auto& [key, file] : front_end())
@@ -38,7 +39,8 @@ std::string policy(std::string_view page) {
            "object-src 'none'; base-uri 'none'; frame-src 'none'; form-action 'none'";
 }
 
-// "." and empty components vanish; ".." stays and so never names a file.
+// Normalizes a path to the key of a file. "." and empty components are dropped. ".." stays, so that such a
+// path never matches a file.
 std::string key_of(std::string_view path) {
     const auto slashed = base::replace_all(std::string{path}, "\\", "/");
     std::string key;

@@ -5,25 +5,25 @@
 #include <string_view>
 #include <vector>
 
-// The front end, built into the program.
+// The files of the front end, which are embedded in the program.
 namespace assets {
 
-// Where the app's own pages live. Nothing else may call the program.
+// Origin of the app's own pages. Only they may call commands.
 inline constexpr std::string_view origin = "tavrel://app";
 
 struct Response {
     int status = 200;
     std::string type;    // Content-Type
-    std::string policy;  // Content-Security-Policy; empty for all but pages
+    std::string policy;  // Content-Security-Policy, only set for HTML pages
     std::string body;
-    bool changes = false;  // it is another one the next time: nobody may keep it
+    bool changes = false;  // the content can change, so it must not be cached
 };
 
-// Answers a request for a path of the app's own pages, "/settings?x#y". A path that names no file gets the
-// start page, which finds its way by itself.
+// Answers a request for a path of the app's own pages, such as "/settings?x#y". A path without a file returns
+// the start page, which handles the path itself.
 Response serve(std::string_view path);
 
-// One file by its key ("/index.html"), unpacked.
+// Returns a file, decompressed, by its key such as "/index.html". nullopt if there is none.
 std::optional<std::string> find(std::string_view key);
 
 std::vector<std::string_view> keys();

@@ -8,9 +8,9 @@
 
 namespace assets {
 
-// A pack is an index of text lines, an empty line, and the files' brotli streams one after the other. A line
-// holds, parted by tabs: key, packed size, plain size, and the SHA-256 sums that a page policy names (the
-// file's own, then those of its inline scripts).
+// A pack consists of an index of text lines, an empty line, and the concatenated brotli streams of the files.
+// The fields of an index line are separated by tabs: key, compressed size, uncompressed size, and the SHA-256
+// hashes for the Content-Security-Policy (of the file itself, then of its inline scripts).
 struct Packed {
     std::string_view stream;
     std::size_t size = 0;
@@ -19,7 +19,7 @@ struct Packed {
 
 using Pack = std::unordered_map<std::string_view, Packed>;
 
-// Borrows from `bytes`. What does not read as a pack is empty.
+// The result refers to `bytes`. It is empty if they are not a valid pack.
 Pack read_pack(std::string_view bytes);
 
 }  // namespace assets

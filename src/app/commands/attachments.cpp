@@ -1,4 +1,4 @@
-// What the page asks about files before they are sent.
+// Commands for files that the user is about to send.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
@@ -29,7 +29,7 @@ Json image_preview(Session&, const Arguments& arguments) {
                                         arguments.optional_yes_no("small").value_or(false));
 }
 
-// Drafts keep the pictures that go with them for as long as the person leaves them.
+// Deletes old pasted files, except those that unsent drafts use.
 void remove_old_pasted(Session& session) {
     try {
         store::LocalState* const state = session.state();
@@ -37,7 +37,7 @@ void remove_old_pasted(Session& session) {
         const auto drafts = kept.find("chatDrafts");
         attachments::remove_old_pasted(session.folder(), drafts == kept.end() ? "" : drafts->second);
     } catch (const Failure&) {
-        // Nobody knows which of them are needed.
+        // Without the drafts, nothing tells which files are still needed.
     }
 }
 

@@ -1,4 +1,4 @@
-// What starts by itself: schedules, workflows, the pages and feeds that they read.
+// Commands for schedules, workflows, the journal and news feeds.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "automation/journal.h"
@@ -40,7 +40,7 @@ Json start_now(Services& services, const Json& payload) {
     return services.schedules.start_now(id_of(payload));
 }
 
-// A pass for the time that the page names.
+// Starts the schedules that are due at the time sent by the page.
 Json tick(Services& services, const Json& payload) {
     automation::Moment moment = automation::moment_at(base::now_seconds());
     const Json& minutes = base::member(payload, "minutes");
@@ -54,7 +54,8 @@ Json tick(Services& services, const Json& payload) {
     return services.schedules.tick(moment);
 }
 
-// Ready-made tasks follow the language of the interface, as long as nobody has edited them.
+// Translates the prompt of a predefined schedule to the interface language. Returns false if the user has
+// edited it.
 Json localize_preset(Connection& db, const Json& payload) {
     const std::string id = id_of(payload);
     const std::string_view prompt = base::text(payload, "prompt");

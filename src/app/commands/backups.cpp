@@ -65,7 +65,7 @@ Json restore_backup(Session& session, const Json& payload) {
     Json restored;
     {
         const auto db = services.workspace->lock();
-        // Runs begin under the same lock.
+        // Runs start under the same lock, so none can start now.
         const auto alone = services.active.begin_alone("restore");
         if (!alone) throw Failure{"Finish or cancel active tasks and imports before restoring"};
         if (!base::flag(payload, "confirmed"))
@@ -74,7 +74,7 @@ Json restore_backup(Session& session, const Json& payload) {
         restored = health::restore_backup(*db, session.state(), services.previews, file,
                                           needed_text(payload, "token", "Preview the backup first"));
     }
-    services.phone.stop_phone_access_server();  // the copy says so
+    services.phone.stop_phone_access_server();  // phone access is off in the restored workspace
     return restored;
 }
 

@@ -2,7 +2,7 @@
 
 #include "app/command.h"
 
-// The actions of the list of copies.
+// Actions for backups of the workspace.
 namespace app {
 
 Json make_backup(Services& services, const Json& payload);

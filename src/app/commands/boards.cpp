@@ -1,4 +1,4 @@
-// Boards, on which people collect pictures, links, goals and notes.
+// Commands for boards, on which the user collects pictures, links, goals and notes.
 #include "vision/boards.h"
 
 #include "app/commands/areas.h"
@@ -25,7 +25,7 @@ std::string_view id_in(const Json& payload LIFETIME_BOUND) {
     return base::text(payload, "id");
 }
 
-// Every open view of boards loads them anew.
+// Tells all open views of boards to reload, and returns `result`.
 Json changed(Services& services, Json result) {
     services.profile.events("quarn:vision-changed", Json::object());
     return result;
@@ -67,7 +67,8 @@ Json save_board(Services& services, const Json& payload) {
     return changed(services, vision::board_on_page(std::move(board), services.profile.folder));
 }
 
-// As long as the workspace is locked, no other card takes up one of these pictures.
+// Deletes those of the pictures that no card uses. Needs the workspace lock, so that no card can start using
+// one.
 void remove_unused(Connection& db, const std::vector<std::string>& pictures) {
     vision::release_orphan_pictures(db, db.file().parent_path(), pictures);
 }
@@ -101,7 +102,8 @@ void lay_out(Connection& db, const Json& payload) {
 
 // Pictures
 
-// From the clipboard or a page come its bytes; files are named, because photos are large.
+// Stores a picture and returns its name. Files are passed by path, since photos are large; pictures from the
+// clipboard or a web page as bytes.
 std::string store_picture(const std::filesystem::path& profile, const Json& payload) {
     if (const auto file = base::optional_text(payload, "path"))
         return vision::store_picture_file(profile, *file);

@@ -1,4 +1,4 @@
-// The browsers that agents share with the person.
+// Commands for the browsers that agents share with the user.
 #include <algorithm>
 #include <cmath>
 
@@ -29,7 +29,8 @@ std::shared_ptr<browser::Browser> running(Services& services, const Json& payloa
 
 // The pane
 
-// A page that looks at a chat asks for its agent's tabs, so this is known before the browser starts.
+// Sets the display scale of the page. Requests for tabs send it too, so that it is known before the browser
+// starts.
 void take_scale(browser::Browsers& browsers, const Json& payload) {
     const double scale = base::number(payload, "scale");
     if (scale >= 0.5 && scale <= 8) browsers.set_scale(scale);
@@ -72,7 +73,7 @@ Json bounds(Services& services, const Json& payload) {
     return true;
 }
 
-// What the buttons and the address do. Each answers where the page is.
+// Runs an action of the browser's toolbar and returns the address of the page.
 template <void (*act)(browser::Browser& browser, const Json& payload)>
 Json steer(Services& services, const Json& payload) {
     const auto browser = running(services, payload);
@@ -95,7 +96,8 @@ void navigate(browser::Browser& browser, const Json& payload) {
     base::or_say("Cannot open the page", [&] { browser.navigate(address); });
 }
 
-// With the tabs comes all that the page shows around them.
+// Returns the tabs and what is shown around them: whether the user can go back or forward, and an open
+// dialog.
 Json tell_tabs(Services& services, const Json& payload) {
     take_scale(services.browsers, payload);
     const auto pane = services.browsers.of(agent_of(payload));
@@ -129,7 +131,8 @@ Json close(Services& services, const Json& payload) {
     return true;
 }
 
-// `events`, in their order. Gives what can be chosen where the person pressed on a list, else null.
+// Sends `events` to the page in their order. Returns the options if the user clicked on a selection list,
+// otherwise null.
 Json input(Services& services, const Json& payload) {
     return running(services, payload)->input(base::array(payload, "events"));
 }
@@ -139,7 +142,7 @@ Json choose(Services& services, const Json& payload) {
     return true;
 }
 
-// Whoever answers first counts: the question may be gone.
+// Answers a dialog of the web page. The first answer counts: returns false if the dialog is already gone.
 Json answer(Services& services, const Json& payload) {
     const auto browser = running(services, payload);
     const auto question = browser->take_question(base::integer(payload, "id"));
@@ -189,7 +192,7 @@ Json set_downloads(store::Connection& db, const Json& payload) {
     return downloads(db);
 }
 
-// It is made with the first download, and the person may look before that.
+// Opens the download folder. Creates it if nothing has been downloaded yet.
 Json open_downloads(Services& services, const Json&) {
     const std::string folder = runs::downloads_folder(*services.profile.workspace.lock());
     base::or_say("Tavrel cannot create or open this folder",

@@ -1,4 +1,4 @@
-// The people whom the person knows, in and out of files. All else about them are records that the page saves.
+// Import and export of contacts. The page saves all other changes to them as records.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "attachments/text.h"

@@ -1,4 +1,4 @@
-// Accounts of other services: folders in the cloud, mailboxes and networks that the person signs in to.
+// Commands for accounts of other services: cloud storage, mailboxes and social networks.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "promotion/cloud/folders.h"

@@ -1,4 +1,4 @@
-// What of the person's calendars and services reaches Tavrel and the agents.
+// Commands for the calendars and GitHub data that Tavrel and its agents may read.
 #include "connections/connections.h"
 
 #include "app/commands/areas.h"

@@ -1,5 +1,5 @@
-// What can be done with the workspace as a whole: ways back when it does not open, copies for elsewhere, the
-// lock.
+// Commands for the workspace as a whole: repair, copies for another computer, export of a conversation, and
+// the app lock.
 #include <tavrel_version.h>
 
 #include "app/about.h"
@@ -32,13 +32,13 @@ Json export_portable(Services& services, const Json& payload) {
                      .string()}};
 }
 
-// Also where the workspace does not open: after a lost key it is the only way back.
+// Works even if the workspace can't be opened: after the key is lost, there is no other way to recover it.
 Json import_portable(Session& session, const Json& payload) {
     return {{"backup", health::import_copy(session.folder(), std::string{base::text(payload, "password")},
                                            base::text(payload, "path"))}};
 }
 
-// A workspace that does not open
+// Repair of a workspace that can't be opened
 
 Json health_status(Session& session, const Json&) {
     const auto checked = session.checked_at();
@@ -65,7 +65,8 @@ Json examine(Session& session, const Json&) {
 }
 
 Json restart(Session& session, const Json&) {
-    // A log that is folded into the file changes it, and what was prepared for it would not fit any more.
+    // Keep the write-ahead log. Merging it on close would change the database file, and a replacement
+    // prepared for it would no longer fit.
     if (Services* const services = session.services()) services->workspace->lock()->keep_log_on_close(true);
     session.desktop.restart();
     return nullptr;

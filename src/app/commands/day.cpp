@@ -1,4 +1,4 @@
-// The day at a glance, and what comes to the person's mind.
+// Commands for the overview of the day and for the user's ideas.
 #include "knowledge/feeds/day.h"
 
 #include "app/commands/areas.h"

@@ -2,7 +2,7 @@
 
 #include "app/command.h"
 
-// The actions for what agents know: documents, and what they remember.
+// Actions for the knowledge of agents: documents and remembered notes.
 namespace app {
 
 Json list_documents(store::Connection& db, const Json& payload);

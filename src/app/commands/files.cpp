@@ -1,4 +1,4 @@
-// Files and folders that the person chooses, and those that a chat names.
+// Commands for file dialogs, and for files that a chat refers to.
 #include <algorithm>
 
 #include "app/commands/areas.h"
@@ -33,7 +33,7 @@ FileDialog dialog_for(std::string_view purpose) {
           .extensions = {"pdf", "docx", "txt", "md", "markdown", "csv", "json", "html", "htm"}}},
         {"folder", {.kind = FileDialog::open_folder}},
         {"attachment", {}},
-        {"executable", {}},  // programs have no ending here
+        {"executable", {}},  // programs have no file extension on Linux
     };
     const Purpose* const found = std::ranges::find(purposes, purpose, &Purpose::name);
     if (found != std::end(purposes)) return found->dialog;

@@ -1,4 +1,4 @@
-// Where agents keep their files, and opening it.
+// Commands for the folder in which agents keep their files.
 #include "platform/folders.h"
 
 #include "app/commands/areas.h"

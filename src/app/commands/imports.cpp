@@ -1,4 +1,5 @@
-// What people have said elsewhere comes along: exports of other services, and what agents have logged here.
+// Commands that import conversations: exports of other services, and sessions of agent programs on this
+// computer.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "import/chat_files.h"

@@ -1,4 +1,5 @@
-// The media library of Promotion, the jobs that make new copies, and the engine that they need.
+// Commands for the media library of promotion, the jobs that create new copies, and the media engine that
+// they need.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
@@ -75,7 +76,7 @@ Json show_copy(Services& services, const Json& payload) {
     return file.string();
 }
 
-// Who uses it
+// Use by posts and agents
 
 Json attach_to_post(Services& services, const Json& payload) {
     return promotion::attach_to_post(services.profile, payload);

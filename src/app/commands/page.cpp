@@ -1,4 +1,4 @@
-// What the page itself needs of the program around it.
+// Commands that the page needs for itself: links, its local state, and the status of the app.
 #include <algorithm>
 #include <fmt/core.h>
 #include <tavrel_version.h>
@@ -26,7 +26,7 @@ bool is_plain_tail(std::string_view tail) {
     return !tail.empty() && std::all_of(tail.begin(), tail.end(), fits);
 }
 
-// Some mail programs would attach the file that such a link names.
+// Whether the query of a mailto link names a file, which some mail programs would attach.
 bool attaches_a_file(std::string_view tail) {
     const std::string fields = base::ascii_lower(tail);
     const auto names_attachment = [](std::string_view field) {
@@ -36,7 +36,7 @@ bool attaches_a_file(std::string_view tail) {
     return std::any_of(split.begin(), split.end(), names_attachment);
 }
 
-// Only the maker's own pages and support address open this way.
+// Whether the link leads to the vendor's website or support address. open_link() refuses all others.
 bool is_own_link(std::string_view link) {
     const std::string mail = fmt::format("mailto:{}", support_address);
     if (link.starts_with(mail)) {
@@ -97,7 +97,7 @@ Json startup_database_status(Session& session, const Arguments&) {
             {"redirected", or_null(status.redirected)}};
 }
 
-// More about a lock that could not be taken; null when it was.
+// Returns why the workspace lock could not be taken, null if it was.
 Json startup_obstacle(Session& session, const Arguments&) {
     const StartupStatus status = session.status();
     if (!status.locked) return nullptr;
@@ -126,7 +126,7 @@ std::vector<Command> page_commands() {
         {"startup_obstacle", {}, startup_obstacle},
         {"load_state", {}, load_state, true},
         {"save_entry", {{"key", Kind::text}, {"value", Kind::text}}, save_entry, true},
-        // A desktop can take its time to open something, so these are no quick commands.
+        // Not quick, since the desktop may take long to open something.
         {"open_link", {{"url", Kind::text}}, open_link},
         {"open_web_link", {{"url", Kind::text}}, open_web_link},
         {"notification_target", {}, notification_target, true},

@@ -1,4 +1,4 @@
-// The person's phones: who may come in, and how.
+// Commands for access from the user's phones.
 #include "app/commands/areas.h"
 #include "app/services.h"
 

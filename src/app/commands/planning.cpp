@@ -1,4 +1,4 @@
-// The tasks and plans that the person and the agents share.
+// Commands for the to-dos and plans that the user and the agents share.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "automation/reports.h"
@@ -36,7 +36,7 @@ Json clear_done(Connection& db, const Json&) {
     return planning::clear_done_todos(db);
 }
 
-// What stands beside them
+// Data shown next to the to-dos
 
 Json list_notes(Connection& db, const Json&) {
     Json notes = Json::array();
@@ -77,7 +77,7 @@ Json schedules(Connection& db, const Json&) {
     return found;
 }
 
-// The chats in which schedules have reported
+// Returns the chats to which schedules have reported.
 Json report_chats(Services& services, const Json&) {
     return automation::report_chats(*services.workspace);
 }

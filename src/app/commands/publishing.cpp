@@ -1,4 +1,4 @@
-// Posts, the channels that they go to, and the mailboxes among these.
+// Commands for posts and for the channels on which they are published, including mailboxes.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "base/failure.h"
@@ -66,7 +66,7 @@ Json delete_channel(store::Connection& db, const Json& payload) {
     return true;
 }
 
-// What an agent sees when it looks into the mailbox.
+// Lists the newest messages of a mailbox, as an agent sees them.
 Json newest_messages(Services& services, const Json& payload) {
     const store::Record channel = publishing::load_channel(*services.workspace->lock(), id_in(payload));
     if (!base::is_text(*channel, "platform", "email")) throw Failure{"Channel not found"};
@@ -74,7 +74,7 @@ Json newest_messages(Services& services, const Json& payload) {
     Json list = Json::array();
     for (const mail::Listed& listed : mail::newest_messages(mailbox, 10)) {
         list.push_back({{"id", listed.id}});
-        if (!listed.message) continue;  // it can't be read
+        if (!listed.message) continue;  // the message is unreadable
         list.back().update({{"date", listed.message->date},
                             {"from", listed.message->sender},
                             {"subject", listed.message->subject.value_or("")}});

@@ -1,4 +1,4 @@
-// What the person does with a run.
+// Commands for runs, and for the context that they receive.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "base/failure.h"
@@ -64,7 +64,7 @@ Json revert_run(Services& services, const Arguments& arguments) {
                             arguments.optional_yes_no("undo").value_or(false));
 }
 
-// How much of a conversation its next run gets.
+// Returns how much of a conversation its next run receives.
 Json context_status(store::Connection& db, const Json& payload) {
     return runs::context_status(db, base::text(payload, "conversation"));
 }

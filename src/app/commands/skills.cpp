@@ -1,4 +1,4 @@
-// What agents bring along: skills, instructions, tool servers and programs of the person's own.
+// Commands for what agents can use: skills, instructions, tool servers and the user's own programs.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "base/failure.h"
@@ -25,7 +25,7 @@ environments::Place place_of(const Json& payload) {
     return {std::string{base::text(payload, "agentId")}, std::string{base::text(payload, "projectId")}};
 }
 
-// An item of a folder as it is now. Files are read before the workspace is locked.
+// Reads the current state of an item in a folder. Call without the workspace lock, since it reads files.
 Json read_item(const Json& account, const Json& payload, bool confirmed) {
     const std::string folder = needed_text(payload, "directory", "Choose directory");
     const std::string item = needed_text(payload, "path", "Choose item");
@@ -87,7 +87,7 @@ Json use_text(store::Connection& db, const Json& payload) {
                                     needed_text(payload, "id", "Choose a binding"));
 }
 
-// The page keeps bindings without their texts.
+// Returns a binding with its text. The page only has bindings without their texts.
 Json read_binding(store::Connection& db, const Json& payload) {
     const std::string id = needed_text(payload, "id", "Choose a binding");
     const store::Record binding = store::load_needed(db, store::Table::settings, id);

@@ -1,4 +1,4 @@
-// Speech becomes text: what a person dictates, and recordings.
+// Commands for speech recognition: dictation and recordings.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "base/failure.h"

@@ -1,4 +1,4 @@
-// When something goes wrong, and when there is something new.
+// Commands for support reports, feedback and updates.
 #include "app/commands/areas.h"
 #include "app/services.h"
 #include "app/session.h"
@@ -49,8 +49,8 @@ Json update_check(Services& services, const Arguments&) {
     return services.updates.check();
 }
 
-// Runs begin under the lock of the workspace. With it nothing starts until the answer is given, and nothing
-// is written that the copy lacks.
+// Throws if anything is running. Runs start under the workspace lock, so update_install() holds it until it
+// returns: nothing can start, and nothing is written that the safety copy lacks.
 void need_idle(const store::ActiveWork& active, store::Connection& db) {
     constexpr const char* is_busy = "Finish active agents, imports and team runs before updating.";
     if (!active.keys().empty() ||

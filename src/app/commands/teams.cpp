@@ -1,4 +1,4 @@
-// Agents that work on one objective together.
+// Commands for teams: agents that work together on one objective.
 #include "agents/teams/start.h"
 #include "app/commands/areas.h"
 #include "app/services.h"

@@ -1,4 +1,4 @@
-// The many small things that the page asks of the workspace go through one command.
+// The command workspace_call, whose actions cover most of what the page does with the workspace.
 #include <algorithm>
 #include <limits>
 #include <tuple>
@@ -65,7 +65,7 @@ std::string id_of(const Json& payload) {
 
 // Records
 
-// `trimmed`: without what only some of its pages show.
+// `trimmed`: without the members that only the task's own page shows.
 Json task(Services& services, const Json& payload) {
     const store::Record record =
         store::load_needed(*services.workspace->lock(), Table::tasks, id_of(payload));
@@ -73,7 +73,7 @@ Json task(Services& services, const Json& payload) {
     return base::flag(payload, "trimmed") ? store::summarize_task(*record) : *record;
 }
 
-// What goes along with a request that waits for its approval, as it is now.
+// Returns what the agent would be told of the user's records if the waiting request started now.
 Json told_at_start(Connection& db, const Json& payload) {
     const store::Record record = store::load_needed(db, Table::tasks, id_of(payload));
     return record ? providers::tell_records(db, *record) : "";
@@ -94,7 +94,7 @@ Json task_events(Connection& db, const Json& payload) {
     return events;
 }
 
-// Without an address of the maker's nothing can be sent there, and no new version comes from there.
+// Whether the build has a vendor address. Without one, nothing can be sent there, and there are no updates.
 Json has_maker(Services&, const Json&) {
     return net::maker().has_value();
 }
@@ -144,12 +144,12 @@ Json delete_entity(Services& services, const Json& payload) {
         services.browsers.close(id_of(payload));
         return true;
     }
-    accounts::BusyAccounts::Permit account;  // what goes on with the account ends first
+    accounts::BusyAccounts::Permit account;  // ends what is in progress with the account first
     if (kind == "accounts")
         account = services.accounts.busy.take_over(needed_text(payload, "id", "Missing account id"));
     const std::filesystem::path left =
         store::delete_with_references(*services.workspace->lock(), kind, id_of(payload));
-    if (!left.empty()) base::remove_whole(left);  // a later start takes what stays now
+    if (!left.empty()) base::remove_whole(left);  // a later start deletes leftovers
     return true;
 }
 
@@ -169,7 +169,7 @@ void note_start(Connection& db) {
     try {
         record_start_time(db);
     } catch (const Failure&) {
-        // The page matters more than the note.
+        // Ignored: the page doesn't depend on it.
     }
 }
 
@@ -197,7 +197,8 @@ Json short_records(Services& services, const std::string& since) {
     return reply;
 }
 
-// The page sends `short`, the cursor of its last answer or an empty text, and gets only what it keeps.
+// Returns the records of the workspace. With `short`, the cursor of the last reply or an empty text, only the
+// data that the page caches, as far as it has changed.
 Json bootstrap(Services& services, const Json& payload) {
     services.updates.note_page_is_there();
     const std::optional<std::string> since = base::optional_text(payload, "short");
@@ -255,7 +256,7 @@ Json organize(Connection& db, const Json& payload) {
     return store::load_conversation(db, id);
 }
 
-// `patches` has a patch for each id; so has the answer, which undoes them.
+// `patches` maps ids to patches. The result has the same form and undoes them.
 Json organize_many(Connection& db, const Json& payload) {
     return store::patch_organizations(db, base::member(payload, "patches"));
 }
@@ -302,7 +303,8 @@ Json calendar_agenda(Services& services, const Json&) {
 
 // Imports
 
-// With `titles` not the chats themselves, which can be long.
+// Returns a page of imported conversations for a preview. `titles`: without their messages, which can be
+// long.
 Json preview(Services& services, const Json& payload) {
     constexpr std::int64_t most = std::numeric_limits<std::uint32_t>::max();
     const std::int64_t offset = std::clamp<std::int64_t>(base::integer(payload, "offset"), 0, most);
@@ -346,7 +348,7 @@ Json file_chatgpt_project(Services& services, const Json& payload) {
 
 // Programs
 
-// Where the program of that kind of account is installed; null when it is not.
+// Returns where the program for this kind of account is installed, null if it is not.
 Json detect_program(Services&, const Json& payload) {
     const std::string_view method = base::text(payload, "method");
     std::optional<std::filesystem::path> program;
@@ -358,13 +360,13 @@ Json detect_program(Services&, const Json& payload) {
     return program ? Json(program->string()) : Json();
 }
 
-// The same for an account that names its agent program.
+// Like detect_program(), but for an account that names its own agent program.
 Json detect_acp(Services&, const Json& payload) {
     try {
         const auto program = providers::find_acp_program(payload);
         return program ? Json(program->string()) : Json();
     } catch (const Failure&) {
-        return nullptr;  // it names none yet
+        return nullptr;  // the account names no program yet
     }
 }
 

@@ -36,7 +36,7 @@ void add_log_line(const std::filesystem::path& log, std::string_view message) {
     try {
         base::write_file(log, kept);
     } catch (const std::exception&) {
-        // Nobody reads the log at that moment, and the window has to go on.
+        // Ignored: the window must keep working without its log.
     }
 }
 

@@ -11,12 +11,12 @@ namespace window {
 // Adds a line to the profile's window.log, which keeps the newest 500. Never fails.
 void add_log_line(const std::filesystem::path& log, std::string_view message);
 
-// A page that fails again and again is not reloaded for ever.
+// Limits how often a failing page is reloaded.
 class Reloads {
   public:
     using Moment = std::chrono::steady_clock::time_point;
 
-    // Whether one more may happen now; counts it if so.
+    // Whether the page may be reloaded once more. Counts the reload if so.
     bool allow(Moment now);
 
   private:

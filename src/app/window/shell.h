@@ -10,10 +10,10 @@
 #include "app/window/window.h"
 #include "platform/desktop.h"
 
-// The two sides of the module's border.
+// The interface between the program and the window module.
 namespace window {
 
-// The program, as the module sees it.
+// The program as seen by the module.
 class Program {
   public:
     virtual ~Program() = default;
@@ -24,15 +24,15 @@ class Program {
     enum Failure { crashed = 1, hangs = 2 };
     virtual bool may_reload(Failure failure) = 0;
 
-    // These two from any thread.
+    // The next two may be called from any thread.
     virtual assets::Response page(std::string_view path) = 0;
-    virtual void post(
-        std::function<void()> task) = 0;  // to the window's thread; dropped once the window is closed
+    // Runs the task on the window's thread. Tasks are dropped once the window is closed.
+    virtual void post(std::function<void()> task) = 0;
 
-    virtual void run_tasks() = 0;  // what was posted; on the window's thread, after wake()
+    virtual void run_tasks() = 0;  // runs the posted tasks; on the window's thread, after wake()
 };
 
-// The window, as the program sees it. All on the window's thread, except wake().
+// The window as seen by the program. Call only on the window's thread, except wake().
 class Shell {
   public:
     virtual ~Shell() = default;
@@ -40,7 +40,7 @@ class Shell {
     virtual void wake() = 0;
 
     virtual void emit(std::string detail) = 0;
-    virtual bool bring_to_front(const std::string& token) = 0;  // false: it is closing
+    virtual bool bring_to_front(const std::string& token) = 0;  // false if it is closing
     virtual std::string permission_to_focus() = 0;
     virtual void set_title(const std::string& title) = 0;
     virtual void reload() = 0;
@@ -51,11 +51,11 @@ class Shell {
     using Chosen = std::function<void(std::vector<std::filesystem::path>)>;
     virtual void choose(const platform::FileDialog& dialog, Chosen chosen) = 0;
 
-    using Proved = std::function<void(std::optional<bool>)>;  // nothing: the system cannot ask
+    using Proved = std::function<void(std::optional<bool>)>;  // nullopt if the system can't ask
     virtual void ask_for_proof(const std::string& title, const std::string& language, Proved proved) = 0;
 };
 
-// The module's functions. Without a window the first one answers nothing and says why.
+// Functions exported by the module. If no window can be opened, OpenShell returns null and sets `failure`.
 using OpenShell = Shell*(const Settings& settings, Program& program, std::string& failure);
 inline constexpr const char* open_shell = "tavrel_open_shell";
 using TellWhyNot = void(const std::string& reason);

@@ -16,7 +16,7 @@
 namespace window {
 namespace {
 
-// Short: whoever starts Tavrel again waits for this one's end.
+// Short, since a new start of Tavrel waits for this process to end.
 constexpr std::chrono::seconds patience_at_the_end{1};
 
 OpenShell* load_module() {
@@ -36,14 +36,14 @@ void tell_why_not(const std::string& reason) {
 struct Window::State : Program, std::enable_shared_from_this<State> {
     Settings settings;
     Host* host = nullptr;
-    std::shared_timed_mutex serving;  // shared while the host is asked for a file
+    std::shared_timed_mutex serving;  // locked shared while the host serves a file
     Reloads reloads;
 
     std::mutex lock;
     std::vector<std::function<void()>> tasks;
     std::unique_ptr<Shell> shell;
     bool closed = false;
-    // Whoever asks for a proof learns that the window has closed, though the system may go on asking.
+    // Pending calls of ask_for_proof(). They end when the window closes, even if the system is still asking.
     using Proof = std::promise<std::optional<bool>>;
     std::list<std::shared_ptr<Proof>> proofs;
     std::atomic<bool> focused = false;
@@ -51,7 +51,7 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
     explicit State(Settings given) : settings(std::move(given)) {}
 
     void call(std::string command, std::string arguments, std::function<void(Answer)> reply) override {
-        // The answer may come when the window is long gone.
+        // `self`: the answer may come after the window has closed.
         host->call(std::move(command), std::move(arguments),
                    [self = shared_from_this(), reply = std::move(reply)](Answer answer) {
                        reply(std::move(answer));
@@ -92,7 +92,8 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
             task();
     }
 
-    // What the window says to that, or `otherwise` when it closes meanwhile.
+    // Runs `question` on the window's thread and returns the result, or `otherwise` if the window closes
+    // first.
     template <class Answer, class Question>
     Answer ask(Answer otherwise, Question question) {
         auto promise = std::make_shared<std::promise<Answer>>();
@@ -130,7 +131,8 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
         if (!tasks.empty()) shell->wake();
     }
 
-    // Whoever still waits for a task learns that it will not run.
+    // Closes the window and drops waiting tasks, which ends the calls that wait for them. Returns false if
+    // the host is still serving a file.
     bool close() {
         std::unique_ptr<Shell> gone;
         std::vector<std::function<void()>> dropped;
@@ -141,12 +143,12 @@ struct Window::State : Program, std::enable_shared_from_this<State> {
             dropped.swap(tasks);
             gone.swap(shell);
         }
-        // Whoever draws something for the page may tell it something, too, so this waits without the lock.
+        // Wait without `lock`, since the host may post tasks while it serves a file.
         const std::unique_lock nobody_asks{serving, patience_at_the_end};
         if (nobody_asks)
             host = nullptr;
         else
-            static_cast<void>(gone.release());  // its threads still wait for what is drawn
+            static_cast<void>(gone.release());  // not deleted: its threads still wait for the file
         return nobody_asks.owns_lock();
     }
 };

@@ -11,44 +11,45 @@
 #include "app/assets/assets.h"
 #include "platform/desktop.h"
 
-// The desktop window. GTK and WebKit live in a module that run() loads, so that neither costs anything
-// before. Only plain values and texts cross into that module: it shares no state with the program.
+// The desktop window. GTK and WebKit are in a module that run() loads, so that they cost nothing before. The
+// module shares no state with the program: only plain values are passed.
 namespace window {
 
 struct Answer {
-    std::string text;  // the result as JSON text, or the sentence of the failure
+    std::string text;  // the result as JSON text, or the error message
     bool failed = false;
 };
 
-// Where the page gets its videos from: WebKit takes them over http only.
+// Source of the page's videos, which WebKit loads over http only.
 struct Videos {
-    std::string proxy;    // which it asks for them; empty: there are none
-    std::string address;  // what their addresses begin with
+    std::string proxy;    // address of the proxy, empty if there are no videos
+    std::string address;  // how the addresses of videos begin
 };
 
-// Fails when the window's libraries can't be loaded on this system.
+// Throws if the libraries of the window can't be loaded on this system.
 void try_libraries();
 
-// Says in a small window why the app's own does not open. Returns when the person has read it, and at once
-// where there is no display.
+// Shows the reason why the app can't open its window in a dialog. Returns when the user has closed it, and at
+// once if there is no display.
 void tell_why_not(const std::string& reason);
 
-// What the program does for its window. All of it is called on the window's thread and must return at once.
+// The program as used by its window. All functions except file() are called on the window's thread and must
+// return at once.
 class Host {
   public:
     virtual ~Host() = default;
 
-    // A command of the app's own page, its arguments as JSON text. `reply` is to be called once, from any
-    // thread; it may outlive the window.
+    // Runs a command for the page. `arguments` is JSON text. `reply` must be called once, from any thread;
+    // the window may have closed by then.
     virtual void call(std::string command, std::string arguments, std::function<void(Answer)> reply) = 0;
 
-    // A file that the page loads and that is none of its own; nothing for any other path. This one is called
-    // from any thread and may take its time.
+    // Returns a file that is not part of the front end, nullopt for other paths. Called from any thread, and
+    // may take its time.
     virtual std::optional<assets::Response> file(std::string_view) { return std::nullopt; }
 
     virtual Videos videos() { return {}; }
 
-    // The page is there and listens. Comes again after a reload.
+    // Called when the page has loaded and receives events, also after a reload.
     virtual void page_loaded() {}
 };
 
@@ -65,39 +66,42 @@ class Window {
     explicit Window(Settings settings);
     ~Window();
 
-    // Shows the window and returns when it was closed. Only on the main thread, once. Fails with the reason
-    // when no window can be opened. False: the host still draws something for the page, and is needed until
+    // Shows the window and returns when it has closed. Call once, on the main thread. Throws with the reason
+    // if no window can be opened. Returns false if the host is still serving a file: it is then needed until
     // the process ends.
     bool run(Host& host);
 
-    // From here on: callable from any thread, also before run(); what comes early waits for the window.
+    // The functions below can be called from any thread. Calls before run() wait for the window.
 
-    // Reaches the page as `window.dispatchEvent(new CustomEvent("tavrel-event", {detail: {event,
-    // payload}}))`. The payload is JSON text.
+    // Sends an event to the page as `window.dispatchEvent(new CustomEvent("tavrel-event", {detail: {event,
+    // payload}}))`. `payload` is JSON text.
     void emit(std::string event, std::string payload);
     void set_title(std::string title);
     void reload();
     void close();
-    // Unless the page has a reason to stay open. `closes` is called on the window's thread when it has none.
+    // Closes the window unless the page has a reason to stay open. `closes` is called before, on the window's
+    // thread.
     void ask_to_close(std::function<void()> closes);
 
-    // A click on it brings the window to the front. Nothing happens where the desktop shows no notifications.
+    // Shows a notification. A click on it brings the window to the front. Does nothing if the desktop has no
+    // notifications.
     void notify(std::string title, std::string body);
 
     bool has_focus() const;
 
-    // These two wait, so not on the window's thread.
+    // The functions below wait for the window, so they must not be called on its thread.
 
-    // The token permits it to take the focus. False: it has closed or is about to.
+    // `token` permits the window to take the focus. Returns false if it has closed or is closing.
     bool bring_to_front(const std::string& token);
 
-    // Such a token for a program that the person starts from here; nothing where the desktop wants none.
+    // Returns a token with which a program that the user starts from here may take the focus. Empty if the
+    // desktop needs none.
     std::string permission_to_focus();
 
-    // Whether the person proved to the system who they are. Nothing when it cannot ask them.
+    // Whether the user proved their identity to the operating system. nullopt if it can't ask.
     std::optional<bool> ask_for_proof(const std::string& title, const std::string& language);
 
-    // What the user chose; nothing when cancelled.
+    // Returns the chosen paths, empty if the user cancelled.
     std::vector<std::filesystem::path> choose(const platform::FileDialog& dialog);
 
   private:

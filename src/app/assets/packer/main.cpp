@@ -1,6 +1,6 @@
-// Packs the front end's build output into the file that the program embeds:
+// Packs the build output of the front end into the file that the program embeds:
 //   packer FOLDER PACK QUALITY
-// What the former pack already holds is taken from there.
+// Reuses the compressed streams of unchanged files from the existing pack.
 #include <algorithm>
 #include <brotli/encode.h>
 #include <iostream>
@@ -18,7 +18,7 @@ constexpr std::size_t most = 256 << 20;
 struct File {
     std::filesystem::path path;
     std::string key;
-    std::string line;  // of the index
+    std::string line;  // its line in the index
     std::string stream;
 };
 
@@ -37,7 +37,7 @@ std::string compress(std::string_view bytes, int quality) {
     return packed;
 }
 
-// The page policy allows inline scripts only by their sums.
+// Returns the inline scripts of a page, which the Content-Security-Policy allows only by their hashes.
 std::vector<std::string_view> inline_scripts(std::string_view page) {
     std::vector<std::string_view> scripts;
     for (std::size_t at = 0; (at = page.find("<script", at)) != std::string_view::npos;) {

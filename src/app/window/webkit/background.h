@@ -5,8 +5,8 @@
 
 namespace window {
 
-// The page names its colour in <meta name="theme-color">. The next start paints the window with it until the
-// page is there, so that nobody sees a white flash in the dark.
+// Set the window's background until the page has loaded, to avoid a white flash in dark mode. The page names
+// its color in <meta name="theme-color">, which is saved for the next start.
 void paint_background(GtkWindow* window, WebKitWebView* view, const std::filesystem::path& storage);
 void remember_background(WebKitWebView* view, const std::filesystem::path& storage);
 

@@ -7,7 +7,7 @@
 namespace window {
 namespace {
 
-// Belongs to the window's thread.
+// A promise of the page. Only used on the window's thread.
 struct Promise {
     Object<JSCContext> context;
     WebKitScriptMessageReply* reply;
@@ -28,8 +28,8 @@ struct Promise {
     }
 };
 
-// Goes to whichever thread answers, and sends the promise back to the window's to be settled or, when nobody
-// answered, to be dropped.
+// Callback for the answer, which may come on any thread. Settles the promise on the window's thread, or drops
+// it there if no answer comes.
 class Reply {
   public:
     Reply(Promise* promise, Program& program, LongTexts& texts)

@@ -7,8 +7,8 @@
 
 namespace window {
 
-// `window.webkit.messageHandlers.tavrel.postMessage({command, args})` gives the page a promise of the
-// answer's JSON text.
+// Answers calls of the page: `window.webkit.messageHandlers.tavrel.postMessage({command, args})` returns a
+// promise of the result's JSON text.
 void answer_calls(WebKitUserContentManager* content, WebKitWebView* view, Program& program, LongTexts& texts);
 
 bool is_own_address(const char* address);

@@ -16,7 +16,8 @@ constexpr const char* appearance = "org.freedesktop.appearance";
 
 using Take = std::function<void(GVariant*)>;
 
-// `take` gets the answer; a call that fails or outlives the window is forgotten.
+// Calls a D-Bus method. `take` receives the answer; it is not called if the call fails or the window is
+// closed first.
 void call(GDBusConnection* bus, const char* name, const char* path, const char* interface, const char* method,
           GVariant* arguments, GCancellable* end, Take take) {
     g_dbus_connection_call(
@@ -41,8 +42,8 @@ void subscribe(GDBusConnection* bus, const char* name, const char* interface, co
         new Hear{std::move(hear)}, [](gpointer hear) { delete static_cast<Hear*>(hear); });
 }
 
-// At our first call the portal looks into /proc for who we are, which only a program lets it do whose memory
-// may be seen.
+// Makes the process dumpable while it exists. At the first call, the portal identifies the caller through
+// /proc, which it can only read for dumpable processes.
 class Visible {
   public:
     Visible() { ::prctl(PR_SET_DUMPABLE, 1); }
@@ -76,7 +77,8 @@ Desktop::~Desktop() {
 }
 
 void Desktop::follow_notifications() {
-    // GNOME gives no token with that action; without one it brings the window to the front itself.
+    // GNOME sends no activation token with the default action. For notifications without an action, it brings
+    // the window to the front itself.
     call(bus_, notifications, notifications_path, notifications, "GetServerInformation", nullptr, end_,
          [this](GVariant* answer) {
              const char* name = nullptr;
@@ -116,7 +118,7 @@ void Desktop::follow_colours() {
          });
 }
 
-// 1 asks for dark, 2 for light, all else for neither; old portals wrap the number twice.
+// `value` is 1 for dark, 2 for light, anything else for no preference. Old portals wrap it in two variants.
 void Desktop::colour_scheme(GVariant* value) {
     if (g_variant_is_of_type(value, G_VARIANT_TYPE_VARIANT)) {
         GVariant* inner = g_variant_get_variant(value);

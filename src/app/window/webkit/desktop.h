@@ -8,16 +8,17 @@
 
 namespace window {
 
-// What the desktop offers over D-Bus. A machine without it lacks notifications and nothing else.
+// Notifications and color scheme of the desktop, over D-Bus. The window works without them.
 class Desktop {
   public:
     ~Desktop();
 
     struct Handlers {
-        std::function<void(const std::string& token)>
-            clicked;  // a notification; the token permits to take the focus
-        std::function<void(std::optional<bool>)>
-            dark;  // what the desktop prefers, if anything: at first and at each change
+        // Called for a click on a notification. `token` permits the window to take the focus.
+        std::function<void(const std::string& token)> clicked;
+        // Called at startup and after each change: whether the desktop prefers dark, nullopt without a
+        // preference.
+        std::function<void(std::optional<bool>)> dark;
     };
     void connect(Handlers handlers);
 

@@ -16,7 +16,7 @@ GtkFileChooserAction action(platform::FileDialog::Kind kind) {
     }
 }
 
-// "*.[pP][nN][gG]": the dialog's patterns mind letter case, file names often don't.
+// Returns a pattern such as "*.[pP][nN][gG]", since the dialog's patterns are case-sensitive.
 std::string pattern(const std::string& extension) {
     std::string text = "*.";
     for (const char c : extension)
@@ -60,7 +60,7 @@ void Dialogs::open(GtkWindow* parent, const platform::FileDialog& dialog, Shell:
     gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
     if (dialog.kind == platform::FileDialog::save_file)
         gtk_file_chooser_set_current_name(chooser, dialog.file_name.c_str());
-    // For a folder, the proposed name is a whole path: where the person begins to look.
+    // For folders, `file_name` is the path of the folder in which the dialog starts.
     const bool begins_elsewhere =
         dialog.kind == platform::FileDialog::open_folder && !dialog.file_name.empty();
     gtk_file_chooser_set_current_folder(chooser,

@@ -8,7 +8,7 @@
 
 namespace window {
 
-// The file dialogs that are open. Those left at the end are dropped unanswered.
+// The open file dialogs. Those still open at the end are closed without an answer.
 class Dialogs {
   public:
     ~Dialogs();
@@ -16,7 +16,7 @@ class Dialogs {
 
   private:
     std::vector<GtkNativeDialog*> open_;
-    // Where the person chose last. Left to itself, GTK begins with an empty list of recent files.
+    // Folder of the last choice. Without one, GTK starts with an empty list of recent files.
     std::filesystem::path folder_ = g_get_home_dir();
 };
 

@@ -31,7 +31,7 @@ class Drops {
         if (leaving_) g_source_remove(leaving_);
     }
 
-    // The next three answer whether the drag is ours; the view takes care of the others.
+    // The next functions handle only drags with files from other programs. The view handles the rest.
     gboolean move(GdkDragContext* drag, gint x, gint y, guint time) {
         if (!brings_files(drag)) return FALSE;
         const bool is_elsewhere = x != x_ || y != y_;
@@ -66,7 +66,7 @@ class Drops {
         return TRUE;
     }
 
-    // GTK says "leave" before each drop, too: only what follows tells them apart.
+    // GTK also emits "drag-leave" before each drop. So the page is told later, unless a drop follows.
     void leave(GdkDragContext* drag) {
         if (drag != drag_ || paths_.empty()) return;
         stop_leaving();
@@ -95,8 +95,8 @@ class Drops {
     GtkWidget* view_;
     std::function<void(std::string)> emit_;
     GdkDragContext* drag_ = nullptr;
-    Json paths_;  // null until the other program has named them
-    gint x_ = 0;  // where they are, as the page counts
+    Json paths_;  // null until the other program has sent them
+    gint x_ = 0;  // position of the pointer on the page
     gint y_ = 0;
     guint leaving_ = 0;
 };

@@ -6,8 +6,8 @@
 
 namespace window {
 
-// Files that are dragged over the view from another program: the page learns their paths through events,
-// which it could not get from its own drag events. Everything else that is dragged stays with the page.
+// Sends the page events with the paths of files that are dragged over it from other programs. Its own drag
+// events don't contain the paths. The page handles all other drags itself.
 void follow_dropped_files(WebKitWebView* view, std::function<void(std::string detail)> emit);
 
 }  // namespace window

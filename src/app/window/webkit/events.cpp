@@ -19,7 +19,7 @@ Events::~Events() {
 }
 
 void Events::add(std::string detail) {
-    // A page that never comes back reads nothing of this; one that does loads its state anew.
+    // Limits the memory if the page never comes back. A page that does loads its state again.
     if (!view_ && batch_.size() + detail.size() > most_waiting) batch_.clear();
     batch_ += batch_.empty() ? '[' : ',';
     batch_ += detail;

@@ -5,13 +5,13 @@
 
 namespace window {
 
-// Hands events to the page: the first at once, those that come within a frame after it together.
+// Sends events to the page: the first at once, those of the next frame together.
 class Events {
   public:
     ~Events();
     void add(std::string detail);     // JSON text {"event":…,"payload":…}
-    void start(WebKitWebView* view);  // the page listens; what came before goes over now
-    void wait();                      // the page is gone or loading: keep what comes
+    void start(WebKitWebView* view);  // the page is ready: sends what has been kept
+    void wait();                      // the page is gone or loading: keeps events
 
   private:
     void send();

@@ -23,7 +23,7 @@ void read_body(GTask* task, gpointer request, gpointer data, GCancellable*) {
     g_task_return_boolean(task, size == 0);
 }
 
-// A request that can be answered from any thread.
+// Returns a callback that answers the request from any thread.
 std::function<void(Answer)> reply_to(WebKitURISchemeRequest* request, Program& program) {
     g_object_ref(request);
     return [request, &program](Answer answer) {

@@ -8,19 +8,18 @@
 
 namespace window {
 
-// A message of some megabytes would stop the window's thread while it is taken apart. Long texts go as
-// streams:
-//   POST ipc://localhost/call/COMMAND with the arguments as body, answered with the result, or with status
-//   400 and the sentence of the failure; GET ipc://localhost/answer/N for a result that a message's answer
-//   names in place of itself.
+// Transfers long texts as streams, since parsing a message of several megabytes would block the window's
+// thread:
+// - POST ipc://localhost/call/COMMAND: has the arguments as body, returns the result, or 400 and the error.
+// - GET ipc://localhost/answer/N: returns a result for which the page has only received this address.
 class LongTexts {
   public:
     explicit LongTexts(Program& program) : program_(program) {}
     void serve(WebKitWebContext* context);
 
-    // The answer itself or, when it is long, the address from which the page takes it, once.
+    // Returns the answer or, if it is long, an address from which the page can load it once.
     std::string keep(std::string answer);
-    void forget() { answers_.clear(); }  // the page that wanted them is gone
+    void forget() { answers_.clear(); }  // for a new page, which doesn't need them
 
   private:
     void answer(WebKitURISchemeRequest* request);

@@ -13,7 +13,7 @@ std::string language_of_desktop() {
 
 }  // namespace
 
-// What the program looks up when it opens the module.
+// Entry points of the module, which the program looks up by name.
 extern "C" __attribute__((visibility("default"))) window::Shell* tavrel_open_shell(
     const window::Settings& settings, window::Program& program, std::string& failure) {
     g_set_prgname("com.quarnworkspace.desktop");
@@ -22,7 +22,7 @@ extern "C" __attribute__((visibility("default"))) window::Shell* tavrel_open_she
         failure = "No display is available";
         return nullptr;
     }
-    // Numbers are read and written the same way everywhere in the program, whatever the user's language.
+    // GTK has set the user's locale. Keep the number format of the program independent of it.
     std::setlocale(LC_NUMERIC, "C");
     return new window::WebKitShell(settings, program);
 }

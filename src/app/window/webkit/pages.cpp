@@ -11,7 +11,7 @@ struct Request {
     assets::Response response;
 };
 
-// Unpacking a large script takes milliseconds, which the window's thread does not have.
+// Runs on a worker thread: decompressing a large script takes milliseconds, which would delay the window.
 void unpack(GTask* task, gpointer, gpointer data, GCancellable*) {
     auto& request = *static_cast<Request*>(data);
     request.response = request.program.page(request.path);

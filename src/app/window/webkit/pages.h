@@ -9,7 +9,7 @@ namespace window {
 // Serves the app's own pages under their own scheme.
 void serve_pages(WebKitWebContext* context, Program& program);
 
-// For schemes of the app's own: pages may fetch from them.
+// Registers a URI scheme of the app from which pages may fetch.
 void register_scheme(WebKitWebContext* context, const char* scheme, WebKitURISchemeRequestCallback serve,
                      gpointer data);
 void respond(WebKitURISchemeRequest* request, assets::Response response);

@@ -14,7 +14,7 @@
 namespace window {
 namespace {
 
-using Answer = std::optional<std::string>;  // nothing: cancelled
+using Answer = std::optional<std::string>;  // nullopt: cancelled
 
 void on_window_thread(std::function<void()> work) {
     g_main_context_invoke(
@@ -35,14 +35,13 @@ void wipe(std::string& secret) {
     ::explicit_bzero(secret.data(), secret.size());
 }
 
-// The dialog, on the window's thread, and what passes between it and the system's own questions, which come
-// on a thread of theirs.
+// The password dialog. Used on the window's thread only; ask() passes questions from PAM's thread.
 struct Prompt {
     GtkDialog* dialog = nullptr;
     GtkLabel* note = nullptr;
     GtkEntry* entry = nullptr;
-    std::promise<Answer>* asked = nullptr;  // while a password is wanted
-    Answer early;                           // typed before, as a finger is waited for first
+    std::promise<Answer>* asked = nullptr;  // set while PAM waits for a password
+    Answer early;                           // entered before PAM asked, as it waits for a fingerprint first
     bool is_cancelled = false;
     std::string language;  // of the window
 
@@ -97,7 +96,7 @@ int talk(int count, const pam_message** messages, pam_response** responses, void
     return PAM_SUCCESS;
 }
 
-// Nothing when the system could not even begin to ask.
+// Returns whether the user was authenticated, nullopt if PAM could not start.
 std::optional<bool> prove(Prompt& prompt) {
     const passwd* const user = ::getpwuid(::getuid());
     const pam_conv conversation{talk, &prompt};
@@ -140,10 +139,10 @@ void ask_for_proof(GtkWindow* parent, const std::string& title, const std::strin
     build(*prompt, parent, title);
     on<void(gint)>(prompt->dialog, "response",
                    [prompt = prompt.get()](gint response) { prompt->answer(response); });
-    // Escape and the close button answer too, and leave the dialog to be taken down below.
+    // Escape and the close button also send a response. The dialog is destroyed below.
     on<gboolean(GdkEvent*)>(prompt->dialog, "delete-event", [](GdkEvent*) { return TRUE; });
     gtk_widget_show_all(GTK_WIDGET(prompt->dialog));
-    // The system may take its time, longer than the window lives.
+    // Detached, since PAM may take longer than the window exists.
     std::thread{[prompt, proved = std::move(proved)] {
         const std::optional<bool> outcome = prove(*prompt);
         on_window_thread([prompt, proved, outcome] {

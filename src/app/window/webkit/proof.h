@@ -7,8 +7,8 @@
 
 namespace window {
 
-// Lets the person at the computer prove who they are, as the system itself asks them: with a password, or a
-// finger where that is set up.
+// Asks the user to prove their identity to the operating system: with a password, or a fingerprint if that is
+// set up.
 void ask_for_proof(GtkWindow* parent, const std::string& title, const std::string& language,
                    Shell::Proved proved);
 

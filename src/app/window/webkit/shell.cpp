@@ -33,27 +33,27 @@ WebKitWebContext* create_context(const std::filesystem::path& storage, bool auto
 }
 
 WebKitSettings* create_settings(const Settings& settings) {
-    // Without a graphics card the processor would draw every layer of the page and then put them together.
+    // Without a graphics card, the CPU would draw each layer of the page and then compose them.
     const auto acceleration = settings.has_graphics_card ? WEBKIT_HARDWARE_ACCELERATION_POLICY_ALWAYS
                                                          : WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER;
     return webkit_settings_new_with_settings(
         "enable-media-stream", TRUE, "enable-mock-capture-devices",
-        settings.automation,  // tests have no microphone, and this one beeps
+        settings.automation,  // tests have no microphone; this one beeps
         "enable-developer-extras", developer_tools, "enable-write-console-messages-to-stdout",
         developer_tools, "enable-page-cache", FALSE, "enable-back-forward-navigation-gestures", FALSE,
         "javascript-can-access-clipboard", TRUE, "hardware-acceleration-policy", acceleration, nullptr);
 }
 
-// How much larger than usual the desktop shows its texts.
+// Returns the text scale of the desktop, 1 by default.
 double text_scale() {
     constexpr double usual = 96 * 1024;
-    int dots = -1;  // an inch, times 1024
+    int dots = -1;  // dots per inch, times 1024
     g_object_get(gtk_settings_get_default(), "gtk-xft-dpi", &dots, nullptr);
     return dots > 0 ? std::clamp(dots / usual, 0.5, 3.0) : 1;
 }
 
-// Not every window manager keeps a window on the screen, and not every one tells how much of it panels and
-// title bars take. Both grow with the texts.
+// Returns the area available to the window. Subtracts an estimate for panel and title bar, which grow with
+// the text scale: not every window manager reports them or keeps windows on the screen.
 GdkRectangle usable_screen() {
     constexpr double panel_and_title = 72;
     GdkRectangle area{0, 0, width, height};
@@ -65,7 +65,7 @@ GdkRectangle usable_screen() {
     return area;
 }
 
-// Nothing: as the person has set it up for all programs.
+// `dark`: nullopt restores the user's setting for all programs.
 void prefer_dark(std::optional<bool> dark) {
     constexpr const char* name = "gtk-application-prefer-dark-theme";
     GtkSettings* const settings = gtk_settings_get_default();
@@ -79,8 +79,8 @@ bool is_start_page(std::string_view address) {
     return address.substr(0, address.find('#')) == std::string{assets::origin} + "/";
 }
 
-// Only the app's own page loads here; links to elsewhere are opened by a command. Those to files would take
-// the page's place when they are pressed with the middle button.
+// Permits only the app's own page; a command opens other links. Without this, a middle click on a link to a
+// file would replace the page.
 gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
     auto* action =
@@ -91,8 +91,8 @@ gboolean decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
     return TRUE;
 }
 
-// The page may listen, which it does only while the person speaks to it. It never sees them, and a request
-// that nobody answers is refused.
+// Permits the microphone, which the page uses only while the user speaks to it. Everything else is denied,
+// such as the camera.
 gboolean answer_request(WebKitPermissionRequest* request) {
     const bool listens =
         WEBKIT_IS_USER_MEDIA_PERMISSION_REQUEST(request) &&
@@ -101,7 +101,7 @@ gboolean answer_request(WebKitPermissionRequest* request) {
     return TRUE;
 }
 
-// Leaves what edits text; nothing left means no menu.
+// Removes all items that don't edit text. Returns TRUE if nothing is left, which hides the menu.
 gboolean shorten_menu(WebKitContextMenu* menu) {
     GList* items = g_list_copy(webkit_context_menu_get_items(menu));
     for (GList* link = items; link; link = link->next) {
@@ -126,7 +126,7 @@ gboolean shorten_menu(WebKitContextMenu* menu) {
     return webkit_context_menu_get_n_items(menu) == 0;
 }
 
-// For the task list, where no entry of the desktop knows the app.
+// Sets the icon for the task list, for desktops without a desktop entry of the app.
 void set_icon(GtkWindow* window, Program& program) {
     constexpr int size = 128;
     const std::string picture = program.page("/brand/tavrel-app.png").body;
@@ -153,7 +153,7 @@ void WebKitShell::create_view(const Settings& settings) {
     const Object<WebKitWebContext> context{create_context(storage_, settings.automation)};
     const Object<WebKitUserContentManager> content{webkit_user_content_manager_new()};
     const Object<WebKitSettings> options{create_settings(settings)};
-    // Several clips play one after the other, and only the first one after a press.
+    // Permit autoplay: when several clips play in a row, only the first one follows a click.
     const Object<WebKitWebsitePolicies> policies{
         webkit_website_policies_new_with_policies("autoplay", WEBKIT_AUTOPLAY_ALLOW, nullptr)};
     serve_pages(context.get(), program_);
@@ -187,7 +187,7 @@ void WebKitShell::create_view(const Settings& settings) {
                                                 });
     on<void(GParamSpec*)>(view_, "notify::is-web-process-responsive",
                           [this](GParamSpec*) { watch_stuck_page(); });
-    // The page names what it shows: "Work – Tavrel". The name of a separate workspace stays behind that.
+    // The page sets a title such as "Work – Tavrel". For a separate workspace, its name replaces "Tavrel".
     on<void(GParamSpec*)>(view_, "notify::title", [this, name = settings.title](GParamSpec*) {
         constexpr std::string_view app = "Tavrel";
         const char* const given = webkit_web_view_get_title(view_);
@@ -205,14 +205,15 @@ void WebKitShell::create_view(const Settings& settings) {
             });
 }
 
-// What changes on the page by itself. Screen readers get nothing of that from WebKit, so the window says it.
+// Announces a change of the page to screen readers, since WebKit doesn't report it to them.
 void WebKitShell::speak(const std::string& text) {
     AtkObject* const accessible = gtk_widget_get_accessible(GTK_WIDGET(window_));
     if (text.empty()) return;
-    // Of the same age as this signal are the first screen readers that hear announcements.
+    // Screen readers that support announcements are about as old as this signal, so it serves as the test.
     if (g_signal_lookup("notification", G_OBJECT_TYPE(accessible)))
         return g_signal_emit_by_name(accessible, "announcement", text.c_str());
-    // Those before read out a notice that comes into view, and have to find it while they ask what it says.
+    // Older screen readers read a notification when it appears. It must exist until they have asked for its
+    // text.
     gpointer const label = g_object_ref_sink(gtk_label_new(nullptr));
     const auto is_over = [](gpointer) -> gboolean { return G_SOURCE_REMOVE; };
     g_timeout_add_seconds_full(G_PRIORITY_DEFAULT, notice_seconds, is_over, label, g_object_unref);
@@ -242,8 +243,8 @@ void WebKitShell::create_window(const Settings& settings) {
     gtk_widget_grab_focus(GTK_WIDGET(view_));
 }
 
-// WebKit draws the page larger with the desktop's texts; the window then needs more room for it. Tiling
-// desktops give it less all the same: the page asks for nothing by itself, else they would cut it off.
+// Sets the minimum size of the window. It grows with the text scale of the desktop, as the page does. It is
+// only a hint: if the page required a size, tiling desktops would cut it off.
 void WebKitShell::follow_text_scale() {
     const auto follow = [this](GParamSpec*) {
         const double scale = text_scale();
@@ -265,7 +266,8 @@ void WebKitShell::run() {
     if (!closed_) gtk_main();
 }
 
-// The page may have a reason to stay open, and then asks the person. One that hangs has none.
+// Closes the window unless the page has a reason to stay open, about which it asks the user. A page that
+// doesn't respond is closed.
 void WebKitShell::ask_to_close(std::function<void()> closes) {
     if (patience_) return;
     closes_ = std::move(closes);
@@ -299,8 +301,8 @@ void WebKitShell::answered(bool may_close) {
 
 void WebKitShell::close() {
     closing_ = true;
-    // The page first saves what was typed a moment ago. Its farewell cannot overtake that; one that hangs is
-    // not waited for.
+    // The page first saves recent input. Its farewell message can't arrive before that. The timer is for a
+    // page that hangs.
     for (const char* const step : {"window.dispatchEvent(new Event('beforeunload'))",
                                    "window.webkit.messageHandlers.farewell.postMessage(null)"})
         webkit_web_view_call_async_javascript_function(view_, step, -1, nullptr, nullptr, nullptr, nullptr,
@@ -342,7 +344,8 @@ bool WebKitShell::bring_to_front(const std::string& token) {
     return true;
 }
 
-// Under Wayland nothing comes to the front by itself. X11 has no such rule, and would show a busy pointer.
+// Returns a token with which another program may take the focus, as Wayland requires. Empty under X11, which
+// needs none and would show a busy pointer.
 std::string WebKitShell::permission_to_focus() {
     GdkDisplay* const display = gdk_display_get_default();
     if (std::string_view{G_OBJECT_TYPE_NAME(display)} != "GdkWaylandDisplay") return {};
@@ -383,8 +386,9 @@ void WebKitShell::load_changed(WebKitLoadEvent event) {
     if (!gtk_window_get_icon(window_)) set_icon(window_, program_);
 }
 
-// A page is said to be stuck also when it waits for this process, which a screen reader can hold up at each
-// key. So it gets time to answer, and what has arrived from it is looked at first.
+// Reloads a page that stays unresponsive. WebKit also reports a page as unresponsive while it waits for this
+// process, which a screen reader can delay at each key. So the page gets some time, and its pending messages
+// are handled first.
 void WebKitShell::watch_stuck_page() {
     if (stuck_) g_source_remove(stuck_);
     stuck_ = 0;
@@ -401,7 +405,7 @@ void WebKitShell::watch_stuck_page() {
 void WebKitShell::page_failed(Program::Failure failure) {
     events_.wait();
     if (!program_.may_reload(failure)) return;
-    // A page that hangs would not even hear that it is to reload.
+    // A page that hangs would not react to a reload.
     if (failure == Program::hangs) webkit_web_view_terminate_web_process(view_);
     webkit_web_view_reload(view_);
 }

@@ -48,8 +48,8 @@ class WebKitShell final : public Shell {
     Events events_;
     Dialogs dialogs_;
     Desktop desktop_;
-    guint patience_ = 0;  // with a page that was asked whether the window may close
-    guint stuck_ = 0;     // waits for a page that doesn't answer
+    guint patience_ = 0;  // timer: the page was asked whether the window may close
+    guint stuck_ = 0;     // timer: the page doesn't respond
     std::function<void()> closes_;
     bool closing_ = false;
     bool closed_ = false;

@@ -17,7 +17,7 @@ struct SignalCall<Result(Arguments...)> {
     }
 };
 
-// Calls the handler with the signal's arguments, its object left out, for as long as the object lives:
+// Calls the handler with the signal's arguments, without its object, as long as the object exists:
 //   on<gboolean(GdkEvent*)>(window, "delete-event", [](GdkEvent*) { return FALSE; });
 template <class Function>
 void on(gpointer object, const char* signal, std::function<Function> handler) {

@@ -9,8 +9,8 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// Dictionaries are called after a country as well, which "de" leaves open: the person's own counts, or else
-// the one that the language comes from.
+// Adds the country to a language such as "de", since dictionary names include one: the country of the user's
+// locale, otherwise the language's country of origin.
 std::string with_country(const std::string& language, const Names& names) {
     const auto own = std::ranges::find_if(
         names, [&](const std::string& name) { return name.starts_with(language + '_'); });
@@ -26,7 +26,7 @@ Names own_dictionaries() {
     for (const char* const* name = g_get_language_names(); *name; ++name)
         if (!std::strpbrk(*name, ".@")) names.emplace_back(*name);
     std::erase_if(names, [](const std::string& name) { return name == "C" || name == "POSIX"; });
-    Names whole;  // each once, or every suggestion would come twice
+    Names whole;  // without duplicates, which would repeat each suggestion
     for (const std::string& name : names) {
         const std::string dictionary = name.size() == 2 ? with_country(name, names) : name;
         if (std::ranges::find(whole, dictionary) == whole.end()) whole.push_back(dictionary);
@@ -54,7 +54,7 @@ void check_spelling(WebKitWebContext* context) {
     Names names = own_dictionaries();
     if (!names.empty() && !has_dictionary(context, names)) return;
     const auto is_english = [](const std::string& name) { return name.starts_with("en"); };
-    if (std::ranges::none_of(names, is_english)) names.emplace_back("en_US");  // much is written in both
+    if (std::ranges::none_of(names, is_english)) names.emplace_back("en_US");  // many users write both
     set_dictionaries(context, names);
     webkit_web_context_set_spell_checking_enabled(context, TRUE);
 }

@@ -4,7 +4,7 @@
 
 namespace window {
 
-// Marks words that no dictionary of the person's languages knows. Without such a dictionary it marks nothing.
+// Enables spell checking with the dictionaries of the user's languages. Does nothing if none is installed.
 void check_spelling(WebKitWebContext* context);
 
 }  // namespace window

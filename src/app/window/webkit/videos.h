@@ -6,7 +6,7 @@
 
 namespace window {
 
-// Lets the pages load videos, and tells them what the addresses of those begin with.
+// Lets pages load videos through the proxy, and tells them how the addresses of videos begin.
 void serve_videos(WebKitWebContext* context, WebKitUserContentManager* content, const Videos& videos);
 
 }  // namespace window
