@@ -36,7 +36,7 @@ std::string next_part_row(const Json& task) {
     return std::string{next_part_rows}.append(base::text(task, "id"));
 }
 
-// Also where it was refused.
+// Deletes the note of note_next_part(), even if the next part was refused.
 void forget_next_part(Finished& run) {
     if (!read_follow_up(run.task)) return;
     store::delete_record(*run.profile.workspace.lock(), Table::settings, next_part_row(run.task));
@@ -58,7 +58,7 @@ void take_left(store::Profile& profile, Queue& queue, const std::string& row) {
     store::delete_record(*profile.workspace.lock(), Table::settings, row);
     profile.events("quarn:task-progress",
                    {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
-    queue.start_next();  // others may have waited for the whole answer
+    queue.start_next();  // others may have waited for the complete answer
 }
 
 std::string say(const Finished& run, const char* text, const std::vector<std::string>& names = {}) {
@@ -66,7 +66,7 @@ std::string say(const Finished& run, const char* text, const std::vector<std::st
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
-// The agent wanted to go on, which only the person can decide now.
+// The agent asked to continue, which the user has to decide now.
 void leave_unfinished(Finished& run, const char* why) {
     post_note(run.profile, run.task, base::localize_text(language_code(run.task), why),
               {{"continued", true}});
@@ -110,7 +110,7 @@ void bring_summary_up_to_date(Finished& run) {
 
 void do_what_the_answer_asks(Finished& run) {
     const Json& task = run.task;
-    if (!run.next.empty() || !read_follow_up(task)) return;  // others have seen to it
+    if (!run.next.empty() || !read_follow_up(task)) return;  // another step has already prepared the next run
     const std::optional<Request> request = next_request(task);
     if (!request) {
         const bool is_stuck = reports_same_obstacle(base::text(task, "prompt"), base::text(task, "output"));
@@ -140,7 +140,7 @@ void tell_the_person(Finished& run) {
 }
 
 void note_next_part(store::Connection& db, const Json& task) {
-    // A workflow that the app's end cuts off begins nothing more.
+    // A workflow that was interrupted by the end of the app starts nothing more.
     if (!read_follow_up(task) || !base::text(task, "workflowRunId").empty()) return;
     store::save_record(db, Table::settings, {{"id", next_part_row(task)}, {"kind", "next-part"}});
 }
@@ -154,7 +154,7 @@ std::function<void(const std::stop_token&)> next_parts_left(store::Profile& prof
             try {
                 take_left(profile, queue, row);
             } catch (const std::exception&) {
-                // It stays for the next start.
+                // The note stays for the next start.
             }
         }
     };

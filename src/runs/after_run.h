@@ -13,40 +13,42 @@ struct Finished {
     store::Profile& profile;
     Queue& queue;
     Json& task;
-    bool is_followed = false;  // by a run that has started by itself
-    bool is_told = false;      // the person knows of its end already
-    std::string next = {};     // the run that goes on with what this one was asked, also while it waits
+    bool is_followed = false;  // the next run started without asking the user
+    bool is_told = false;      // the user has been notified of its end
+    std::string next = {};     // id of the run that continues the request; it may still wait for approval
 };
 
-// What follows from a finished task beside its own record. A step that fails spoils neither the task nor the
-// others; it is told in the conversation where a sentence for it stands here.
+// A step that follows the end of a task. A failure affects neither the task nor the other steps. It is
+// reported in the conversation if `failure` is set.
 struct AfterRunStep {
     void (*take)(Finished& run);
     const char* failure = nullptr;
-    bool even_without_run = false;  // also where the task ended without one, or without its answer
-    bool also_after_kill = false;  // at the next start, when the app was killed before the answer's next part
+    bool even_without_run = false;  // also if the task had no run, or its answer was lost
+    // Also take the step at the next start if the app was killed before the next part of the answer was
+    // prepared.
+    bool also_after_kill = false;
 };
 
-// What every room lets follow, in this order. Handed over once, before the first run.
+// Registers the steps of all folders, in order of execution. Call once, before the first run.
 void set_after_run_steps(std::span<const AfterRunStep> steps);
 void take_after_run_steps(Finished run);
 
-// The same for a task that was rejected, taken back or blocked, or whose answer could not be saved, so that
-// whoever waits for it does not do so for ever.
+// Takes only the steps with `even_without_run`. For a task that was rejected, withdrawn or blocked, or whose
+// answer could not be saved, so that nothing waits for it forever.
 void take_steps_without_run(Finished run);
 
-// For steps that see to it themselves what the answer asks for (continuation.h). The second one comes when
-// the workspace is no longer locked.
+// For steps that continue an answer themselves (continuation.h). Call go_on_with() after the workspace lock
+// has been released.
 Json prepare_next_part(store::Connection& db, const Finished& run, const Request& request);
 void go_on_with(Finished& run, const Json& next);
 
-// That the answer asks for another part, until that is prepared.
+// Notes that the answer asks for another part. prepare_next_part() deletes the note.
 void note_next_part(store::Connection& db, const Json& task);
 
-// What such notes of an earlier start ask for. Finds them at once, and gives what does the work.
+// Returns work that continues the answers noted by an earlier start. The notes are collected right away.
 std::function<void(const std::stop_token&)> next_parts_left(store::Profile& profile, Queue& queue);
 
-// What this room lets follow.
+// The steps of this folder.
 void give_title(Finished& run);
 void tell_what_was_ended(Finished& run);
 void tell_what_was_switched_off(Finished& run);

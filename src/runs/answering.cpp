@@ -19,7 +19,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Agent programs remember what was said to them, so a chat stays with its account.
+// Keeps the chat on the account that it has used before, if possible: agent programs remember its messages.
 void stay(Connection& db, std::string_view conversation, accounts::Wanted wanted, Answering& answering) {
     const Record header = store::load_header(db, conversation);
     if (!header || !base::is_text(*header, "type", "native")) return;
@@ -28,7 +28,7 @@ void stay(Connection& db, std::string_view conversation, accounts::Wanted wanted
     const bool has_files = !ids.front().empty();
     wanted.files |= has_files;
     const std::vector<Route> routes = automatic_routes(db, "planning", "", wanted);
-    if (has_files)  // others that take files can look at them anew
+    if (has_files)  // other accounts that accept files can read them again
         for (const Route& route : routes)
             ids.emplace_back(base::text(*route.account, "id"));
     for (const std::string& id : ids) {

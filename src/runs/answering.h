@@ -7,21 +7,21 @@
 
 namespace runs {
 
-// Who answers a message that names no account, and how.
+// The account that answers a message without a chosen account, and its settings.
 struct Answering {
     std::string account;  // or "auto"
     std::string model;
     std::string effort;      // empty: the agent's
-    bool is_chosen = false;  // the person wants this account in this chat
+    bool is_chosen = false;  // the user chose this account for this chat
 };
 
-// What the person chose for the chat, as long as that account is connected; else what the agent has of its
-// own; else the account that the chat has been with, where that does this as well as any other.
+// Returns the user's choice for the chat if that account is connected, otherwise the agent's own settings. If
+// those leave the account open, prefers the one that the chat has used before.
 Answering answering_in(store::Connection& db, const Json& agent, std::string_view conversation,
                        bool has_files = false);
 
-// A new chat with the account of that id, with the one that "auto" gives, or with the agent's own. Without a
-// title it gets one from what is asked there first.
+// Creates a chat and returns its id. `account` is an id or "auto"; if empty, the agent's own account is used.
+// Without a title, the chat is named after its first message.
 std::string new_conversation(store::Connection& db, std::string_view account, std::string_view project,
                              std::string_view agent, std::string_view title = "", const std::string& id = "");
 

@@ -55,13 +55,15 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     }
 }
 
-// The message that it follows, where the person went back to write it anew.
+// Returns the message that precedes the new one if the user went back to rewrite a message, otherwise
+// nullopt.
 std::optional<std::string> parent_of(const Json& task) {
     const bool stays = base::member(task, "contextConversationId") == base::member(task, "conversationId");
     return stays ? base::optional_text(task, "branch") : std::nullopt;
 }
 
-// Together with the mark in the task, so that a crash in between doubles no message.
+// Adds the message of the request to its conversation. Marks the task in the same transaction, so that a
+// crash can't duplicate the message.
 void record_message(store::Connection& db, Json& task) {
     if (!store::purpose_of(task).is_chat || has_its_message(task)) return;
     Json marked = task;
@@ -70,7 +72,7 @@ void record_message(store::Connection& db, Json& task) {
                   {"accountId", base::member(task, "accountId")},
                   {"model", base::member(task, "model")},
                   {"attachments", base::member(task, "attachments")}};
-    for (const char* const agent : {"askedBy", "answeredBy"}) {  // whose words these are, if not the person's
+    for (const char* const agent : {"askedBy", "answeredBy"}) {  // who wrote it, if not the user
         if (const Json& from = base::member(task, agent); from.is_object()) facts[agent] = from;
     }
     if (is_told_in_private(db, task)) {
@@ -87,7 +89,7 @@ void record_message(store::Connection& db, Json& task) {
 
 }  // namespace
 
-// The same request also runs again: on another account, with more tools, without its session.
+// A request can run again: on another account, with more tools, or without its session.
 bool has_its_message(const Json& task) {
     return !base::array(task, store::task::tried_accounts).empty() ||
            base::flag(task, store::task::for_task) || base::flag(task, store::task::continued) ||

@@ -6,15 +6,15 @@
 
 namespace runs {
 
-// A request is approved for the account, the folder and the messages that its preview showed, often long
-// before it runs. Fails with what the person can do when any of them has changed since; else their message
-// stands in the conversation, once, and the turn may start. Comes before every providers::run_turn.
+// Checks that the account and the folder have not changed since the user approved the request, often long
+// ago, and that it has the approved messages. If so, adds the user's message to the conversation, once.
+// Otherwise throws with what the user can do. Call before each providers::run_turn().
 void check_approval(providers::Run& run);
 
-// Whether the message of the request stands in its conversation.
+// Whether the message of the request is already in its conversation.
 bool has_its_message(const Json& task);
 
-// What other rooms check with it. Handed over once, before the first run.
+// Additional checks of other folders. Set them once, before the first run.
 using ApprovalCheck = void (*)(store::Connection& db, const Json& task);
 void set_approval_checks(std::span<const ApprovalCheck> checks);
 

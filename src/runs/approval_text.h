@@ -6,7 +6,7 @@
 
 namespace runs {
 
-// The sentence that the person approves.
+// Returns the text that describes to the user what they approve.
 std::string approval_text(const Json& task);
 
 }  // namespace runs

@@ -19,16 +19,16 @@ namespace {
 
 constexpr std::size_t most_pictures = 20;
 constexpr std::uintmax_t largest_picture = 100 << 20;
-constexpr std::uintmax_t most_picture_bytes = 20 << 20;  // of a request's stored copies together
+constexpr std::uintmax_t most_picture_bytes = 20 << 20;  // total of the copies for one request
 constexpr const char* cannot_read = "Cannot read an attached image";
 
-constexpr const char* copies = "attachedCopies";  // in the task: all that lies in its conversation's folder
+constexpr const char* copies = "attachedCopies";  // task member: its files in the conversation's folder
 
 fs::path folder_apart(const fs::path& profile, std::string_view task) {
     return profile / "attachments" / task / "apart";
 }
 
-// Gives the new path of each.
+// Moves the files, updates their paths in the task, and returns the new paths.
 Json move_all(Json& task, const Paths& files, const fs::path& folder) {
     Json places = Json::array();
     for (const fs::path& file : files) {
@@ -47,7 +47,7 @@ bool is_there(const fs::path& path) {
 
 AddToLibrary media_library = nullptr;
 
-// Gives the copy: a JPEG where the picture can be made one.
+// Stores a copy of the picture, as JPEG if it can be converted, and returns its path.
 fs::path store_picture(const fs::path& source, const fs::path& folder, std::size_t number) {
     if (base::or_say(cannot_read, [&] { return fs::file_size(source); }) > largest_picture)
         throw Failure{"Each image must be 100 MB or smaller"};
@@ -76,8 +76,8 @@ Json store_pictures(const fs::path& folder, const Paths& pictures) {
     return entries;
 }
 
-// Everything that is stored for one request: what its agent sees as pictures, and in the folder `all` what
-// its tools find. Goes again unless it was kept.
+// The files stored for a request: pictures for the model, and in the folder `all` every file for the agent's
+// tools. The destructor deletes them unless keep() was called.
 class StoredFiles {
   public:
     StoredFiles(const fs::path& profile, std::string_view owner, fs::path all)
@@ -91,7 +91,7 @@ class StoredFiles {
     StoredFiles(const StoredFiles&) = delete;
     void keep() { kept_ = true; }
 
-    // Gives the entries of the request.
+    // Returns the entries for the task's `attachments`.
     Json add(const Paths& files) {
         Paths pictures;
         Paths others;
@@ -120,7 +120,8 @@ class StoredFiles {
     bool kept_ = false;
 };
 
-// An agent that does promotion gets what it is to work on as it came, not only a small picture to look at.
+// Adds the files to the media library if the agent does promotion. It then works with the originals, not only
+// with small pictures.
 void give_media(const store::Profile& profile, Json& task, const Paths& files) {
     if (!base::flag(task, "mediaAgent")) return;
     const Json ids = add_to_library(profile, std::string{base::text(task, "projectId")},
@@ -134,7 +135,7 @@ void give_media(const store::Profile& profile, Json& task, const Paths& files) {
     task["mediaPreparation"] = true;
 }
 
-// Takes the outcome into the stored task, unless somebody has decided about it meanwhile.
+// Saves the outcome in the task. Throws if the request has been decided or deleted in the meantime.
 void save_outcome(store::Connection& db, Json& task) {
     const std::string_view id = base::text(task, "id");
     const store::Record stored = store::load_needed(db, store::Table::tasks, id);
@@ -168,7 +169,8 @@ void hand_over_files(const fs::path& profile, Json& task) {
     const fs::path folder = attachments::conversation_folder(profile, base::text(task, "conversationId"));
     if (Json places = move_all(task, files_apart(profile, task), folder); !places.empty())
         task[copies] = std::move(places);
-    // They are there already where the record could not be saved then, or comes from an older copy.
+    // The files may already be there: if the task could not be saved after moving them, or was restored from
+    // a backup.
     for (Json& entry : task["attachments"]) {
         const fs::path path = base::text(entry, "path");
         if (path.parent_path() == apart) entry["path"] = (folder / path.filename()).string();

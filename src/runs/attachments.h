@@ -10,29 +10,29 @@ namespace runs {
 
 using Paths = std::vector<std::filesystem::path>;
 
-// The second half of prepare() for a request with files: stores them and lets the task wait for approval.
-// Must be called without the workspace's lock. When it fails, so has the task. A request without files comes
-// back as it is.
+// Second part of prepare() for a request with files: stores them, then the task waits for approval. Call
+// without the workspace lock. If it throws, the task is saved as failed. Returns a task without files
+// unchanged.
 Json prepare_attachments(const store::Profile& profile, Json task, const Paths& files);
 
-// Until a request is approved, its files lie apart from those of its conversation: an agent would find them
-// with another message. They come there with the approval, and leave when the request never begins after all.
-// Neither stores the task.
+// Move the files of a request to those of its conversation when it is approved, and back if it never starts.
+// Before the approval they are kept apart, so that an agent doesn't find them with another message. Neither
+// function saves the task.
 void hand_over_files(const std::filesystem::path& profile, Json& task);
 void take_back_files(const std::filesystem::path& profile, Json& task);
 Paths files_apart(const std::filesystem::path& profile, const Json& task);
 
-// Stores files that go along with other work than one request, under a name of their own; gives their
-// entries. Without the lock, too.
+// Stores files that don't belong to a single request, with their pictures in a folder named `owner`. Returns
+// their entries. Call without the workspace lock.
 Json store_files(const std::filesystem::path& profile, std::string_view owner, std::string_view conversation,
                  const Paths& files);
 
-// Copies the pictures and videos among the files into a project's media library, from which agents that do
-// promotion work. `run` may always use them. Gives their records.
+// Copies pictures and videos among the files to a project's media library, which agents use for promotion.
+// `run` may always use them. Returns their records.
 using AddToLibrary = std::vector<Json> (*)(const store::Profile& profile, const std::string& project,
                                            const std::string& run, const Paths& files);
-void set_media_library(AddToLibrary add);  // handed over once, before the first request
+void set_media_library(AddToLibrary add);  // call once, before the first request
 Json add_to_library(const store::Profile& profile, const std::string& project, const std::string& run,
-                    const Paths& files);  // gives their ids
+                    const Paths& files);  // returns their ids
 
 }  // namespace runs

@@ -13,7 +13,8 @@ namespace runs {
 
 namespace {
 
-// Until the workspace takes the end of the run, or the app ends.
+// Saves the end of the run. If that fails, keeps it in a file and tries again until it succeeds or the app
+// ends.
 Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chrono::milliseconds second) {
     Saved saved = save_end(run, has_answer);
     if (saved != Saved::nothing) return saved;
@@ -27,13 +28,13 @@ Saved save_at_last(providers::Run& run, Queue& queue, bool has_answer, std::chro
     return saved;
 }
 
-// Gives what of the task's end is in the workspace. Its agent, conversation and folder are free for others
-// when this returns.
+// Runs the task to its end and returns how much of it was saved. Afterwards its agent, conversation and
+// folder are free for other tasks.
 Saved run_to_end(store::Profile& profile, Queue& queue, const Means& means, Json& task,
                  store::ActiveWork::Entry work, std::vector<std::function<void()>>& later) {
     providers::Run run{profile, std::move(task), std::move(work)};
     const ApprovalReminder reminder{profile, run.task(), means.questions, 3 * means.second};
-    note_privacy(profile.workspace, run.task());  // a crash may leave half an answer
+    note_privacy(profile.workspace, run.task());  // now, since a crash may leave a partial answer
     const Outcome outcome = take_turns(run, means.take_turn, means.second);
     tools::forget_requests(profile.folder, run.id());
     const bool has_answer = outcome.turn.has_value();

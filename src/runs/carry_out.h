@@ -6,14 +6,14 @@
 
 namespace runs {
 
-// With what a task is carried out.
+// The functions and settings with which tasks are run.
 struct Means {
-    TakeTurn take_turn;                      // one turn of its agent or service
-    ApprovalReminder::Questions questions;   // what the run waits for the person's approval of
-    std::chrono::milliseconds second{1000};  // by which waits are counted
+    TakeTurn take_turn;                      // runs one turn of the agent or service
+    ApprovalReminder::Questions questions;   // ids of what waits for the user's approval
+    std::chrono::milliseconds second{1000};  // unit of all waits
 };
 
-// Takes a started task to its end and does all that follows from it, then lets the queue go on. Never fails.
+// Runs a started task to its end, takes all steps that follow, and starts the next tasks. Never throws.
 void carry_out(store::Profile& profile, Queue& queue, const Means& means, Json task,
                store::ActiveWork::Entry work);
 

@@ -25,7 +25,7 @@ namespace {
 namespace fs = std::filesystem;
 using restore_points::Changes;
 
-// Of their names. A record that is too large could never be saved.
+// Limit for the listed paths in bytes. A task that is too large could never be saved.
 constexpr std::size_t most_listed = 4 << 20;
 constexpr std::size_t size_beside_path = 30;
 constexpr std::size_t most_lost = 50;
@@ -39,7 +39,7 @@ bool has_restore_point(const Json& task) {
            base::member(task, store::task::work_folder).is_string();
 }
 
-// Stopped while that was being made, for example.
+// Whether the run's work copy is missing, for example because the run was stopped while it was being made.
 bool lacks_its_copy(const Json& task) {
     const auto copy = base::optional_text(task, store::task::work_copy);
     std::error_code error;
@@ -59,7 +59,8 @@ std::string_view place_of_work(const Json& task) {
     return base::text(task, store::task::work_copy, base::text(task, store::task::work_folder));
 }
 
-// Beside the folder nothing is compared, so its steps alone tell what the agent changed there.
+// Returns files that the agent changed outside its folder. Only its steps tell them, since restore points
+// cover nothing but the folder.
 Json list_outside(const Json& task) {
     const fs::path folder = place_of_work(task);
     std::set<std::string> files;
@@ -70,7 +71,7 @@ Json list_outside(const Json& task) {
         if (!base::is_text(step, "kind", "file") || base::flag(step, "failed") || start == text.npos)
             continue;
         const fs::path file = text.substr(start + 1);
-        const fs::path place = file.parent_path();  // the file itself may be gone, and a long name is cut
+        const fs::path place = file.parent_path();  // the file itself may be deleted, or its long name cut
         std::error_code error;
         const bool is_kept =
             fs::exists(place, error) && !base::is_inside(place, fs::temp_directory_path(error));
@@ -79,7 +80,7 @@ Json list_outside(const Json& task) {
     return files;
 }
 
-// What the task's record says of them.
+// Returns the members of the task that describe the changes.
 Json describe(const Changes& changes, const Json& task) {
     Json told = Json::object();
     if (base::member(task, store::task::work_copy).is_string()) told["pendingMerge"] = !changes.files.empty();
@@ -96,7 +97,8 @@ Json describe(const Changes& changes, const Json& task) {
     return told;
 }
 
-// Work in a copy can still be taken over when its list comes later.
+// Returns the members of a task whose changes could not be listed. Those in a work copy can still be applied
+// later.
 Json explain(const std::exception& failure, const Json& task) {
     Json told{{"changesError", failure.what()}};
     std::error_code error;
@@ -113,7 +115,7 @@ Json check(const providers::Run& run, const std::string& command) {
         .stop = run.stop(),
     };
     if (store::rights_of_run(task) != store::Rights::everything) {
-        // The agent was kept to its folder, and so is what it wrote.
+        // The test command runs what the agent wrote, so it is confined to the folder like the agent.
         check.run = [&](const platform::Program& program, const platform::Limits& limits) {
             return programs::run_command(run.profile().folder,
                                          base::texts(task, store::task::allowed_programs), program, limits);
@@ -125,8 +127,8 @@ Json check(const providers::Run& run, const std::string& command) {
     return checks;
 }
 
-// A copy that an earlier version left may lack files that no agent deleted. One that does nothing but lack
-// files counts as unchanged.
+// Lists the changes of a run that ended before this was done. A work copy of an earlier version may lack
+// files that no agent deleted: if its only changes are missing files, it counts as unchanged.
 Changes list_left_changes(const fs::path& profile, const Json& task, const std::stop_token& stop) {
     const bool is_doubtful = base::flag(task, copy_is_doubtful);
     std::error_code error;
@@ -150,14 +152,14 @@ void note_left_changes_of(store::Profile& profile, const std::string& id, const 
         told = describe(list_left_changes(profile.folder, *task, stop), *task);
     } catch (const std::exception& failure) {
         if (stop.stop_requested()) return;
-        if (base::flag(*task, copy_is_doubtful)) return;  // nobody may take it over unseen
+        if (base::flag(*task, copy_is_doubtful)) return;  // its changes must not be applied unseen
         told = explain(failure, *task);
     }
     Json changed;
     {
         const auto db = profile.workspace.lock();
         const store::Record now = store::load_record(*db, store::Table::tasks, id);
-        if (!now) return;  // removed meanwhile
+        if (!now) return;  // deleted meanwhile
         changed = *now;
         changed.erase(are_unknown);
         changed.erase(copy_is_doubtful);
@@ -188,7 +190,7 @@ void note_changes(providers::Run& run, bool has_answer, const std::stop_token& a
     if (Json outside = list_outside(task); !outside.empty()) task[changed_outside] = std::move(outside);
     if (!has_restore_point(task) || (!has_begun && lacks_its_copy(task))) return;
     const fs::path& profile = run.profile().folder;
-    // Whoever has stopped the agent still wants to see what it changed.
+    // After a stop, the user still wants to see the changes. Only the end of the app cancels the listing.
     const bool was_stopped = run.is_stopped() && run.stop_reason() != end_of_app;
     const std::stop_token stop = was_stopped ? app_ends : run.stop();
     try {

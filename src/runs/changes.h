@@ -5,28 +5,29 @@
 
 namespace runs {
 
-// What the task changed in its folder, or in the copy of it, since its restore point.
+// Lists what the task has changed in its folder or work copy since its restore point.
 restore_points::Changes list_changes(const std::filesystem::path& profile, const Json& task,
                                      std::stop_token stop = {});
 
-// Notes on the task what the run changed in its folder. When it did and has an answer, the task's own test
-// command runs, whose outcome is noted too. A stop ends that, and the changes are listed after the run, or
-// after the app's next start.
+// Adds the run's changes to its task. If there are any and the run has an answer, also runs the task's test
+// command and adds the result. If the run is stopped during this, the changes are listed later: after the
+// run, or after the next start of the app.
 void note_changes(providers::Run& run, bool has_answer, const std::stop_token& app_ends);
 
-// Once the task is saved: until the record says that nothing waits in the run's copy, the copy is all there
-// is of its work.
+// Deletes the run's work copy if it has no changes to apply. Call after the task has been saved: until then,
+// the copy may be all that is left of the run's work.
 void remove_unchanged_copy(const Json& task);
 
-// At the start. Earlier versions removed a copy in its place before the task was saved, so that a kill left
-// half of it, in which the agent seemed to have deleted the rest. Their copies are looked at once more.
+// Migration: marks the work copies of interrupted runs for another check. Earlier versions deleted a copy
+// before the task was saved. If the app was killed then, part of the copy remained, and the agent seemed to
+// have deleted the rest.
 void doubt_earlier_copies(store::Connection& db);
 
-// When the changes of a run were listed that ended with the app: nobody knows when that was.
+// Task member: when the changes were listed of a run that ended with the app. The time of its end is unknown.
 inline constexpr const char* changes_noted_at = "changesNotedAt";
 
-// Notes the changes of runs that ended before they were listed. Fails as the store does; what is left then
-// waits for the next call.
+// Lists the changes of runs that ended before this was done. Throws if the workspace can't be read or
+// written; the next call continues.
 void note_left_changes(store::Profile& profile, const std::stop_token& stop = {});
 
 }  // namespace runs

@@ -15,7 +15,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// An agent names several in one text.
+// Splits the names at commas, since agents write several into one text.
 Names single_names(const Names& texts) {
     Names names;
     for (const std::string& text : texts)

@@ -43,7 +43,7 @@ const Json& task_of(const Json& message) {
     return base::member(base::member(message, "metadata"), "taskId");
 }
 
-// The app's own words about a run are no answer of it.
+// Whether the app itself wrote the message. Its notes about a run don't count as answers.
 bool is_note(const Json& message) {
     return base::flag(base::member(message, "metadata"), "tavrelNote");
 }
@@ -55,7 +55,8 @@ bool has_question(const Json& messages, std::string_view text) {
     });
 }
 
-// What had come of later parts of answers: no message is their own. By the message that each follows.
+// Returns the texts of unfinished later parts of answers, which have no messages of their own. The key is the
+// index of the message that a part follows.
 std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::string_view conversation,
                                                     const Json& messages) {
     std::map<std::string, std::size_t> last_messages;
@@ -70,7 +71,7 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
     std::optional<std::size_t> place;
     for (const std::string& id : store::find_ids(db, store::Table::tasks, {.conversation = conversation})) {
         if (const auto found = last_messages.find(id); found != last_messages.end()) {
-            if (place && !questions.contains(id)) parts.erase(*place);  // this is the same part, once more
+            if (place && !questions.contains(id)) parts.erase(*place);  // this run has repeated that part
             place = found->second;
             continue;
         }
@@ -78,7 +79,7 @@ std::map<std::size_t, std::string> unfinished_parts(store::Connection& db, std::
         const bool is_part =
             run && (base::flag(*run, store::task::continued) || base::flag(*run, store::task::for_task));
         if (!is_part || base::flag(*run, "hidden")) continue;
-        // Where the person has gone back since, it belongs to a message that they have taken back.
+        // Skip the part if its request is gone, since the user has gone back to an earlier message.
         std::string text = unfinished_answer(*run);
         if (!text.empty() && has_question(messages, original_request(*run))) parts[*place] = std::move(text);
     }
@@ -94,7 +95,8 @@ std::unordered_set<std::string> runs_with_answer(const Json& messages) {
     return runs;
 }
 
-// Empty when the message is no question, or has its answer.
+// Returns the text of an unfinished answer to the message. Empty if the message is no request or has an
+// answer.
 std::string unfinished_answer_to(store::Connection& db, const Json& message,
                                  const std::unordered_set<std::string>& answered) {
     const Json& task = task_of(message);
@@ -103,7 +105,7 @@ std::string unfinished_answer_to(store::Connection& db, const Json& message,
     return run && !base::flag(*run, "hidden") ? unfinished_answer(*run) : "";
 }
 
-// The person has read them, and speaks of them.
+// Adds unfinished answers to the messages, since the user has read them and may refer to them.
 Json with_unfinished_answers(store::Connection& db, Json conversation) {
     Json all = Json::array();
     const Json& messages = base::array(conversation, "messages");
@@ -135,7 +137,7 @@ Json context_snapshot(const Json& conversation, const std::optional<std::string>
          ++message) {
         if (!store::is_turn(*message)) continue;
         if (current && !nodes.contains(base::text(*message, "sourceId"))) continue;
-        // Imported chats keep what was never shown, and services refuse a message without words.
+        // Skip empty messages: imported chats have some that were never shown, and services refuse them.
         const std::string_view text = base::text(*message, "text");
         if (base::trim(text).empty()) continue;
         newest.push_back({{"role", base::member(*message, "role")},

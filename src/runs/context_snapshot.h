@@ -7,15 +7,16 @@
 
 namespace runs {
 
-// In characters. Of a longer message agents get the beginning.
+// In characters. Agents receive only the beginning of a longer message.
 inline constexpr std::size_t longest_message = 8000;
 
-// The recent messages of a loaded conversation as an agent gets them, oldest first. Imported conversations
-// can branch: then those that lead to the message `branch`, or to the one where the conversation stands.
+// Returns the recent messages of a loaded conversation as an agent receives them, oldest first. Imported
+// conversations can have branches: uses the one that ends with the message `branch`, by default the current
+// one.
 Json context_snapshot(const Json& conversation, const std::optional<std::string>& branch);
 
-// The same with what had come of answers that were stopped or failed, and for a chat that follows an imported
-// one also the end of that, as long as there is room.
+// Like context_snapshot(), but includes answers that were stopped or failed. If the chat follows an imported
+// one, also adds the end of that as far as the limit permits.
 Json said_before(store::Connection& db, const Json& conversation, const std::optional<std::string>& branch);
 
 }  // namespace runs

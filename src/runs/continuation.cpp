@@ -50,7 +50,8 @@ bool closes_quotation(char32_t c) {
     return c == U'"' || c == U'»' || c == U'」' || c == U'“' || c == U'”';
 }
 
-// Quotations that are long enough to say something and short enough to be one message.
+// Returns the quoted phrases in lower case, without those that are too short or too long for an error
+// message.
 std::vector<std::string> quoted_phrases(std::string_view text) {
     std::vector<std::string> phrases;
     bool is_open = false;
@@ -82,15 +83,15 @@ Json members_of(const Json& task, std::initializer_list<const char*> names) {
     return members;
 }
 
-// What the last part had switched on for this task, its next part needs as well: else an agent that needs
-// both its browser and a plugin would ask for one and lose the other, again and again.
+// Returns the plugins for the next part. Those enabled for this task stay enabled: otherwise, an agent that
+// needs both its browser and a plugin would ask for one and lose the other, over and over.
 std::vector<std::string> plugins_for(const Json& task, const FollowUp& wish) {
     if (wish.kind == FollowUp::plugin) return {wish.name};
-    // Another account that has gone on since may have others.
+    // After a change of the account, these plugins may not exist.
     if (!base::flag(task, "pluginsForTask") || !base::array(task, store::task::tried_accounts).empty())
         return {};
     std::vector<std::string> plugins = base::texts(task, "plugins");
-    if (plugins.empty()) plugins.emplace_back("*");  // nothing is called so, and then Codex takes them all
+    if (plugins.empty()) plugins.emplace_back("*");  // no plugin has this name, so Codex enables all of them
     return plugins;
 }
 
@@ -115,7 +116,7 @@ bool reports_same_obstacle(std::string_view prompt, std::string_view output) {
     const std::size_t report = prompt.find(heading);
     if (report == std::string_view::npos) return false;
     const std::vector<std::string> before = quoted_phrases(prompt.substr(report + heading.size()));
-    const std::string request = base::lower(request_in(prompt));  // its titles and names come in every part
+    const std::string request = base::lower(request_in(prompt));  // each part may quote names from it
     return std::ranges::any_of(quoted_phrases(output), [&](const std::string& phrase) {
         return std::ranges::count(before, phrase) > 0 && request.find(phrase) == std::string::npos;
     });
@@ -149,7 +150,7 @@ store::Record last_part(store::Connection& db, store::Record run) {
         const store::Record later = store::load_record(db, store::Table::tasks, *id);
         const bool is_part = later && (base::flag(*later, store::task::continued) ||
                                        base::flag(*later, store::task::for_task));
-        // What the person wrote meanwhile stands between them, and can have parts of its own.
+        // Skip messages that the user wrote in between, and their parts.
         if (is_part && original_request(*later) == request) run = later;
     }
     const std::string next = std::string{next_part_rows}.append(base::text(*run, "id"));
@@ -194,7 +195,7 @@ void continue_earlier(Json& task, const Earlier& earlier) {
     if (!is_about(*earlier.task, task))
         throw Failure{"The request to continue belongs to another conversation"};
     std::string written = original_request(task);
-    const std::string_view left = base::text(*earlier.task, "handoff");  // it may have written its own
+    const std::string_view left = base::text(*earlier.task, "handoff");  // saved by the earlier run
     const std::string given = given_with(*earlier.task);
     task["prompt"] = fmt::format("{}{}\n\n{}", base::text(task, "prompt"), given,
                                  base::trim(left).empty() ? earlier.handoff : left);

@@ -7,33 +7,34 @@
 #include "runs/preparation.h"
 #include "runs/request_text.h"
 
-// Work that goes on where an earlier run stopped.
+// Runs that continue where an earlier run stopped.
 namespace runs {
 
-// The prompt of the next part; nothing when the request has had ten already.
+// Returns the prompt of the next part, nullopt after ten parts.
 std::optional<std::string> continuation_prompt(std::string_view prompt, std::string_view output);
 
-// Whether the answer quotes an obstacle that the run before had reported already.
+// Whether the answer quotes an obstacle that the previous run had already reported.
 bool reports_same_obstacle(std::string_view prompt, std::string_view output);
 
-// The members of a task that tell who asked for it, if not the person, and what its agent was given. That
-// stays the same in its next part, and when it is tried again.
+// Returns the members of a task that tell who asked for it, if not the user, and what its agent received with
+// the message. The next part and a retry keep them.
 Json asked_with(const Json& task);
 
-// The members of a task that lead to what its answer has said before it, and those of the next one.
+// Return the members of a task that refer to the earlier parts of its answer: for the task itself, and for
+// the next part.
 Json parts_before(const Json& task);
 Json parts_before_next(const Json& task, const FollowUp& wish);
 FindTask stored_in(store::Connection& db);
 
-// The run that gave the last part so far of the answer that began with this one; null while another part is
-// only being prepared.
+// Returns the run with the latest part of the answer that began with `run`. null while another part is being
+// prepared.
 store::Record last_part(store::Connection& db, store::Record run);
 
-// What the agent asked for at the end of its answer: another part, or the same again with more tools. Nothing
-// where it asked for neither, or would only get as far as before.
+// Returns the request for what the agent asked for at the end of its answer: another part, or the same
+// request with more tools. nullopt if it asked for neither, or would not get any further.
 std::optional<Request> next_request(const Json& task);
 
-// Lets the task that is being prepared go on with the earlier one. Fails when that was removed or belongs to
+// Makes a task that is being prepared continue an earlier one. Throws if that one was deleted or belongs to
 // another conversation.
 void continue_earlier(Json& task, const Earlier& earlier);
 

@@ -49,7 +49,7 @@ Json cancel_waiting(Connection& db, const std::filesystem::path& profile, Json t
         take_back_files(profile, task);
         store::save_record(db, Table::tasks, task);
     } catch (const Failure&) {
-        // It is cancelled all the same.
+        // The task is cancelled even if its files can't be moved back.
     }
     return task;
 }
@@ -129,7 +129,7 @@ Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& request
             save_decision(*db, task, record);
         }
     }
-    queue.start_next();  // others may have waited behind it
+    queue.start_next();  // others may have waited for this task
     return task;
 }
 
@@ -147,7 +147,7 @@ void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std
     }
     take_steps_without_run({profile, queue, cancelled});
     profile.events("quarn:task-progress", {{"id", task_id}, {"status", "cancelled"}});
-    queue.start_next();  // others may have waited behind it
+    queue.start_next();  // others may have waited for this task
 }
 
 }  // namespace runs

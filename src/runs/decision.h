@@ -8,24 +8,24 @@
 
 namespace runs {
 
-// What in the agent's settings lets it start without the person being asked; null when nothing does.
+// Returns which of the agent's settings permits it to start without asking the user, null if none does.
 const char* right_to_start(const Json& agent);
-// The same for the task, also for one without an agent; nothing when the person has to be asked.
+// Like right_to_start(), but for a task, which may have no agent. nullopt if the user has to be asked.
 std::optional<Approval> approval_by_rights(store::Connection& db, const Json& task);
 
-// Lets the task start. Gives the record of its approval, which is to be stored with it.
+// Marks the task as approved and queued. Returns the approval record, which has to be saved with the task.
 Json approve(Json& task, const Approval& approval);
 
-// The user's answer to a request that waits for approval. Gives the task as it is then. `check` may fail, for
-// an answer that was given to something else.
+// Applies the user's decision about a request that waits for approval. Returns the updated task. `check` may
+// throw, to refuse a decision that was made about something else.
 Json decide(store::Profile& profile, Queue& queue, std::string_view task_id, bool approve,
             const std::function<void(const Json& task)>& check = {});
 
-// Starts a prepared request without asking where the agent's rights, or a plain question without an agent,
-// allow it; else it goes on waiting. Gives the task as it is then.
+// Starts a prepared request without asking if approval_by_rights() permits it. Otherwise it keeps waiting.
+// Returns the updated task.
 Json start_if_allowed(store::Profile& profile, Queue& queue, const Json& task);
 
-// Stops a run, or takes a request back that has not started yet.
+// Stops a run, or withdraws a request that has not started yet.
 void cancel(store::Profile& profile, Queue& queue, std::string_view task_id, std::string_view reason);
 
 }  // namespace runs

@@ -77,7 +77,8 @@ void append_answer(Connection& db, const Json& task) {
     store::append_message(db, base::text(task, "conversationId"), "assistant", without_marks(text), metadata);
 }
 
-// The person reads why it ended in the middle, and the next run what it did last.
+// Returns the answer. If the run reached the limit of browser steps, adds an explanation for the user, and
+// the last steps for the next run.
 std::string answer_of(const Json& task, const std::string& answer) {
     if (base::integer(task, "browserStopped") == 0) return answer;
     constexpr std::size_t most_steps = 15, longest_step = 200;
@@ -97,7 +98,8 @@ std::string answer_of(const Json& task, const std::string& answer) {
                        base::localize_text(language, "browser-last-steps"), base::join(steps, "\n- "));
 }
 
-// A record that is too large could never be saved. The answer stays; what was sent is still in the chat.
+// Removes members from a task that is too large to be saved. The answer stays, and the chat still has the
+// messages.
 void make_fit(Json& task) {
     constexpr std::size_t most = 15 << 20;
     for (const char* const name :
@@ -135,7 +137,7 @@ std::string_view shown_answer(const Json& task) {
 void finish(providers::Run& run, const Outcome& outcome) {
     Json& task = run.task();
     const std::string reason = run.stop_reason();
-    const bool app_ends = reason == end_of_app;  // which is nobody's wish to stop the run
+    const bool app_ends = reason == end_of_app;  // not a deliberate stop
     if (run.is_stopped() && !app_ends) {
         task["stoppedBy"] = reason.empty() ? "user" : reason;
         task["status"] = "cancelled";
@@ -177,7 +179,7 @@ Saved save_end(providers::Run& run, bool has_answer) {
     Json without_answer = run.task();
     if (has_answer) without_answer.update({{"status", "failed"}, {"error", not_saved}});
     if (!save(without_answer, false)) return Saved::nothing;
-    // The workspace may have come back between the two.
+    // The workspace may have become writable between the two attempts.
     if (!has_answer || save(run.task(), true)) return Saved::all;
     run.task() = std::move(without_answer);
     return Saved::record;

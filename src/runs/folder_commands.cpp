@@ -32,7 +32,7 @@ Json load_task(store::Profile& profile, const std::string& id) {
     return *record;
 }
 
-// Only these members: the record may have changed while git was at work.
+// Changes only these members, since the task may have changed while git was running.
 Json change_task(store::Profile& profile, const std::string& id, const Json& changes) {
     auto db = profile.workspace.lock();
     const auto record = store::load_needed(*db, store::Table::tasks, id);
@@ -43,7 +43,7 @@ Json change_task(store::Profile& profile, const std::string& id, const Json& cha
     return task;
 }
 
-// Somebody has moved or renamed it: one that is made anew in its place would be a second project.
+// Throws if the folder was moved or renamed. Creating it again would result in a second project.
 void check_folder_is_there(const std::string& folder) {
     std::error_code error;
     if (!fs::exists(folder, error)) throw Failure{folder + " is no longer there; nothing was changed"};
@@ -59,7 +59,8 @@ Json apply_copy(store::Profile& profile, const std::string& id, const Json& task
         base::needed_text(task, store::task::restore_point, "This run has no restore point");
     const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
     check_folder_is_there(folder);
-    // An apply that was interrupted had changed files already; undoing goes back to before the first attempt.
+    // An interrupted attempt may have changed files already. Undo goes back to the state before the first
+    // attempt.
     auto before = base::optional_text(task, "mergeCheckpoint");
     const auto keep = [&](const std::string& safety_point) {
         if (before) return;
@@ -74,7 +75,7 @@ Json apply_copy(store::Profile& profile, const std::string& id, const Json& task
             {"mergedFiles", applied.files}};
 }
 
-// Nothing of the run stays in the folder, also not of an apply that was interrupted.
+// Reverts an interrupted attempt to apply the changes, so that nothing of the run stays in the folder.
 Json discard_copy(const store::Profile& profile, const Json& task, const std::string& copy) {
     std::error_code error;
     const auto before = base::optional_text(task, "mergeCheckpoint");
@@ -103,7 +104,7 @@ std::string target_of(const Json& task, bool undo) {
                              "This run has no restore point");
 }
 
-// When the folder was last as the run, or the person's decision about it, had left it.
+// Returns when the folder was last changed by the run, or by the user's decision about it.
 std::int64_t settled_at(const Json& task) {
     std::int64_t at = 0;
     for (const char* const member : {"finishedAt", changes_noted_at, "mergedAt", "revertedAt"})
@@ -139,7 +140,7 @@ Json merge_run(store::Profile& profile, const std::string& id, bool apply) {
     changes["changesError"] = nullptr;
     changes["mergedAt"] = base::now_seconds();
     Json merged = change_task(profile, id, changes);
-    // Only now: the copy is all there is of the run's work until the record says otherwise.
+    // Only now: until the task is saved, the copy is all that is left of the run's work.
     restore_points::remove_run_work_copy(copy);
     return merged;
 }
@@ -156,7 +157,7 @@ Json preview_revert(store::Profile& profile, const std::string& id, bool undo) {
     const std::int64_t settled = settled_at(task);
     std::vector<std::string> later;
     for (const auto& [status, path] : changes.files) {
-        // What a revert has put back is known by its time alone.
+        // For an undo, only the modification time tells whether a file was changed later.
         const bool is_of_others = !undo && !own.contains(base::valid_utf8(path));
         if (is_of_others || was_changed_after(folder / path, settled)) later.push_back(path);
     }
@@ -175,7 +176,7 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
     const auto folder = base::needed_text(task, store::task::work_folder, "Missing work folder");
     if (!removed_everything(task)) check_folder_is_there(folder);
 
-    // As with an apply, an interrupted restore counts from before its first attempt.
+    // As in apply_copy(), undo goes back to the state before the first attempt.
     auto before = base::optional_text(task, "revertCheckpoint");
     const auto keep = [&](const std::string& safety_point) {
         if (!before) before = safety_point;
@@ -191,8 +192,7 @@ Json revert_run(store::Profile& profile, const std::string& id, bool undo) {
                      {"revertedAt", base::now_seconds()},
                      {"revertedFiles", restored.files},
                      {"revertedNames", list_names(restored.paths)}};
-        // What the person did after the revert is in no older restore point, and the next revert brings it
-        // back.
+        // This state includes what the user did after the revert. The next revert returns to it.
         if (undo) changes[store::task::restore_point] = *before;
         return change_task(profile, id, changes);
     } catch (const Failure&) {

@@ -43,7 +43,8 @@ std::vector<std::string> file_lines(const std::vector<Change>& changed) {
     return lines;
 }
 
-// Only those of the account that worked last. It has waited for its service, too, often ten times.
+// Returns the last steps of the account that worked last. Omits waits and retries, of which there are often
+// many.
 std::vector<std::string> last_steps(const Json& task) {
     constexpr std::string_view no_steps[] = {"say", "wait", "retry"};
     const Json activity = providers::known_steps(task);
@@ -57,7 +58,7 @@ std::vector<std::string> last_steps(const Json& task) {
     return lines;
 }
 
-// Of all accounts that worked on it: the last one may have got no further than its first words.
+// Returns the texts of all accounts that worked on the task, since the last one may have written very little.
 std::string words(const Json& task) {
     std::string said;
     for (const Json& attempt : base::array(task, store::task::attempts))

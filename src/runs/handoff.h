@@ -7,21 +7,21 @@
 #include "base/json.h"
 #include "restore_points/restore_points.h"
 
-// What a run hands on when another account or a later run goes on with its work.
+// Descriptions of a run's progress, for another account or a later run that continues its work.
 namespace runs {
 
-// What it changed in its folder or its copy of it so far; nothing when that cannot be told. Reads many files:
-// never while the workspace is locked.
+// Returns what the run has changed so far in its folder or work copy, empty if that is unknown. Reads many
+// files, so it must not be called while the workspace is locked.
 std::vector<restore_points::Change> changed_files(const std::filesystem::path& profile, const Json& task);
 
-// Tells another account, which goes on because this one can't, what is done, what is left and what was
+// Tells another account, which continues because this one can't, what is done, what is left and what was
 // changed.
 std::string handoff_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
-// The same for going on after any other end.
+// Like handoff_text(), but for a run that ended for any other reason.
 std::string progress_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
-// What the chat shows in place of an answer where a run was stopped or failed; empty when nothing had come.
+// Returns what the chat shows instead of an answer if a run was stopped or failed. Empty if it had no result.
 std::string unfinished_answer(const Json& task);
 
 }  // namespace runs

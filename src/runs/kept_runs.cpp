@@ -24,7 +24,7 @@ void keep_run(const fs::path& profile, const Json& task) {
         base::make_private_folder(folder_in(profile));
         base::write_file(folder_in(profile) / base::text(task, "id"), store::seal_payload(task));
     } catch (const std::exception&) {
-        // Then the app's memory is all there is.
+        // The run then only exists in memory.
     }
 }
 
@@ -42,14 +42,14 @@ void save_kept_runs(store::Profile& profile) {
                 const auto db = profile.workspace.lock();
                 const store::Record stored =
                     store::load_record(*db, store::Table::tasks, base::text(task, "id"));
-                if (!stored || *stored != task)  // else only the file was left to be removed
+                if (!stored || *stored != task)  // otherwise only the file needs to be deleted
                     save_finished_run(*db, task, !base::text(task, "output").empty());
             }
             fs::remove(file.path());
             profile.events("quarn:task-progress",
                            {{"id", base::member(task, "id")}, {"status", base::member(task, "status")}});
         } catch (const std::exception&) {
-            // The others may still succeed.
+            // The file stays for the next start. Continue with the others.
         }
     }
 }

@@ -2,13 +2,13 @@
 
 #include "store/profile.h"
 
-// The ends of runs that the workspace could not take, as files beside it: an answer may have cost hours.
+// Finished runs that the workspace could not save are kept as files, since an answer may have taken hours.
 namespace runs {
 
 void keep_run(const std::filesystem::path& profile, const Json& task);  // never fails
 void forget_kept_run(const std::filesystem::path& profile, std::string_view task);
 
-// Stores what the last start of the app has left. What fails again waits for the next one.
+// Saves the runs that earlier starts have kept. Those that fail again stay for the next start.
 void save_kept_runs(store::Profile& profile);
 
 }  // namespace runs

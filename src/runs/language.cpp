@@ -34,7 +34,7 @@ const std::array<Words, languages.size()>& common_words() {
     return sets;
 }
 
-// What ends a quotation that this character begins; nothing when it begins none.
+// Returns the characters that can end a quotation after this opening character, empty if it opens none.
 std::u32string_view closing_marks(char32_t opening) {
     switch (opening) {
         case U'"':
@@ -52,7 +52,7 @@ std::u32string_view closing_marks(char32_t opening) {
     }
 }
 
-// What is quoted may be in any language.
+// Removes quotations, which may be in any language.
 std::string without_quotations(std::string_view text) {
     std::string kept;
     std::u32string_view closing;

@@ -32,7 +32,7 @@ const accounts::Method& method_of(const Json& request) {
     return accounts::method_of(base::member(request, store::task::account));
 }
 
-// Only agent programs get Tavrel's tools; a quick answer goes without.
+// Whether the agent gets Tavrel's tools. Only agent programs do, and not for quick answers.
 bool has_tools(const Json& request) {
     return method_of(request).agent && !base::flag(request, "quick");
 }
@@ -121,7 +121,7 @@ std::string rules(const Json& request) {
            std::string{texts::this_system};
 }
 
-// The language of the newest of the user's earlier messages that tells one.
+// Returns the language of the user's latest earlier message in which one can be detected.
 std::optional<std::string_view> language_of_chat(const Json& request) {
     if (base::member(request, "languageText").is_string()) return std::nullopt;
     const Json& messages = base::array(request, store::task::earlier_messages);
@@ -156,7 +156,8 @@ bool is_mostly_not_latin(std::string_view message) {
     return letters == 10;
 }
 
-// Said once more right behind the message: agents that have worked for long forget the rule above.
+// Returns the language rule in short, to be added to the message: agents that have worked for long forget the
+// one in the system message.
 std::string reply_note(const Json& request) {
     const auto note = [](std::string_view language) {
         return fmt::format("(Reply in {}, also in your notes while you work.)", language);

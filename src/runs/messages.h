@@ -4,9 +4,10 @@
 
 namespace runs {
 
-// What is sent to the model for a prepared request: a system message that tells the agent who it is, how it
-// may work and which rules hold, the conversation's earlier messages, and the user's own. Reads only its
-// arguments and never fails. `agent` is null for a question without an agent.
+// Returns the messages that are sent to the model for a prepared request: a system message that tells the
+// agent who it is, how it may work and which rules apply, the earlier messages of the conversation, and the
+// user's message. Doesn't access the workspace and never throws. `agent` is null for a question without an
+// agent.
 Json assemble_messages(const Json& agent, const Json& request);
 
 }  // namespace runs

@@ -29,7 +29,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// What has changed in the folder since the earlier run ended is the work of the person and of others.
+// Returns what the earlier run changed. Changes since its end were made by the user or others.
 std::vector<restore_points::Change> own_changes(store::Profile& profile, const Json& task) {
     std::vector<restore_points::Change> changed = changed_files(profile.folder, task);
     if (base::flag(task, "changesUnknown") || task.contains("changesError")) return changed;
@@ -40,7 +40,8 @@ std::vector<restore_points::Change> own_changes(store::Profile& profile, const J
     return changed;
 }
 
-// Reads the files that the earlier run changed, so before the workspace is locked for the new one.
+// Loads the earlier run and describes its progress. Call without the workspace lock, since it reads the files
+// that the run changed.
 std::optional<Earlier> read_earlier(store::Profile& profile, const std::string& id) {
     if (id.empty()) return std::nullopt;
     const Record task = store::load_needed(*profile.workspace.lock(), Table::tasks, id);
@@ -56,7 +57,7 @@ void remember_language(Connection& db, const std::string& language) {
                      {{"id", "ui-language"}, {"kind", "ui-language"}, {"language", language}});
 }
 
-// Lists show the agents in the order in which they were last written to.
+// Agents are listed in the order of the last messages to them.
 void move_agent_to_front(Connection& db, const std::string& agent) {
     if (agent.empty() || !store::has_record(db, Table::agents, agent)) return;
     const Record row = store::load_record(db, Table::settings, "agent-order");
@@ -69,7 +70,7 @@ void move_agent_to_front(Connection& db, const std::string& agent) {
     store::save_anew(db, Table::settings, order);
 }
 
-// A row that cannot be read keeps no request from being sent.
+// Saves the interface language and the order of agents. The request is sent even if that fails.
 void note_for_next_time(Connection& db, const NewRun& run) {
     const Request& request = run.request;
     try {
@@ -77,11 +78,11 @@ void note_for_next_time(Connection& db, const NewRun& run) {
         if (!request.role && !request.continued && request.depends_on.empty())
             move_agent_to_front(db, request.agent);
     } catch (const Failure&) {
-        // The next one tries again.
+        // The next request tries again.
     }
 }
 
-// One whose account was used up on the way goes on with another.
+// Whether the task started with this account. If the account reached its limit, another one has continued.
 bool began_with(const Json& task, const std::string& account) {
     return base::is_text(task, "accountId", account) ||
            std::ranges::count(base::array(task, store::task::tried_accounts), Json(account)) > 0;
@@ -97,7 +98,7 @@ Record find_running_chat(Connection& db, const Request& request, bool any_accoun
     return found == running.rend() ? nullptr : *found;
 }
 
-// What was written before goes first.
+// Whether earlier messages are still waiting. They have to be answered first.
 bool has_waiting_message(Connection& db, const Request& request) {
     return std::ranges::any_of(store::find_records(db, Table::tasks,
                                                    {.statuses = {"queued", "preparing-attachments"},
@@ -105,7 +106,8 @@ bool has_waiting_message(Connection& db, const Request& request) {
                                [](const Record& task) { return store::purpose_of(*task).is_chat; });
 }
 
-// The task that took the message; null when it has to run by itself.
+// Passes the message to a task that is already running, and returns it. null if the message needs a run of
+// its own.
 Json steer(Connection& db, const Request& request, bool any_account) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
         request.continued || request.earlier || !request.purpose.empty() || !request.chat_prompt.empty() ||
@@ -116,7 +118,7 @@ Json steer(Connection& db, const Request& request, bool any_account) {
     if (!agent || !right_to_start(*agent)) return nullptr;
     const Record running = find_running_chat(db, request, any_account);
     if (!running || has_waiting_message(db, request)) return nullptr;
-    // The agent acts on nothing that the conversation could not take.
+    // Save the message first: the agent must not act on one that the conversation lacks.
     store::Savepoint savepoint{db, "steering"};
     store::append_message(
         db, request.conversation, "user", request.prompt,
@@ -129,15 +131,15 @@ Json steer(Connection& db, const Request& request, bool any_account) {
     return task;
 }
 
-// Where a message was to be written anew that never came as far as the chat.
+// Returns the branch at which the earlier message was to be added, if it never reached the chat.
 std::optional<std::string> place_of(const Json& earlier, const Request& request) {
     const bool is_said = !base::member(earlier, "userMessageFor").is_null();
     const bool is_there = base::is_text(earlier, "contextConversationId", request.conversation);
     return is_there && !is_said ? base::optional_text(earlier, "branch") : std::nullopt;
 }
 
-// Files that are stored for it already need no second copy. What a marketing agent was given lies in the
-// library, too, as it came.
+// Reuses the stored files of the earlier request if they are the same. A marketing agent also gets the
+// originals, which are in the media library.
 void keep_files(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     const Json& stored = base::array(earlier, "attachments");
     std::vector<std::string> paths;
@@ -157,13 +159,13 @@ void keep_files(const std::filesystem::path& profile, const Json& earlier, Reque
     request.files.clear();
 }
 
-// The same request once more, or other words in its place. Of an answer that came in parts only the one that
-// broke off: what was done before that must not be done twice.
+// Turns the request into a retry of an earlier one, whose text may have been changed. If the answer came in
+// parts, only the one that broke off is repeated, so that no work is done twice.
 void try_again(const std::filesystem::path& profile, const Json& earlier, Request& request) {
     const std::string words = request.prompt;
     const bool is_same = words == original_request(earlier);
     if (is_same) request.purpose = asked_with(earlier);
-    // Who was to suggest something only still gets no tools.
+    // A schedule that may only make suggestions still gets no tools.
     request.without_tools = request.purpose.contains("scheduleId") && base::flag(earlier, "quick");
     if (!request.branch) request.branch = place_of(earlier, request);
     if (!request.files.empty()) keep_files(profile, earlier, request);
@@ -183,7 +185,8 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
-// Who sends a message need not know who answers. Gives whether a run with any account may take it.
+// Fills in who answers if the request doesn't name an account. Returns whether a running task may take the
+// message regardless of its account.
 bool settle_who_answers(Connection& db, Request& request) {
     if (!request.account.empty()) return request.account == "auto";
     const Record agent = store::load_record(db, Table::agents, request.agent);
@@ -192,13 +195,13 @@ bool settle_who_answers(Connection& db, Request& request) {
     request.account = std::move(answering.account);
     request.model = std::move(answering.model);
     request.effort = std::move(answering.effort);
-    // Agent programs look into imported chats by themselves.
+    // Agent programs search imported chats themselves.
     const Record account = store::load_record(db, Table::accounts, request.account);
     request.include_history &= !(account && accounts::method_of(*account).agent);
     return !answering.is_chosen;
 }
 
-// What follows an imported conversation begins one of its own.
+// Whether the message is the first of its conversation. An imported one is continued in a new conversation.
 bool begins_conversation(Connection& db, const std::string& id) {
     const Record header = store::load_header(db, id);
     return (header && base::is_text(*header, "type", "imported")) || store::count_messages(db, id) == 0;
@@ -235,9 +238,9 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
     try {
         task = prepare_attachments(profile, std::move(task), files);
     } catch (const std::exception&) {
-        queue.start_next();  // others may have waited behind it
+        queue.start_next();  // others may have waited for this task
         const Record stored = store::load_record(*profile.workspace.lock(), Table::tasks, id);
-        if (stored && base::is_text(*stored, "status", "cancelled")) return *stored;  // nothing went wrong
+        if (stored && base::is_text(*stored, "status", "cancelled")) return *stored;  // not an error
         throw;
     }
     return start_if_allowed(profile, queue, task);

@@ -5,18 +5,18 @@
 
 namespace runs {
 
-// A message that the person sends, with what they chose for it.
+// A message from the user, with the options chosen for it.
 struct NewRun {
     Request request;
     std::string language;       // of the interface
-    std::string continue_from;  // the task whose work goes on
-    std::string again = {};     // the task that is tried once more
-    bool quick = false;         // answered without tools when it begins the conversation
+    std::string continue_from;  // id of the task to continue
+    std::string again = {};     // id of the task to retry
+    bool quick = false;         // answer without tools if this is the first message of the conversation
 };
 
-// Hands the message to the agent where it works in this conversation already; else prepares a run, which
-// starts at once where the agent's rights allow it. Gives the task; `steered` tells the first case. Leaves
-// nothing behind when it refuses.
+// Passes the message to the agent if it is already working in this conversation. Otherwise prepares a run,
+// which starts at once if the agent's rights permit it. Returns the task; `steered` marks the first case. A
+// refused message leaves nothing behind.
 Json create_run(store::Profile& profile, Queue& queue, const NewRun& run);
 
 }  // namespace runs

@@ -4,7 +4,7 @@
 
 namespace runs {
 
-// Stores a task that has come to another status, and when that was. The caller holds a savepoint around it.
+// Saves a task whose status has changed, and the time of the change. Call within a savepoint.
 void save_new_status(store::Connection& db, const Json& task);
 
 }  // namespace runs

@@ -26,7 +26,7 @@ using store::Table;
 
 struct Candidate {
     std::string id;
-    std::optional<std::string> binding;  // the connection that was approved for a team
+    std::optional<std::string> binding;  // fingerprint of the connection approved for a team
 };
 
 std::vector<Candidate> candidates_for(const Json& agent, const Json& task) {
@@ -58,7 +58,7 @@ std::string model_for(const Json& account, const Json& task) {
     return models.front();
 }
 
-// Whether the account can do what was asked, with nothing left out.
+// Whether the account can do everything that the request needs.
 bool can_go_on(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
     const bool only_answers = method.service || method.local;
@@ -69,7 +69,8 @@ bool can_go_on(const Json& account, const Json& task) {
                accounts::Fit::none;
 }
 
-// What the person approved from a service is for the account that they approved it for.
+// Whether the request contains data from a connected service. The user has approved that for one account
+// only.
 bool has_approved_data(const Json& task) {
     return !base::array(task, "connectionBindings").empty();
 }
@@ -83,7 +84,7 @@ std::vector<std::string> tried_so_far(const Json& task) {
 Record find_next(Connection& db, const Json& task, const std::vector<std::string>& tried) {
     const Record agent = store::load_record(db, Table::agents, base::text(task, "agentId"));
     if (!agent || !base::array(task, "nativeSkills").empty()) return nullptr;
-    Record used_up;  // as far as it told: better than none
+    Record used_up;  // according to its last report; better than none
     for (const Candidate& candidate : candidates_for(*agent, task)) {
         const Record account = store::load_record(db, Table::accounts, candidate.id);
         if (!account || std::ranges::count(tried, candidate.id) > 0 || !can_go_on(*account, task)) continue;

@@ -7,15 +7,16 @@
 
 namespace runs {
 
-// Hands a request whose account can't go on ("limit", "sign-in" or "overloaded") to the next account that the
-// person allowed for its agent. The record then keeps what the last one did as one of its attempts. Gives the
-// entry of its activity that tells the person; nothing when no account is left, and the task is as it was.
+// Passes a request whose account can't continue to the next account that the user allows for the agent.
+// `reason` is "limit", "sign-in" or "overloaded". The task keeps the work so far as one of its attempts.
+// Returns the activity entry that informs the user. nullopt if no account is left; the task is then
+// unchanged.
 std::optional<Json> go_on_with_next_account(store::Connection& db, Json& task, std::string_view reason);
 
-// Whether another account would go on if nothing in the request had been approved for this one alone.
+// Whether another account would continue if the request had no data that was approved for this one only.
 bool is_held_by_approved_data(store::Connection& db, const Json& task);
 
-// Closes what was done so far as an attempt of its own. `next` is the entry that tells who goes on.
+// Saves the work so far in the task as an attempt. `next` is the activity entry that tells who continues.
 void keep_attempt(Json& task, const Json& next);
 
 }  // namespace runs

@@ -23,7 +23,7 @@ void post_note(store::Profile& profile, const Json& task, const std::string& tex
         const auto db = profile.workspace.lock();
         post_note(*db, task, text, more);
     } catch (const Failure&) {
-        // What it tells about has happened all the same.
+        // The note only informs the user, so the run goes on without it.
     }
 }
 

@@ -6,11 +6,11 @@
 
 namespace runs {
 
-// Tells the person in the task's conversation what the agent did not say itself. Never fails; the runs that
-// write summaries have nobody to tell.
+// Adds a note from the app to the task's conversation, about something that the agent didn't say. Never
+// throws. Does nothing for runs without a chat, such as those that write summaries.
 void post_note(store::Profile& profile, const Json& task, const std::string& text, const Json& more = {});
 
-// The same while the workspace is locked. Fails as the store does.
+// For callers that hold the workspace lock. Throws if the note can't be saved.
 void post_note(store::Connection& db, const Json& task, const std::string& text, const Json& more = {});
 
 }  // namespace runs

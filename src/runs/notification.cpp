@@ -34,7 +34,7 @@ std::string name_in(store::Connection& db, Table table, std::string_view id, std
     return std::string{record ? base::text(*record, "name", fallback) : fallback};
 }
 
-// As many whole words as fit.
+// Returns as many whole words as fit.
 std::string beginning_of(std::string_view text) {
     std::string beginning;
     std::size_t length = 0;
@@ -84,7 +84,7 @@ void remind(store::Profile& profile, const Json& place) {
         agent = name_in(*db, Table::agents, base::text(place, "agentId"), agent);
         language = store::interface_language(*db);
     } catch (const Failure&) {
-        // It can be told without them.
+        // Use the defaults above.
     }
     notify(profile, base::localize_text(language, "waits-your-approval", {agent}),
            base::localize_text(language, "waits-tool-body"), place);
@@ -102,7 +102,7 @@ void notify(store::Profile& profile, const std::string& title, const std::string
         if (wish && !base::flag(*wish, "enabled", true)) return;
         language = store::interface_language(*db);
     } catch (const Failure&) {
-        // Better one too many than none.
+        // Without the setting, rather notify too often than not at all.
     }
     if (!is_locked()) return profile.desktop.notify(title, body, std::move(target));
     const char* const said = is_end ? "done" : "news-while-locked";

@@ -11,33 +11,35 @@
 
 namespace runs {
 
-// Shows it on the desktop, unless the person is looking at the app or wants no notifications. `target` says
-// where the front end goes when it is clicked. While the app is locked it says nothing but that there is
-// something, or with `is_end` that an agent has finished. Never fails.
+// Shows a desktop notification, unless the user is looking at the app or has disabled notifications. `target`
+// is what the front end opens after a click. While the app is locked, the notification only says that there
+// is news, or with `is_end` that an agent has finished. Never throws.
 void notify(store::Profile& profile, const std::string& title, const std::string& body, Json target,
             bool is_end = false);
 void set_lock(std::function<bool()> is_locked);
 
-// Tells that a task has ended, with the beginning of its answer.
+// Notifies the user that a task has ended, with the beginning of its answer.
 void announce_end(store::Profile& profile, const Json& task);
 
-// Tells that its agent, or its schedule, may begin or go on only when the person allows that.
+// Notifies the user that the agent or schedule needs their approval to start or continue.
 void announce_question(store::Profile& profile, const Json& task);
 
-// Tells that its agent can't go on by itself. `why` is one of the localised texts.
+// Notifies the user that the agent can't continue without them. `why` is the key of a localized text.
 void announce_need(store::Profile& profile, const Json& task, const char* why);
 
-// Says what kind of failure it was (why_failed.h) and what to do.
+// Returns a localized text that describes the kind of failure (why_failed.h) and what to do.
 std::string failure_text(std::string_view language, std::string_view kind);
 
-// For notifications, where no page puts the sentence of a failure into the person's language: its kind.
+// Returns the text of a failure for notifications. Only pages can translate the message itself, so other
+// languages than English get the text for its kind.
 std::string told_outside(std::string_view language, std::string_view failure);
 
-// While it lives it tells the person that the run waits for approvals. As long as one of those waits, they
-// know it: what is asked meanwhile stands beside it.
+// Notifies the user while the run waits for approvals, as long as this object exists. While one of the known
+// approvals is open, there is no further notification: new ones are shown next to it.
 class ApprovalReminder {
   public:
-    using Questions = std::function<std::vector<std::string>(std::string_view run)>;  // their ids
+    // Returns the ids of open approvals.
+    using Questions = std::function<std::vector<std::string>(std::string_view run)>;
     ApprovalReminder(store::Profile& profile, const Json& task, Questions questions,
                      std::chrono::milliseconds between_looks);
 

@@ -36,8 +36,8 @@ std::span<const PreparationStep> steps;
 void check_request(const Request& request) {
     if (request.confirmed) return;
     constexpr std::string_view roles[] = {"planning", "review", "implementation", "fallback"};
-    // What goes on was taken before, and has grown by what was done since. Whoever adds to the person's words
-    // keeps to limits of their own.
+    // The limit doesn't apply to requests that continue earlier work, and grow with it, nor to callers that
+    // add to the user's text. Those have limits of their own.
     const bool has_grown = request.continued || request.for_task || !request.chat_prompt.empty();
     if (base::trim(request.prompt).empty() || (!has_grown && base::count_characters(request.prompt) > 16'000))
         throw Failure{"Message must contain 1–16000 characters"};
@@ -92,7 +92,8 @@ Json load_conversation(Connection& db, const Request& request) {
     return store::load_recent_messages(db, request.conversation, request.branch);
 }
 
-// An imported conversation stays as it came: the run writes into a new one, which knows what it follows.
+// Returns the conversation for the run's messages. An imported one is never changed: the run gets a new
+// conversation that refers to it.
 std::string conversation_to_write(Connection& db, const Request& request, const Route& route,
                                   const Json& conversation) {
     if (!base::is_text(base::member(conversation, "header"), "type", "imported")) return request.conversation;
@@ -176,7 +177,7 @@ void take_all_steps(Preparation& preparation) {
     }
 }
 
-// The task's first state and the approval that goes with it.
+// Sets the first status of the task and returns its approval record.
 Json settle_start(Connection& db, const Request& request, Json& task) {
     const bool has_files = !request.files.empty();
     std::optional<Approval> approval = request.approval;
@@ -210,8 +211,8 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
         db, profile, request, std::move(route), std::move(conversation), find_agent(db, request), {}};
     Json& task = preparation.task = new_task(preparation, written);
     take_all_steps(preparation);
-    task[store::task::messages] =
-        assemble_messages(*preparation.agent, task);  // made of all that stands above
+    // Last, since the messages depend on everything above.
+    task[store::task::messages] = assemble_messages(*preparation.agent, task);
     task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
 
     const Json approval = settle_start(db, request, task);

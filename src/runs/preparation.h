@@ -9,73 +9,73 @@
 
 namespace runs {
 
-// Why a request may start without the person being asked.
+// The reason why a request may start without asking the user.
 struct Approval {
     std::string reason;
-    Json record = Json::object();  // what the approval's record says beside that
+    Json record = Json::object();  // further members of the approval record
 };
 
-// Work that a request goes on with.
+// Earlier work that a request continues.
 struct Earlier {
-    store::Record task;   // null when it was removed
-    std::string handoff;  // what was done (handoff.h)
+    store::Record task;   // null if it was deleted
+    std::string handoff;  // description of its progress (handoff.h)
 };
 
-// An agent for its part in work that the person has confirmed as a whole: what it is, may do and knows is
-// settled, whatever its records say by now.
+// An agent that does its part of work which the user has confirmed as a whole. Its settings, rights and
+// knowledge are those that were confirmed, even if its records have changed since.
 struct Confirmed {
     Json agent;
     Json account;
     Json known;  // members of the task
 };
 
-// What somebody wants done: the person, a schedule, another agent, or the app itself.
+// A request to an agent. It comes from the user, a schedule, another agent or the app itself.
 struct Request {
     std::string conversation;
-    std::string account;  // an id, or "auto"; create_run() also takes none, and finds who answers in the chat
+    std::string account;  // id or "auto"; if empty, create_run() finds out who answers in the chat
     std::string agent;    // empty: none
-    std::string model;    // empty: what the routing gives
+    std::string model;    // empty: chosen by the routing
     std::string prompt;
-    bool include_context = false;       // the conversation's earlier messages go along
-    std::optional<std::string> branch;  // the last of them; none: the newest
+    bool include_context = false;       // send the conversation's earlier messages
+    std::optional<std::string> branch;  // the last of them; nullopt: the newest
     std::vector<std::string> depends_on;
-    std::optional<std::string> role;  // of the routing; none: planning
-    bool include_history = false;     // passages of the project's imported chats go along
-    std::vector<std::string> files;   // prepare_attachments() stores them, then it waits for approval
+    std::optional<std::string> role;  // for the routing; nullopt: planning
+    bool include_history = false;     // send passages of the project's imported chats
+    std::vector<std::string> files;   // stored by prepare_attachments(), before the approval
 
-    // What was chosen for this request alone.
+    // Options chosen for this request only.
     std::string effort;                // empty: the agent's
-    std::vector<std::string> plugins;  // of the user's own agent program; empty: the agent's
-    bool without_tools = false;        // where an agent program would have had some
+    std::vector<std::string> plugins;  // of the user's agent program; empty: the agent's
+    bool without_tools = false;        // agent programs get no tools
     bool needs_browser = false;
-    bool continued = false;  // it goes on with an answer that was not complete
-    bool for_task = false;   // its agent was switched to, or its tools were switched on, for this task
-    std::optional<Earlier> earlier;  // it goes on where an earlier request stopped
+    bool continued = false;          // continues an incomplete answer
+    bool for_task = false;           // repeats a request with tools enabled only for it
+    std::optional<Earlier> earlier;  // earlier request to continue
 
-    std::string chat_prompt;    // what the chat shows as its message; empty: the prompt
-    std::string language_text;  // tells the language of the answer where others wrote the prompt
-    Json messages;              // [{role, content}] in place of the conversation's; null: those
-    Json attached;              // files that were stored before, as a task's record has them; null: none
-    std::string id;             // of the task, for whoever has to know it before; empty: a new one
+    std::string chat_prompt;    // message shown in the chat; empty: the prompt
+    std::string language_text;  // determines the answer's language if the user didn't write the prompt
+    Json messages;              // [{role, content}]; null: those of the conversation
+    Json attached;              // entries of files that are already stored; null: none
+    std::string id;             // of the task, if it must be known before; empty: a new one
 
-    std::optional<Confirmed> confirmed;  // in place of what `account` and `agent` name
+    std::optional<Confirmed> confirmed;  // replaces `account` and `agent`
 
-    // The members of the task's record that tell why it runs (store/purposes.h), and what belongs to that.
+    // The members of the task that tell why it runs (store/purposes.h), and related data.
     Json purpose = Json::object();
 
-    std::optional<Approval> approval;  // it may start at once
-    std::string waits_because;         // what the person reads who is asked; empty: nothing special
-    bool starts_if_allowed = false;    // so, too, where the agent's rights spare the person the question
+    std::optional<Approval> approval;  // permits the task to start at once
+    std::string waits_because;         // shown to the user with the approval request; may be empty
+    bool starts_if_allowed = false;    // start without approval if the agent's rights permit it
 };
 
-// Checks the request and stores it with all that its run needs, as a task that is queued or waits for
-// approval. Leaves nothing behind when it fails.
+// Checks the request and saves it as a task, with everything that its run needs. The task is queued or waits
+// for approval. Leaves nothing behind if it throws.
 Json prepare(store::Connection& db, const std::filesystem::path& profile, const Request& request);
 
-// Lets the task know what was said in its conversation while it waited. Does not store it.
+// Adds messages to the task that its conversation has received while it waited. Doesn't save it.
 void renew_context(store::Connection& db, Json& task);
 
-// Makes what is sent anew out of what the task's record says now. Does not store it.
+// Assembles the messages to be sent again, from the current data of the task. Doesn't save it.
 void renew_messages(store::Connection& db, Json& task);
 
 }  // namespace runs

@@ -95,7 +95,7 @@ void add_project_sources(Preparation& preparation) {
                                               {"allowed", base::member(*folders, "allowed")}};
 }
 
-// What the conversation was about before the messages that go along.
+// Adds the summary of older messages, which are not sent themselves.
 void add_earlier_summary(Preparation& preparation) {
     const Request& request = preparation.request;
     if (!request.include_context || request.branch ||

@@ -8,15 +8,15 @@
 
 namespace runs {
 
-// A request while it becomes a task. Its steps read what they need here and add members and context to the
-// task; one that fails refuses the request, and nothing of it stays.
+// A request while it becomes a task. The steps read these members, and add members and context to the task.
+// If a step throws, the request is refused and nothing of it is saved.
 struct Preparation {
     store::Connection& db;
     const std::filesystem::path& profile;
     const Request& request;
     const Route route;
-    const Json conversation;    // {header, organization}, with the messages that may go along
-    const store::Record agent;  // JSON null without one
+    const Json conversation;    // {header, organization}, and the messages that may be sent
+    const store::Record agent;  // holds JSON null if there is no agent
     Json task;
 
     std::string_view project() const;  // empty: none
@@ -24,8 +24,8 @@ struct Preparation {
     void add_context(std::string_view text);
 };
 
-// What a team's members know is confirmed with the team: some of it is the same for all of them, some is each
-// agent's own. Their tasks don't ask for it again.
+// Whether the user confirms the data of a step together with a team: once for the whole team, or for each
+// member. The tasks of a team then skip the step.
 enum class Confirms { nothing, team, member };
 
 struct PreparationStep {
@@ -33,22 +33,22 @@ struct PreparationStep {
     Confirms with = Confirms::nothing;
 };
 
-// What every room adds to a request, in this order. Handed over once, before the first request.
+// Registers the steps of all folders, in order of execution. Call once, before the first request.
 void set_preparation_steps(std::span<const PreparationStep> steps);
 
-// Those steps alone that are confirmed so.
+// Takes only the steps with this value of `with`.
 void take_steps(Preparation& preparation, Confirms with);
 
-// What this room adds.
+// The steps of this folder.
 void add_project_instructions(Preparation& preparation);
 void add_memory(Preparation& preparation);
-void add_imported_history(Preparation& preparation);  // where the request asks for it
+void add_imported_history(Preparation& preparation);  // if the request asks for it
 void add_effort(Preparation& preparation);
 void add_work_settings(Preparation& preparation);  // what the agent may do with files, programs and websites
 void add_history_scope(Preparation& preparation);
 void add_working_folder(Preparation& preparation);
 void add_project_sources(Preparation& preparation);
 void add_earlier_summary(Preparation& preparation);
-void add_choices(Preparation& preparation);  // what was chosen for this request alone
+void add_choices(Preparation& preparation);  // options chosen for this request only
 
 }  // namespace runs

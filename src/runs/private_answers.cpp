@@ -24,10 +24,11 @@ bool is_private(Connection& db, std::string_view id) {
     return task && base::flag(*task, store::task::is_private);
 }
 
-// Whoever goes on after a private answer knows it, so the newest messages tell of all before them. What had
-// come of one that was stopped or failed is known, too, and stands in its run alone.
+// Whether the agent knows a private answer from the chat. A run that follows a private answer is private
+// itself, so checking the newest messages is enough. Answers that were stopped or failed are known as well,
+// but only their runs tell whether they are private.
 bool goes_on_from_private(Connection& db, const Json& task) {
-    // A team is told of the chat in which it was asked for, and a new chat may follow an imported one.
+    // For a team, the chat in which it was requested. A new chat may follow an imported one.
     const std::string chat{base::text(task, "originConversation", base::text(task, "contextConversationId"))};
     if (!store::conversation_exists(db, chat)) return false;
     const Json loaded = store::load_newest_messages(db, chat, store::recent_turns, true);
@@ -44,7 +45,8 @@ bool goes_on_from_private(Connection& db, const Json& task) {
     return std::ranges::any_of(unanswered, [&](std::string_view run) { return is_private(db, run); });
 }
 
-// Each member of a team, and each step of a workflow, is given what those before it have said.
+// Whether an earlier part of the same team or workflow run is private. Each part receives the answers of
+// those before it.
 bool was_told_in_common_work(Connection& db, const Json& task) {
     const store::Record run = store::common_work(db, task);
     return run && std::ranges::any_of(base::texts(*run, "taskIds"),
@@ -59,7 +61,7 @@ bool knows_private(Connection& db, const Json& task) {
                !base::array(task, "connectionBindings").empty() || goes_on_from_private(db, task) ||
                is_told_in_private(db, task) || was_told_in_common_work(db, task);
     } catch (const Failure&) {
-        return true;  // nobody can tell
+        return true;  // unknown, so treat it as private
     }
 }
 
@@ -67,7 +69,7 @@ void note_privacy(store::Workspace& workspace, Json& task) {
     try {
         if (knows_private(*workspace.lock(), task)) task[store::task::is_private] = true;
     } catch (const std::exception&) {
-        task[store::task::is_private] = true;  // nobody can tell
+        task[store::task::is_private] = true;  // unknown, so treat it as private
     }
 }
 
@@ -77,7 +79,7 @@ bool is_told_in_private(Connection& db, const Json& task) {
             std::initializer_list<const char*>{"askedBy", "answeredBy"},
             [&](auto* agent) { return is_private(db, base::text(base::member(task, agent), "runId")); });
     } catch (const Failure&) {
-        return true;  // nobody can tell
+        return true;  // unknown, so treat it as private
     }
 }
 

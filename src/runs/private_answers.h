@@ -4,12 +4,12 @@
 
 namespace runs {
 
-// Whether a task's answer stays in its chat (store/private_answers.h): its agent was given GitHub data or has
-// read mail, or it was told a private answer.
+// Whether the answer of a task must stay in its chat (store/private_answers.h): its agent received GitHub
+// data, has read mail, or was told a private answer.
 bool knows_private(store::Connection& db, const Json& task);
 void note_privacy(store::Workspace& workspace, Json& task);
 
-// Whether the request itself comes from an agent that had been told such things.
+// Whether the request comes from an agent that knows private data.
 bool is_told_in_private(store::Connection& db, const Json& task);
 
 }  // namespace runs

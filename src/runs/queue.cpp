@@ -39,7 +39,7 @@ struct Pass {
     std::vector<Json> blocked;
 };
 
-// What is taken: agents, conversations and the folders of runs that change files.
+// The agents and conversations in use, and the folders of runs that change files.
 class Claims {
   public:
     explicit Claims(const std::vector<Json>& active) {
@@ -52,7 +52,8 @@ class Claims {
         conversations_.erase("");
     }
 
-    // Takes both even if only one is free: a later task of the same agent waits behind an earlier one.
+    // Takes agent and conversation, even if only one of them is free, so that later tasks wait behind this
+    // one. Returns whether both were free.
     bool take(const Json& task) {
         const bool agent = take_name(agents_, base::text(task, "agentId"));
         const bool conversation = take_name(conversations_, base::text(task, "conversationId"));
@@ -81,9 +82,9 @@ class Claims {
     std::set<std::string> agents_, conversations_, folders_;
 };
 
-// Oldest first, and last what gives way. A task comes after those that it depends on, else it would hold the
-// agent that they wait for, and after what was written before in its conversation: times are whole seconds,
-// then the order of the rows decides, and a clock that was set back does not count.
+// Sorts the tasks by age, with those that give way at the end. A task comes after its dependencies, since it
+// would otherwise hold the agent that they need. It also comes after earlier messages of its conversation:
+// the order of rows decides between equal times, which are in whole seconds, and if the clock was set back.
 std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     std::map<std::string_view, double> times, conversations;
     for (const Record& task : tasks) {
@@ -102,8 +103,8 @@ std::vector<Record> in_order_of_creation(std::vector<Record> tasks) {
     return tasks;
 }
 
-// `aside`: nobody waits behind the task. What it needs may never come, or is a further part of an answer or
-// of a team's work, which takes the same agent.
+// `aside`: the task waits, but later ones don't wait behind it. Its dependency may never complete, or is a
+// further part of an answer or of a team's work, which needs the same agent.
 enum class Dependencies { done, waiting, aside, failed };
 
 Dependencies dependencies_of(Connection& db, const Json& task) {
@@ -111,7 +112,7 @@ Dependencies dependencies_of(Connection& db, const Json& task) {
     for (const Json& id : base::array(task, "dependsOn")) {
         const Record needed =
             store::load_record(db, Table::tasks, id.is_string() ? id.get<std::string>() : "");
-        // A part is called by what it is for: the person waits for that.
+        // If the dependency is a part of common work, the user waits for the whole work.
         const bool is_part = needed && store::purpose_of(*needed).is_part;
         const Record whole = is_part ? store::common_work(db, *needed) : nullptr;
         const Record last = whole || !needed ? whole : last_part(db, needed);
@@ -134,14 +135,15 @@ Json block(Connection& db, Json task) {
     return task;
 }
 
-// What a person has approved is sent as they saw it. Other tasks get the answers that they waited for.
+// Adds the answers for which the task has waited. A request that the user has approved is sent as they saw
+// it.
 void bring_up_to_date(Connection& db, Json& task) {
     const Record approval = store::load_needed(db, Table::approvals, base::text(task, "id"));
     if (!approval || !base::is_text(*approval, "permission", "agent-setting")) return;
     try {
         renew_context(db, task);
     } catch (const Failure&) {
-        // It can be answered with what it has.
+        // Continue with the messages that the task has.
     }
 }
 
@@ -159,7 +161,7 @@ Json mark_running(Connection& db, Json task) {
     return task;
 }
 
-// Stops what runs for the same agent or in the same conversation although others come first.
+// Stops runs that give way to the task and use the same agent or conversation.
 void clear_the_way(store::ActiveWork& active, const std::vector<Json>& yielding, const Json& task) {
     if (store::purpose_of(task).gives_way) return;
     for (const Json& other : yielding) {
@@ -191,8 +193,8 @@ void start_if_ready(Connection& db, store::ActiveWork& active, const std::vector
     pass.started.push_back({now_running, active.begin(run_key(base::text(task, "id")))});
 }
 
-// What it has done is in `pass` even when it fails. A task that can't be started keeps no other agent
-// waiting.
+// Starts all tasks that can start. `pass` has the results even if this throws. A task that can't be started
+// doesn't hold up other agents.
 void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass) {
     std::vector<Json> running;
     std::vector<Json> yielding;
@@ -208,7 +210,7 @@ void start_what_can_start(Connection& db, store::ActiveWork& active, Pass& pass)
         if (running.size() + yielding.size() + pass.started.size() >= most_at_once) break;
         const Json& task = *waiting;
         if (!base::is_text(task, "status", "queued")) {
-            claims.hold_conversation(task);  // its files take a moment; what was written later comes later
+            claims.hold_conversation(task);  // its files are still being stored; later messages must wait
             continue;
         }
         if (!claims.take(task) || !claims.is_folder_free(task)) continue;
@@ -263,7 +265,7 @@ void Queue::launch(Json task, store::ActiveWork::Entry work) {
     std::list<std::jthread> ended;
     const std::lock_guard held{mutex_};
     ended.splice(ended.end(), ended_);
-    if (end_.stop_requested()) return;  // the next start finds the row and says what became of it
+    if (end_.stop_requested()) return;  // the next start of the app marks the task as interrupted
     threads_.emplace_front();
     const auto own = threads_.begin();
     *own = std::jthread{[this, own, task = std::move(task), work = std::move(work)]() mutable {

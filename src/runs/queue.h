@@ -14,21 +14,21 @@
 
 namespace runs {
 
-// Starts approved tasks, the oldest first: at most six at once, one for each agent, each conversation and,
-// where agents change files, each folder. Every started task has a thread of its own.
+// Starts approved tasks, the oldest first. At most six run at once, and only one for each agent, each
+// conversation and each folder in which agents change files. Each task runs on a thread of its own.
 class Queue {
   public:
-    // Carries a started task to its end, with all that follows from it.
+    // Runs a started task to its end, with all steps that follow.
     using Worker = std::function<void(Json task, store::ActiveWork::Entry work)>;
 
     Queue(store::Profile& profile, Worker worker);
-    ~Queue();  // stops what runs and waits for it
+    ~Queue();  // stops all runs and waits for them
 
-    // Called by whoever may have changed what can start. Never waits for what it starts; a failure reaches
-    // the front end as an event.
+    // Starts waiting tasks. Call after any change that may permit one to start. Doesn't wait for the tasks.
+    // Failures are sent to the front end as an event.
     void start_next();
 
-    // Requested when the app ends: also what the person has stopped already ends then.
+    // Requested when the app ends. Also ends work that continues after the user has stopped a run.
     std::stop_token end() const { return end_.get_token(); }
 
   private:
@@ -37,18 +37,18 @@ class Queue {
     store::Profile& profile_;
     Worker worker_;
     std::mutex mutex_;
-    std::list<std::jthread> threads_ GUARDED_BY(mutex_);  // of runs under way
-    std::list<std::jthread> ended_ GUARDED_BY(mutex_);    // to be joined by the next caller
+    std::list<std::jthread> threads_ GUARDED_BY(mutex_);  // running tasks
+    std::list<std::jthread> ended_ GUARDED_BY(mutex_);    // joined by the next launch()
     std::stop_source end_;
 };
 
-// The reason with which the app's own end stops a run.
+// Stop reason of a run that ends with the app.
 inline constexpr const char* end_of_app = "exit";
 
-// The reason with which other work stops a run that gives way to it (store/purposes.h).
+// Stop reason of a run that gives way to other work (store/purposes.h).
 inline constexpr const char* gave_way = "gave-way";
 
-// The key under which a run counts as active work.
+// Key of a run in store::ActiveWork.
 std::string run_key(std::string_view task_id);
 
 }  // namespace runs

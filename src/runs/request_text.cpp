@@ -27,7 +27,7 @@ std::string last_lines(std::string_view text, std::size_t count) {
     return tail;
 }
 
-// A mark may stand behind the last words of a line. One that is the text of a link is meant to be read.
+// Removes a mark at the end of a line. A mark that is the text of a link is meant to be read and stays.
 void cut_trailing_mark(std::string& line) {
     const std::size_t start = line.find(mark_begin);
     if (start == std::string::npos) return;
@@ -36,7 +36,7 @@ void cut_trailing_mark(std::string& line) {
     line = base::trim_end(std::string_view{line}.substr(0, start));
 }
 
-// Nothing where the whole line is one.
+// Returns the line without its mark, nullopt if the whole line is a mark.
 std::optional<std::string> without_mark(std::string_view line) {
     const std::string_view shown = base::trim(line);
     if (shown.starts_with(mark_begin) && shown.ends_with("]]")) return std::nullopt;
@@ -58,7 +58,7 @@ void cut_citations(std::string& line) {
     }
 }
 
-// "[text](target)" is read as its text.
+// Replaces links such as "[text](target)" by their text.
 std::string without_link_targets(std::string_view text) {
     std::string plain;
     while (true) {
@@ -163,7 +163,7 @@ Answer split_answer(const Json& task) {
     const std::string_view output = base::text(task, "output");
     const std::string_view last = base::trim(base::text(task, store::task::last_answer));
     const std::string_view whole = base::trim_end(output);
-    // What the person wrote meanwhile may have got an answer of its own, behind the first one.
+    // If the user sent messages during the run, the last text may only answer one of them.
     if (last.empty() || !whole.ends_with(last) || !base::array(task, store::task::follow_ups).empty())
         return {output, {}};
     const std::string_view before = base::trim_end(whole.substr(0, whole.size() - last.size()));

@@ -7,69 +7,70 @@
 
 #include "store/connection.h"
 
-// What the texts of a task say. Nothing here fails or reads anything but its arguments.
+// Functions that interpret the texts of a task. They read nothing but their arguments and never throw.
 namespace runs {
 
-// How the prompt begins of a run that goes on where another stopped, and what it says of that.
+// Fixed parts of the prompt with which a run continues another one.
 namespace continuation {
 inline constexpr std::string_view beginning = "[Continuation ";
 inline constexpr std::string_view request = "\n\nOriginal request:\n";
 inline constexpr std::string_view report = "\n\nWhat the previous run reported:\n";
 }  // namespace continuation
 
-// The request as the person wrote it, also when the prompt is a continuation of earlier work.
+// Returns the request as the user wrote it, even if the prompt continues earlier work.
 std::string original_request(const Json& task);
 
-// Above what agents write to each other stands who wrote it. Here it is left out.
+// Like original_request(), but without the first line of messages between agents, which names the sender.
 std::string request_alone(const Json& task);
 
-// What the app has put behind the words of the message: the news of a schedule, the result of the step
-// before. Whoever goes on needs it, too, since no message tells it.
+// Returns what the app has added to the message, such as the news for a schedule or the result of the
+// previous step. Runs that continue the work need it as well, since no message contains it.
 std::string given_with(const Json& task);
 
-// The text that tells the language of the answer: `languageText` where others wrote the request for the
-// person.
+// Returns the text that determines the language of the answer: `languageText` if others wrote the request for
+// the user, otherwise the request.
 std::string language_text(const Json& task);
 
-// English names such as "Czech"; nothing when it cannot be told.
-std::optional<std::string_view> interface_language_name(const Json& task);  // of the code in `language`
-std::optional<std::string_view> detect_language(const Json& task);          // of the words of the request
-std::string_view language_code(
-    const Json& task LIFETIME_BOUND);  // the first of the two that tells one, or "en"
+// Return an English name such as "Czech", nullopt if the language is unknown.
+std::optional<std::string_view> interface_language_name(const Json& task);  // for the code in `language`
+std::optional<std::string_view> detect_language(const Json& task);          // from the words of the request
+// Returns the code of the detected language, otherwise that of the interface, otherwise "en".
+std::string_view language_code(const Json& task LIFETIME_BOUND);
 
 // Whether the run needs the browser from its first step on.
 bool needs_browser(const Json& task);
 
-// What the agent asked for at the end of a completed run.
+// Request of an agent at the end of a completed run, for the run that follows.
 struct FollowUp {
     enum Kind { tools, go_on, browser, plugin } kind;
     std::string name;  // of the plugin
 };
-std::optional<FollowUp> read_follow_up(const Json& task);  // where the run itself may be followed
-std::optional<FollowUp> read_wish(const Json& task);       // whatever it is for
-bool only_asks_for_tools(const Json& task);                // so nothing is done yet: the next run does it
+std::optional<FollowUp> read_follow_up(const Json& task);  // nullopt if the run may not be continued
+std::optional<FollowUp> read_wish(const Json& task);       // regardless of that
+bool only_asks_for_tools(const Json& task);                // nothing is done yet; the next run does the work
 
-// An agent that says at the end what came out of its work is shown with that alone, unless it is only a short
-// closing word.
+// An answer as shown in the chat. If the agent sums up its results at the end, only that text is shown,
+// unless it is just a short closing remark.
 struct Answer {
     std::string_view text;
     std::string_view notes;  // what the agent said while it worked
 };
 Answer split_answer(const Json& task);
 
-// An answer may come in several parts, each from a run of its own. Gives this run's behind those before it.
+// Returns `part` after the earlier parts of the same answer, each of which comes from a run of its own.
 using FindTask = std::function<store::Record(std::string_view id)>;
 std::string behind_earlier_parts(const Json& task, std::string_view part, const FindTask& find);
 
-// Some answers are data for the page that shows them: what they say in short. Others as they are.
+// Returns the short text in an answer that consists of data for a page. Other answers are returned unchanged.
 std::string spoken(std::string_view answer);
 
-// An answer without the marks that are meant for the program: follow-ups, file citations, posts to publish.
+// Removes the marks from an answer that are meant for the program: follow-ups, file citations, posts to
+// publish.
 std::string without_marks(std::string_view answer);
-// Only without its follow-ups, for agents that go on with what was written.
+// Like without_marks(), but keeps citations and posts. For agents that continue with the text.
 std::string without_wishes(std::string_view answer);
 
-// An answer in words alone, for lines that format nothing.
+// Returns an answer as plain text, for places without formatting.
 std::string read_aloud(std::string_view answer);
 
 }  // namespace runs

@@ -25,7 +25,7 @@ constexpr std::size_t most_answer = 9000;
 constexpr std::size_t most_check_output = 3000;
 constexpr std::size_t heading_of_changes = 80;
 
-// Only one that cannot change anything may start by itself.
+// Returns the agent's advisor. null if it may change anything, since its run starts without approval.
 Record find_advisor(store::Connection& db, const Json& agent) {
     const std::string_view id = base::text(agent, "advisorId");
     if (id.empty() || id == base::text(agent, "id")) return nullptr;
@@ -48,7 +48,7 @@ std::string check_text(const Json& checks) {
                        base::last_characters(base::text(checks, "output"), most_check_output));
 }
 
-// The changes get the room that the others leave.
+// Returns the changes, shortened to the space that the other texts leave.
 std::string changes_text(std::string_view diff, std::size_t taken) {
     if (diff.empty()) return {};
     const std::size_t room = most_prompt - std::min(most_prompt, taken + heading_of_changes);
@@ -65,7 +65,8 @@ std::string review_prompt(std::string_view name, const Json& task) {
     return std::string{base::first_characters(prompt, most_prompt)};
 }
 
-// Nobody reads the chat of such work, so whoever shows the work shows the review.
+// Saves the id of the review in the task. For parts of common work: their chats are hidden, so the review is
+// shown with the work.
 void note_review(store::Connection& db, const Json& task, const Json& review) {
     const Record stored = store::load_record(db, Table::tasks, base::text(task, "id"));
     if (!stored) return;

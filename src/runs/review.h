@@ -4,8 +4,8 @@
 
 namespace runs {
 
-// Lets the agent's advisor look at a completed answer, as a run of its own. False when the agent has no
-// advisor or the answer needs no look.
+// Starts a run in which the agent's advisor reviews a completed answer. Returns false if there is no advisor,
+// or nothing to review.
 bool start_review(store::Profile& profile, const Json& task);
 
 }  // namespace runs

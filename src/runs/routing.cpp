@@ -52,7 +52,7 @@ void add_configured(std::vector<Candidate>& candidates, const Json& routing, std
                           fmt::format("Configured {} account/model", role)});
 }
 
-// In order of preference.
+// Returns the candidates in order of preference.
 std::vector<Candidate> candidates_for(std::string_view role, const Json& routing,
                                       const std::vector<Record>& accounts) {
     std::vector<Candidate> candidates;
@@ -80,7 +80,8 @@ bool has_text(const Json& object, std::string_view list, std::string_view text) 
 std::string default_model(const Json& account) {
     const Json& models = base::array(account, "models");
     const std::string& takes = accounts::method_of(account).model;
-    // The person has chosen one in their agent program, which needn't be the first of its list.
+    // Without a model, the agent program uses the one that the user has chosen there. That needn't be the
+    // first in the list.
     if (takes == "own" || takes == "offered" || models.empty() || !models[0].is_string()) return {};
     return models[0].get<std::string>();
 }

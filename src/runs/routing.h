@@ -14,34 +14,34 @@ struct Route {
     store::Record account;
     std::string model;              // empty: the account's own default
     std::string reason;             // shown to the user
-    bool has_chosen_model = false;  // the person set one for the role
+    bool has_chosen_model = false;  // the user has set a model for the role
 };
 
-// `account` is an id, or "auto" for the one that the user's preferences and the connected accounts give for
-// this role. Accounts that can't do what is wanted, or don't keep to it, are passed by as long as others do.
-// Fails with the sentence that says why there is none.
+// `account` is an id, or "auto" to choose by the user's preferences for this role and the connected accounts.
+// Accounts that can't do what is wanted, or can't be restricted to it, are only used if there are no others.
+// Throws with the reason if there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
                     std::string_view model, const accounts::Wanted& wanted = {});
 
-// All to which "auto" can lead, in order of preference: those that do best what is wanted. Where none can,
-// they tell what is missing.
+// Returns all routes from which "auto" chooses, in order of preference: those that fit best. If no account
+// can do what is wanted, they show what is missing.
 std::vector<Route> automatic_routes(store::Connection& db, std::string_view role, std::string_view model,
                                     const accounts::Wanted& wanted);
 
-// The account that an agent or a task names, as route_account() takes it.
+// Returns the account of an agent or task as route_account() takes it, "auto" if it has none.
 std::string wished_account(const Json& record);
 
-// Those to which "auto" can lead an agent that asks before it acts.
+// Returns the accounts from which "auto" chooses for an agent that asks before it acts.
 std::vector<std::string> accounts_for_asking(store::Connection& db);
 
 inline constexpr const char* wrong_provider =
     "The selected model belongs to another provider. Choose this account's model or its official CLI "
     "default.";
 
-// The cheapest model of an account, for work in the background; empty when it has none of its own.
+// Returns the cheapest model of an account, for background work. Empty if its program has no such model.
 std::string economy_model(const Json& account);
 
-// Whether a model's name may be sent to an account of that connection method.
+// Whether a model of this name may be sent to accounts with this connection method.
 bool model_fits_method(std::string_view method, std::string_view model);
 
 }  // namespace runs

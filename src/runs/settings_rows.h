@@ -12,7 +12,7 @@ inline constexpr store::SettingsRow settings_rows[] = {
      .kind = "next-part",
      .refusal = store::by_the_app,
      .kept = store::nothing,
-     .restored = [](Json& row) { row["restored"] = true; }},  // it may have come since
+     .restored = [](Json& row) { row["restored"] = true; }},  // the next part may already exist
 };
 
 }  // namespace runs

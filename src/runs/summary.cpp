@@ -26,7 +26,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::int64_t window = store::recent_turns;  // one summary run reads as many messages
+constexpr std::int64_t window = store::recent_turns;  // number of messages that one summary run reads
 constexpr std::size_t most_earlier = 4000;
 constexpr std::size_t most_in_prompt = 6000;
 constexpr std::int64_t pause_after_failure = 900;
@@ -62,7 +62,8 @@ bool is_being_written(Connection& db, std::string_view conversation) {
     return !summary_runs(db, conversation, {"running", "queued"}).empty();
 }
 
-// Why nothing came of the latest attempt since the summary was written, or null.
+// Returns the error of the latest attempt if it failed, and was made after the summary was written. Otherwise
+// null.
 Json latest_failure(Connection& db, std::string_view conversation, const Json& written) {
     const std::vector<Record> ended = summary_runs(db, conversation, {"cancelled", "failed"});
     const auto latest = std::ranges::max_element(

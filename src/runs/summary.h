@@ -6,22 +6,23 @@
 
 #include "store/profile.h"
 
-// Of a long conversation later runs get the newest messages only. What was before them stands in a summary,
-// which an agent writes from time to time as a run of its own and which is kept in the shared memory.
+// Summaries of long conversations. Later runs only receive the newest messages; a summary replaces the older
+// ones. An agent updates it from time to time, in a run of its own. It is kept in the shared memory.
 namespace runs {
 
-enum class Occasion { finished_run, wish };  // a wish is fulfilled for a single new message
+enum class Occasion { finished_run, wish };  // wish: the user asked for it, even for one new message
 
-// Queues a run that brings the summary of the task's conversation up to date. False when none is due.
+// Queues a run that updates the summary of the task's conversation. Returns false if no update is due.
 bool update_summary(store::Profile& profile, const Json& task, Occasion occasion);
 
-// The same for a conversation, because the person wants it. Fails with "There is nothing to summarise yet".
+// Like update_summary(), but for a conversation, at the user's request. Throws if there is nothing to
+// summarize yet.
 bool summarize(store::Profile& profile, std::string_view conversation);
 
-// The summary as prompts carry it; nothing while all of the conversation goes along anyway.
+// Returns the summary for prompts. nullopt if there is none, or if the whole conversation is sent anyway.
 std::optional<std::string> load_summary(store::Connection& db, std::string_view conversation);
 
-// How much of the conversation the next run gets, and how far the summary reaches.
+// Returns how much of the conversation the next run receives, and how far the summary reaches.
 Json context_status(store::Connection& db, std::string_view conversation);
 
 }  // namespace runs

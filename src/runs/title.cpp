@@ -22,7 +22,8 @@ bool is_in_word(std::string_view line, std::size_t at) {
     return at > 0 && at + 1 < line.size() && is_part(line[at - 1]) && is_part(line[at + 1]);
 }
 
-// An underscore within a word is none of Markdown's marks: it belongs to a name, as in IMG_4201.jpg.
+// Removes Markdown characters. An underscore within a word stays, since it is part of a name such as
+// IMG_4201.jpg.
 std::string without_markdown(std::string_view line) {
     std::string text;
     for (std::size_t at = 0; at < line.size(); ++at) {
@@ -34,7 +35,7 @@ std::string without_markdown(std::string_view line) {
 
 constexpr std::string_view unnamed = "New conversation";
 
-// The first that says something.
+// Returns the first line that isn't blank, without Markdown.
 std::string plain_line(std::string_view text) {
     const std::vector<std::string_view> lines = base::lines(text);
     const auto first =
@@ -67,7 +68,7 @@ std::string short_title(std::string_view text) {
 }
 
 std::string name_of_run(store::Connection& db, const Json& task) {
-    // All of it, as the first line is often a greeting. Whoever shows it cuts it.
+    // The whole request, since its first line is often a greeting. Callers shorten it.
     std::string name = base::collapse(without_markdown(request_alone(task)));
     if (name != base::localize_text(store::interface_language(db), "go-on")) return name;
     const std::string chat = name_of_chat(db, store::chat_of(task));

@@ -40,7 +40,8 @@ void note_skills(store::Connection& db, const Json& task) {
     }
 }
 
-// Gives the row of the session that the conversation had before, if that was another one.
+// Saves the session of the agent program for the conversation. Returns the row of the previous session if
+// that was a different one, otherwise null.
 Json keep_session(store::Connection& db, const Json& task) {
     const Json& session = base::member(task, "cliSession");
     const std::string_view conversation = base::text(task, "conversationId");
@@ -66,7 +67,7 @@ Json keep_session(store::Connection& db, const Json& task) {
 
 void tidy_sessions(const store::Profile& profile, const Json& account, const Json& replaced) {
     providers::remove_session_files(profile.folder, replaced);
-    if (base::is_text(account, "profile", "default")) return;  // those are the person's own
+    if (base::is_text(account, "profile", "default")) return;  // these sessions are the user's own
     providers::remove_stale_sessions(providers::agent_home(profile.folder, account),
                                      base::text(account, "method"));
 }
@@ -76,7 +77,7 @@ void try_to(const Work& work) {
     try {
         work();
     } catch (const std::exception&) {
-        // The others may still succeed.
+        // Ignored: the other steps may still succeed.
     }
 }
 
@@ -100,7 +101,7 @@ void leave_traces(store::Profile& profile, const Json& task, bool has_answer) {
         const auto db = profile.workspace.lock();
         if (base::is_text(task, "status", "completed")) try_to([&] { note_skills(*db, task); });
         if (has_session) try_to([&] { replaced = keep_session(*db, task); });
-        // What the lead of a team says is meant for the program, until the team has its answer.
+        // The texts of a team's lead are meant for the program until the team has its answer.
         const std::string_view stage = base::text(task, "teamStage", "worker");
         if (stage == "worker" && !only_asks_for_tools(task)) remember(*db, task, base::text(task, "output"));
     });

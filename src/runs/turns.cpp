@@ -31,24 +31,24 @@ using store::Table;
 using HandOver = std::string (*)(const Json& task, const std::vector<restore_points::Change>& changed);
 
 constexpr int most_waits = 2;
-constexpr int first_wait = 20;  // seconds; the next one is as much longer
+constexpr int first_wait = 20;  // in seconds; the next wait is longer by this time
 
 Outcome take_one(Run& run, const TakeTurn& take_turn) {
     try {
         return {.turn = take_turn(run)};
     } catch (const std::exception& failure) {
-        // Whatever broke after a stop broke by it.
+        // Any failure after a stop is caused by the stop.
         if (run.is_stopped()) return {.failure = "Run cancelled", .why = {.kind = "other"}};
         return {.failure = failure.what(), .why = why_failed(failure)};
     }
 }
 
-// With time, or on another account.
+// Whether the failure may go away with time or on another account.
 bool may_pass(const WhyFailed& why) {
     return why.is_overloaded || why.is_signed_out || why.is_limit;
 }
 
-// What a failed turn leaves is worth more than a second try from the beginning.
+// Whether the failed turn has produced anything. That is worth more than another try from the beginning.
 bool made_progress(const Run& run, std::size_t activity_before) {
     return !base::trim(run.answer()).empty() ||
            base::array(run.task(), "activity").size() > activity_before ||
@@ -64,7 +64,7 @@ void save_if_possible(Run& run) {
     try {
         run.save();
     } catch (const Failure&) {
-        // The next save has all of it.
+        // The next save includes everything.
     }
 }
 
@@ -76,7 +76,7 @@ void leave_session(Run& run) {
     run.cut_answer();
 }
 
-// Programs say in their answer, too, why they stop. The record gets what they said before that.
+// Keeps the partial answer. Omits the last paragraph if the program only explains there why it stopped.
 void keep_answer(Run& run, std::string_view failure) {
     constexpr std::size_t longest_reason = 400;
     const std::string_view answer = base::trim_end(run.answer());
@@ -89,14 +89,14 @@ void keep_answer(Run& run, std::string_view failure) {
     if (!run.answer().empty()) run.task()[store::task::partial_answer] = run.answer();
 }
 
-// Whoever goes on with the request learns from it what is done.
+// Describes the progress in the task, for the account that continues it.
 void hand_over(Run& run, HandOver describe) {
     Json& task = run.task();
     task["handoff"] = describe(task, changed_files(run.profile().folder, task));
 }
 
-// The same account begins anew after a wait. What it has done it must not do again; what it wrote is no
-// longer shown.
+// Adapts the description of the progress for the same account, which starts again after a wait. Deletes it if
+// there is no work that could be repeated. Otherwise adds that the text so far is no longer shown.
 void remind_of_work(Json& task) {
     const bool has_worked = std::ranges::any_of(providers::known_steps(task), [](const Json& step) {
         return step.contains("call") || base::is_text(step, "kind", "file");
@@ -109,7 +109,7 @@ void remind_of_work(Json& task) {
     }
 }
 
-// Shows who goes on, above what comes now.
+// Starts another attempt and shows which account continues.
 void begin_attempt(Run& run, const Json& next) {
     start_over(run);
     run.emit(
@@ -118,7 +118,7 @@ void begin_attempt(Run& run, const Json& next) {
     save_if_possible(run);
 }
 
-// Some plans lack the credits that one model needs. The other models still answer.
+// Whether the plan lacks the credits for this model. The account's other models still work.
 bool lacks_credits(const Run& run, std::string_view failure) {
     const Json& account = base::member(run.task(), store::task::account);
     const auto says = [&](std::string_view words) { return failure.find(words) != std::string_view::npos; };
@@ -148,7 +148,7 @@ void go_on_without_credits(Run& run) {
     begin_attempt(run, next);
 }
 
-// The person sees it at the account, too.
+// Notes the failure in the account as well, where the user also sees it.
 void note_at_account(const Run& run, const WhyFailed& why) {
     const std::string_view account = base::text(run.task(), "accountId");
     try {
@@ -158,11 +158,12 @@ void note_at_account(const Run& run, const WhyFailed& why) {
         accounts::note_refusal(*db, account);
         accounts::ask_in_next_round(*db, account);
     } catch (const Failure&) {
-        // The run's own failure says it.
+        // The failure of the run tells the user anyway.
     }
 }
 
-// False when the run was stopped meanwhile. `said` keeps what had come: nothing else may come in its place.
+// Waits before the next try. Returns false if the run was stopped meanwhile. `said` receives the text so far,
+// for bring_back().
 bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second, std::string& said) {
     const Json& account = base::member(run.task(), store::task::account);
     const auto* const program = providers::find_agent_program(base::text(account, "method"));
@@ -176,19 +177,20 @@ bool wait_for_service(Run& run, int seconds, std::chrono::milliseconds second, s
     said = run.answer();
     start_over(run);
     run.add_activity({entry});
-    run.task()[store::task::last_answer] = said;  // where the next start finds it, should the app be killed
+    run.task()[store::task::last_answer] = said;  // for the next start, in case the app is killed
     save_if_possible(run);
     run.task().erase(store::task::last_answer);
 
     return base::wait(seconds * second, run.stop());
 }
 
+// Restores the text from before the wait if nothing new has replaced it.
 void bring_back(Run& run, std::string& said) {
     if (run.answer().empty() && !said.empty()) run.add_answer(said);
     said.clear();
 }
 
-// False when no account is left that may.
+// Continues on another account. Returns false if none is left that may do so.
 bool go_on_elsewhere(Run& run, const WhyFailed& why) {
     const char* const reason = why.is_overloaded ? "overloaded" : why.is_signed_out ? "sign-in" : "limit";
     try {
@@ -203,7 +205,7 @@ bool go_on_elsewhere(Run& run, const WhyFailed& why) {
         begin_attempt(run, *next);
         return true;
     } catch (const std::exception&) {
-        return false;  // the account's own failure says more
+        return false;  // the original failure tells more
     }
 }
 
@@ -222,12 +224,12 @@ Outcome take_turns(Run& run, const TakeTurn& take_turn, std::chrono::millisecond
         leave_session(run);
         outcome = take_one(run, take_turn);
     }
-    std::string said;  // before the last wait
+    std::string said;  // the text before the last wait
     for (int waits = 0; !outcome.turn;) {
         bring_back(run, said);
         const WhyFailed why = outcome.why;
         note_at_account(run, why);
-        run.task().erase("handoff");  // of an account that has gone on since
+        run.task().erase("handoff");  // outdated by the last turn
         if (run.is_stopped() || !may_pass(why)) break;
 
         keep_answer(run, outcome.failure);

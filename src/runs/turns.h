@@ -13,13 +13,14 @@ namespace runs {
 using TakeTurn = std::function<providers::Turn(providers::Run&)>;
 
 struct Outcome {
-    std::optional<providers::Turn> turn;  // none: it failed
+    std::optional<providers::Turn> turn;  // nullopt: it failed
     std::string failure;
-    WhyFailed why;  // as the failure tells it
+    WhyFailed why;  // derived from the failure
 };
 
-// Takes the task to its answer, with further turns where trying again helps: without a session that could not
-// be resumed, or once an overloaded service had some time. Waits are counted in such seconds.
+// Runs the task until it has an answer. Takes further turns if they may help: without a session that could
+// not be resumed, after a wait for an overloaded service, or on another account. `second` is the unit of the
+// waits.
 Outcome take_turns(providers::Run& run, const TakeTurn& take_turn, std::chrono::milliseconds second);
 
 }  // namespace runs

@@ -12,10 +12,10 @@ namespace {
 
 using Phrases = std::vector<std::string_view>;
 
-// The first kind that fits is told.
+// A kind of failure and how to recognize it. The first match counts.
 struct Kind {
     std::string_view name;
-    Phrases codes;  // numbers that stand by themselves
+    Phrases codes;  // status codes, matched as whole numbers
     Phrases phrases;
 };
 const std::vector<Kind> kinds = {
@@ -38,7 +38,8 @@ const std::vector<Kind> kinds = {
       "stream disconnected", "connection error", "error sending request"}},
 };
 
-// What a run does about a failure hangs on narrower phrases: a wrong guess would cost a wait or an account.
+// Retries and changes of the account depend on these phrases. They are narrower than those above, since a
+// wrong guess would cost a wait or an account.
 const Phrases overloaded = {"overloaded", " 529", "(529)"};
 const Phrases signed_out = {"failed to authenticate",   "oauth session expired",   "could not be refreshed",
                             "401 unauthorized",         "authentication required", "please run /login",
@@ -69,7 +70,7 @@ bool has_any(std::string_view text, const Phrases& phrases) {
         phrases, [&](std::string_view phrase) { return text.find(phrase) != std::string_view::npos; });
 }
 
-// Whether it stands there as a number of its own and not within a longer one.
+// Whether the text contains the code as a whole number, not as part of a longer one.
 bool has_code(std::string_view text, std::string_view code) {
     const auto is_digit = [&](std::size_t at) {
         return at < text.size() && text[at] >= '0' && text[at] <= '9';
@@ -80,7 +81,7 @@ bool has_code(std::string_view text, std::string_view code) {
     return false;
 }
 
-// Plans have limits of many names: "You've hit your 5-hour limit".
+// Whether the text names the limit of a plan, such as "You've hit your 5-hour limit".
 bool names_a_limit(std::string_view text) {
     constexpr std::string_view hit = "hit your ";
     constexpr std::size_t longest_name = 30;
@@ -110,7 +111,7 @@ WhyFailed why_failed(std::string_view sentence) {
 
 WhyFailed why_failed(const std::exception& failure) {
     const auto* const named = dynamic_cast<const Failure*>(&failure);
-    // Other rooms have kinds of their own, for which nobody has words here.
+    // Other folders have kinds of their own, for which there are no texts here.
     if (!named || std::ranges::find(kinds, named->kind, &Kind::name) == kinds.end())
         return why_failed(std::string_view{failure.what()});
     return {.is_signed_out = named->kind == providers::signed_out,

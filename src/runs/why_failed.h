@@ -5,18 +5,18 @@
 
 namespace runs {
 
-// What the sentence of a failure tells about its cause.
+// The cause of a failure, derived from its message.
 struct WhyFailed {
-    // These may pass: with time, with a new sign-in, on another account.
+    // Causes that may go away: with time, after a new sign-in, or on another account.
     bool is_overloaded = false;
     bool is_signed_out = false;
     bool is_limit = false;
 
-    // What the person is told: the name of a kind in why_failed.cpp, or "other".
+    // Name of a kind in why_failed.cpp, or "other". Selects the text for the user.
     std::string_view kind;
 };
 WhyFailed why_failed(std::string_view sentence);
-WhyFailed why_failed(
-    const std::exception& failure);  // its kind, where it has one, is surer than its sentence
+// Prefers the kind of the exception, if it has one, to its message.
+WhyFailed why_failed(const std::exception& failure);
 
 }  // namespace runs

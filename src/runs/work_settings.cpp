@@ -25,7 +25,7 @@ bool used_browser_lately(store::Connection& db, std::string_view conversation) {
     return base::now_seconds() - base::integer(*used, "at") < 7200;
 }
 
-// In a team those get one whose part needs it.
+// Whether the agent gets a browser. In a team, only members whose part needs one do.
 bool gets_browser(const Preparation& preparation) {
     const std::string_view browser = preparation.method().browser;
     if (browser.empty() || std::ranges::count(preparation.task[store::task::tools_off], Json("browser")) > 0)
@@ -44,7 +44,8 @@ void add_tools(Preparation& preparation) {
         task["needsBrowser"] = true;
 }
 
-// They become arguments of the agent program.
+// Returns the tools that need no approval. Only plain names are permitted, since they become arguments of the
+// agent program.
 Json always_allowed_tools(const Json& agent) {
     constexpr const char* characters = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_";
     Json names = Json::array();
@@ -108,11 +109,11 @@ void add_work_settings(Preparation& preparation) {
 void settle_for_account(Json& task, const Json& account_before) {
     const accounts::Method& method = accounts::method_of(base::member(task, store::task::account));
     if (store::reads_project(task)) {
-        task[store::task::mode] = "chat";  // only an account that is meant for it looks into a project
+        task[store::task::mode] = "chat";  // only accounts meant for that may read a project
         task.erase(store::task::work_folder);
     }
     if (!store::may_change_files(store::rights_of_run(task))) return;
-    // Where the person was to be asked, no program decides in their place.
+    // If the user was to be asked, the new program must not decide instead.
     const bool asks_as_before =
         method.decides == "person" ||
         (!method.decides.empty() && method.decides == accounts::method_of(account_before).decides);
@@ -139,7 +140,7 @@ void add_user_instructions(Json& task) {
         const std::string_view instructions = base::first_characters(base::trim(text), 24'000);
         if (base::is_utf8(text) && !instructions.empty()) task["userInstructions"] = instructions;
     } catch (const std::exception&) {
-        // The user has none.
+        // There are no readable instructions.
     }
 }
 

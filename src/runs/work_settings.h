@@ -6,24 +6,24 @@
 
 namespace runs {
 
-// What the agent may do with files, programs and websites, from its settings and what its account's program
-// can be held to.
+// Adds to the task what the agent may do with files, programs and websites. This depends on its settings and
+// on the restrictions that the program of its account supports.
 void add_work_settings(Preparation& preparation);
 
-// Another account goes on with the task, under the rights that were approved: the same, or narrower ones
-// where its program can't be held to them.
+// Adapts the task to another account that continues it. The approved rights stay the same, or become narrower
+// if the account's program can't be restricted to them.
 void settle_for_account(Json& task, const Json& account_before);
 
-// The user's own instructions to the agent program, for an account that does not see their file.
+// Adds the user's own instructions for the agent program, if the account doesn't see their file.
 void add_user_instructions(Json& task);
 
-// What can be switched off for an agent.
+// The tools that can be switched off for an agent.
 inline constexpr std::string_view tool_switches[] = {"web", "shell", "edit", "browser", "delegate"};
 
-// What an agent's record says of the tools that it never gets.
+// Returns the tools that are switched off in the agent's record.
 Json switched_off_tools(const Json& agent);
 
-// Where its browser puts what it fetches, and where it does so as long as the person has chosen nothing.
+// Return the folder for downloads of the agents' browsers: the one chosen by the user, and the default.
 std::string downloads_folder(store::Connection& db);
 std::string usual_downloads_folder();
 
