@@ -18,15 +18,16 @@ using store::Connection;
 using store::Table;
 
 constexpr int usual_port = 7731;
-constexpr const char* unavailable = "Phone access unavailable";  // it was switched off meanwhile
+constexpr const char* unavailable = "Phone access unavailable";  // switched off while starting
 
-// The settings row "mobile-access".
+// Contents of the settings row "mobile-access".
 struct Switch {
     bool is_on = false;
     int port = usual_port;
 };
 
-// To be shown, and where nothing opens without it.
+// Returns null if the row is missing or unreadable. Only for display, and for checks in which a missing row
+// denies access.
 Json load_if_readable(Connection& db, const char* id) {
     const store::Record row = store::load_record(db, Table::settings, id);
     return row ? *row : Json();
@@ -98,14 +99,15 @@ void Access::start_phone_access_at_launch(const std::stop_token& stop) {
         const std::lock_guard held{mutex_};
         trouble_ = failure.what();
     }
-    // Whoever has the port now must not be handed what phones send.
+    // The server isn't running: whatever program uses its port now must not get what phones send.
     if (is_way_left) {
         TailscaleWay::end_left_one();
         note_tailscale_way(*workspace_.lock(), false);
     }
 }
 
-// The new port is taken before the old one is given up, so that a failure changes nothing.
+// Starts the server, or moves it to another port. Takes the new port before it gives up the old one, so that
+// a failure changes nothing.
 void Access::start_phone_access_server(int port, int ends, const std::stop_token& stop) {
     const std::lock_guard alone{starting_};
     {
@@ -122,12 +124,12 @@ void Access::start_phone_access_server(int port, int ends, const std::stop_token
         }
     }
     start_relay();
-    // Phones that were paired that way come back by it.
+    // For phones that were paired through Tailscale.
     if (store::has_record(*workspace_.lock(), Table::settings, "mobile-tailscale"))
         open_tailscale_way(port, stop);
 }
 
-// The last run of the program may still be about to give it back.
+// Opens the port. Tries for 15 seconds, because the last run of the program may still be using it.
 std::unique_ptr<net::Server> Access::bind(int port, int ends) {
     constexpr int most_tries = 60;
     constexpr std::chrono::milliseconds pause{250};
@@ -153,8 +155,8 @@ void Access::start_relay() {
     if (base::flag(pairing, "enabled")) relay_.start(pairing);
 }
 
-// What it is in the middle of may take its time; nobody new is let in. Nor does anybody here wait for the one
-// that ended before it.
+// Ends the server in the background. It accepts no more requests, but those that are running may take their
+// time. An earlier server that is still ending is not waited for either.
 void Access::end_beside(std::unique_ptr<net::Server> server) {
     ending_ = std::jthread{
         [server = std::move(server), earlier = std::move(ending_)]() mutable { server.reset(); }};
@@ -170,13 +172,14 @@ void Access::stop_phone_access_server() {
     close_tailscale_way();
 }
 
-// What is noted is ended at the next start, should the computer lose its power meanwhile.
+// Publishes the port through Tailscale and returns the address, or nullopt. Its state is saved first, so that
+// the next start can close it after a power failure.
 std::optional<std::string> Access::open_tailscale_way(int port, const std::stop_token& stop) {
     note_tailscale_way(*workspace_.lock(), true);
     auto address = tailscale_.publish_tailscale_https(port, stop);
     if (!address) note_tailscale_way(*workspace_.lock(), false);
     if (is_running()) return address;
-    close_tailscale_way();  // somebody switched it off meanwhile
+    close_tailscale_way();  // phone access was switched off meanwhile
     return std::nullopt;
 }
 
@@ -289,7 +292,7 @@ Json Access::switch_relay(const Json& wish) {
     return {{"relay", is_on}, {"status", relay_.status()}};
 }
 
-// Every phone that came by the relay has to be connected anew.
+// Forgets the relay and this computer's keys for it. All phones that use the relay must be paired again.
 Json Access::reset_relay() {
     const Json pairing = pair_mobile_relay(*workspace_.lock());
     relay_.stop();

@@ -12,14 +12,13 @@
 
 namespace phone {
 
-// Lets the person's phones in: the server, and the switches around it. Its functions fail with the sentence
-// that the person reads.
+// Phone access: the server and its settings. Its functions fail with a message for the user.
 class Access {
   public:
     explicit Access(Computer computer);
     ~Access();
 
-    // As the person left it. May take its time.
+    // Restores what the user has switched on. May take a while.
     void start_phone_access_at_launch(const std::stop_token& stop);
     void stop_phone_access_server();
 
@@ -31,7 +30,8 @@ class Access {
     Json reset_relay();
 
   private:
-    // `ends` is what ends_ was when this was wished: whoever switched off since then has the last word.
+    // `ends` is the value of `ends_` when the start was requested. If it has changed since, access was
+    // switched off and the start is canceled.
     void start_phone_access_server(int port, int ends, const std::stop_token& stop = {});
     std::unique_ptr<net::Server> bind(int port, int ends);
     void end_beside(std::unique_ptr<net::Server> server);
@@ -49,14 +49,14 @@ class Access {
     Router router_;
     TailscaleWay tailscale_;
     Relay relay_;
-    std::atomic<int> ends_ = 0;  // how often it was switched off
+    std::atomic<int> ends_ = 0;  // how often access was switched off
 
-    std::mutex starting_;  // taken before the next
-    std::mutex mutex_;     // of what follows
+    std::mutex starting_;  // lock order: before `mutex_`
+    std::mutex mutex_;     // guards the following members
     std::unique_ptr<net::Server> server_;
     int port_ = 0;
-    std::string trouble_;  // why nobody is let in since the program started, though it is switched on
-    std::jthread ending_;  // the earlier servers, which may be in the middle of something
+    std::string trouble_;  // why the server could not start at launch, otherwise empty
+    std::jthread ending_;  // ends earlier servers, which may still be busy
 };
 
 }  // namespace phone

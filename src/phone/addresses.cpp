@@ -28,7 +28,7 @@ std::optional<std::uint32_t> read_address(const std::string& text) {
     return ntohl(address.s_addr);
 }
 
-// The address from which this computer would speak to that one.
+// Returns the address from which this computer would connect to `other`. Sends nothing.
 std::optional<std::string> own_address_towards(const char* other, int port) {
     const base::Descriptor socket{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
     sockaddr_in place{};

@@ -6,14 +6,15 @@
 
 namespace phone {
 
-// Where phones find this computer. Nothing is sent to find out; what is not there gives nothing.
+// Return the address at which phones reach this computer, nullopt if there is none. They send nothing.
 std::optional<std::string> lan_phone_url(int port);        // "http://192.168.1.20:7731"
 std::optional<std::string> tailscale_phone_url(int port);  // "http://100.80.1.2:7731"
 
-// "192.168.1" for a computer at a private address.
+// Returns the first three numbers of a private address, such as "192.168.1"; nullopt for a public one.
 std::optional<std::string> home_network();
 
-// Only this computer itself, for whom Tailscale and the relay speak, and the person's Tailscale network.
+// Whether this IP address may send requests. Allows the user's Tailscale network and this computer itself,
+// which forwards requests from Tailscale and the relay.
 bool may_call(std::string_view peer);
 
 }  // namespace phone

@@ -19,7 +19,7 @@ Json Answered::once(const std::string& name, const std::function<Json()>& work) 
     } catch (...) {
         held.lock();
         std::erase_if(answers_, [&](const Known& one) { return one.name == name; });
-        throw;  // whoever tries again has mended something
+        throw;  // the failure is not kept, so that the next try runs again
     }
 }
 

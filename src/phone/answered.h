@@ -11,12 +11,12 @@
 
 namespace phone {
 
-// What phones have had done lately, by the names of their requests. An answer may be lost on its way; then
-// the person asks again, and many browsers do so by themselves.
+// Responses to the latest requests of phones, by the name (id) of the request. If a response is lost, the
+// user or the browser repeats the request, which must not be carried out twice.
 class Answered {
   public:
-    // Does it for the first request of this name. Others get the same answer, also while it is being made. A
-    // request without a name is always another one.
+    // Runs `work` for the first request with this name. Repetitions get the same result, and wait for it if
+    // necessary. Requests with an empty name always run.
     Json once(const std::string& name, const std::function<Json()>& work);
 
   private:
@@ -26,7 +26,7 @@ class Answered {
     };
 
     std::mutex mutex_;
-    std::deque<Known> answers_ GUARDED_BY(mutex_);  // the latest requests, the oldest first
+    std::deque<Known> answers_ GUARDED_BY(mutex_);  // latest requests, oldest first
 };
 
 }  // namespace phone

@@ -5,7 +5,7 @@
 
 namespace phone {
 
-// The text as a QR code, an SVG document. Empty when it is too long for one.
+// Returns the text as a QR code in SVG format, empty if it is too long.
 std::string render_pairing_qr(std::string_view text);
 
 }  // namespace phone

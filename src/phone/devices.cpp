@@ -20,7 +20,7 @@ void save_paired_devices(store::Connection& db, const Json& devices) {
     store::save_record(db, store::Table::settings, {{"id", row_id}, {"devices", devices}});
 }
 
-// An array; damaged ones read as none.
+// Returns an array, empty if the list is missing or damaged. Fails if the row can't be opened.
 Json load_paired_devices(store::Connection& db) {
     const store::Record row = store::load_needed(db, store::Table::settings, row_id);
     return row ? base::array(*row, "devices") : Json::array();
@@ -80,7 +80,7 @@ void touch_device_last_seen(store::Connection& db, const Json& device) {
     try {
         save_paired_devices(db, devices);
     } catch (const Failure&) {
-        // A full disk shuts nobody out.
+        // A full disk must not lock phones out.
     }
 }
 

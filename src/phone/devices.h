@@ -5,21 +5,21 @@
 
 #include "store/connection.h"
 
-// The phones that may come in, in the settings row "mobile-devices". Of their tokens only digests are kept.
+// Paired phones, stored in the settings row "mobile-devices". Only hashes of their tokens are stored.
 namespace phone {
 
-// As the person sees them: {createdAt, id, lastSeen, name} each.
+// Returns the phones for display: {createdAt, id, lastSeen, name} each.
 Json list_paired_device_views(store::Connection& db);
 
-// Lets one in and gives its token, which is kept nowhere here.
+// Adds a phone and returns its token, which is not stored.
 std::string add_device(store::Connection& db, std::string_view name);
 void remove_device(store::Connection& db, std::string_view id);
 
 std::optional<Json> find_device_by_token(store::Connection& db, std::string_view token);
 std::optional<Json> find_device(store::Connection& db, std::string_view authorization);  // "Bearer TOKEN"
-void touch_device_last_seen(store::Connection& db, const Json& device);  // now and then is enough
+void touch_device_last_seen(store::Connection& db, const Json& device);  // writes every 5 minutes at most
 
-// Letters drawn at random, each as likely as any other.
+// Returns random text in which all of these letters are equally likely.
 std::string random_text(std::string_view letters, std::size_t length);
 
 }  // namespace phone

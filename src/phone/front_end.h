@@ -7,7 +7,7 @@
 
 namespace phone {
 
-// The files that are built into the program.
+// Access to the front end's files, which are built into the program.
 struct FrontEnd {
     std::vector<std::string_view> (*keys)();
     std::optional<std::string> (*find)(std::string_view key);

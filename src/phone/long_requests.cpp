@@ -29,12 +29,13 @@ class Place {
 std::counting_semaphore<2> works{2};
 std::binary_semaphore dictations{1};
 
-// The phone hears why only when it may send all of it.
+// Reads the whole body before it declines: the phone gets the reason only if it can send everything.
 net::Answer turn_away(const Request& request, const char* sentence) {
     try {
         while (!request.incoming.rest->read().empty()) {
         }
     } catch (const std::exception&) {
+        // The connection is broken, so the phone won't get the reason.
     }
     return decline(sentence, 429);
 }

@@ -2,7 +2,7 @@
 
 #include "phone/request.h"
 
-// What a phone sends that takes its time: files and speech. There are two at once, of which one speaks.
+// Requests that take long: file uploads and dictation. At most two run at once, only one of them a dictation.
 namespace phone {
 
 net::Answer upload(Computer& computer, const Request& request);

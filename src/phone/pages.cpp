@@ -44,7 +44,7 @@ net::Answer file(const char* type, const char* kept, std::string bytes, int stat
     return answer;
 }
 
-// "/assets/01-tiko-static-DD43_N3D.svg" is asked for as "01-tiko-static.svg".
+// Returns the assets by their plain name: "01-tiko-static.svg" for "/assets/01-tiko-static-DD43_N3D.svg".
 std::map<std::string, std::string, std::less<>> assets_by_name(const FrontEnd& files) {
     constexpr std::string_view folder = "/assets/";
     constexpr std::size_t mark = 9;

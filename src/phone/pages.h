@@ -11,19 +11,19 @@
 
 namespace phone {
 
-// What a phone gets before it is paired: the page, and the pictures and fonts that this shows. The page and
-// what belongs to it alone lie in the folder /phone of the front end, with page.html as the page itself.
+// Files that phones can load before they are paired: the page, with its images and fonts. The page itself,
+// page.html, and the files that only it uses are in the front end's folder /phone.
 class Pages {
   public:
     explicit Pages(const FrontEnd& files) : files_(files) {}
 
-    // Nothing for paths that name none of them.
+    // Returns nullopt for other paths.
     std::optional<net::Answer> find(std::string_view path) const;
 
-    // Lets run what stands in the page, and nothing else.
+    // Content-Security-Policy that allows only the scripts in the page.
     const std::string& policy() const { return known().policy; }
 
-    // For whoever comes over the home network.
+    // Tells a phone that connects over the plain home network to use an encrypted connection.
     static net::Answer wrong_way();
 
   private:
@@ -31,7 +31,7 @@ class Pages {
         std::map<std::string, std::string, std::less<>> assets;  // plain name -> key
         std::string policy;
     };
-    const Known& known() const;  // made for the first phone that comes
+    const Known& known() const;  // built for the first request
     std::optional<std::string> key_of(std::string_view path) const;
 
     const FrontEnd files_;

@@ -24,7 +24,7 @@ std::string as_shown(std::string_view code) {
 }  // namespace
 
 std::string Pairing::begin() {
-    // Without letters and digits that are taken for each other.
+    // Without letters and digits that are easily confused.
     std::string code = random_text("ABCDEFGHJKLMNPQRSTUVWXYZ23456789", 8);
     const std::lock_guard held{mutex_};
     pending_ = Pending{.code = code, .expires = base::now_seconds() + lifetime};
@@ -46,7 +46,7 @@ std::string Pairing::pair(store::Connection& db, const Json& request, const std:
         ++pending_->failures_of[client];
         throw Failure{wrong_code};
     }
-    pending_.reset();  // whatever follows
+    pending_.reset();  // used up, even if the next line fails
     return add_device(db, base::text(request, "name", "Telefon"));
 }
 

@@ -12,16 +12,16 @@
 
 namespace phone {
 
-// The one code that lets a phone in: short, shown by the computer, good for one phone and ten minutes.
-// Whoever guesses is refused after a few tries.
+// The short code that the computer shows to pair a phone. It is valid for one phone and ten minutes. After a
+// few wrong codes, a client is refused.
 class Pairing {
   public:
     static constexpr std::int64_t lifetime = 600;  // seconds
 
-    std::string begin();  // an earlier code ends
+    std::string begin();  // replaces an earlier code
     void end();
 
-    // The phone's token, for {code, name}. Fails with the sentence that the phone shows.
+    // Pairs a phone that sends {code, name}, and returns its token. Fails with a message for the phone.
     std::string pair(store::Connection& db, const Json& request, const std::string& client);
 
   private:
@@ -32,7 +32,7 @@ class Pairing {
         std::map<std::string, int> failures_of;  // by client
     };
 
-    std::mutex mutex_;  // taken after the workspace
+    std::mutex mutex_;  // lock order: after the workspace lock
     std::optional<Pending> pending_ GUARDED_BY(mutex_);
 };
 

@@ -3,7 +3,7 @@
 #include "base/json.h"
 #include "phone/front_end.h"
 
-// The faces that agents can wear: {id, name, family, accent, static, animated …} each, the usual one first.
+// Avatars for agents: {id, name, family, accent, static, animated …} each, the default one first.
 namespace phone {
 
 const Json& persona_list(const FrontEnd& files);              // an array

@@ -21,14 +21,14 @@ net::Answer picture(std::string_view type, std::string bytes) {
     return answer;
 }
 
-// A data address; nothing for all else.
+// Returns the image in a data: URL, nullopt for other addresses.
 std::optional<net::Answer> read_data_url_image(std::string_view address) {
     constexpr std::string_view scheme = "data:";
     constexpr std::string_view mark = ";base64,";
     const auto end = address.find(mark);
     if (!address.starts_with(scheme) || end == std::string_view::npos) return std::nullopt;
     const std::string_view type = address.substr(scheme.size(), end - scheme.size());
-    // It becomes a line of the answer's head.
+    // The type becomes a response header, so it must be printable.
     if (!std::ranges::all_of(type, [](char c) { return ' ' <= c && c <= '~'; })) return std::nullopt;
     auto bytes = base::read_base64(address.substr(end + mark.size()));
     if (!bytes) return std::nullopt;
@@ -78,6 +78,7 @@ net::Answer image(Computer& computer, const Request& request) {
         const auto file = find_image_for_phone(computer.profile.workspace, request.parameter("path"));
         if (file) return load_phone_image(*file);
     } catch (const std::exception&) {
+        // Same response as for a missing image.
     }
     return decline("Obrázek není k dispozici.", 404);
 }

@@ -2,11 +2,11 @@
 
 #include "phone/request.h"
 
-// What a phone sees beside texts.
+// Images for the phone.
 namespace phone {
 
-net::Answer agent_picture(Computer& computer, const Request& request);  // the one it was given as a file
+net::Answer agent_picture(Computer& computer, const Request& request);  // only an uploaded avatar
 net::Answer project_icon(Computer& computer, const Request& request);
-net::Answer image(Computer& computer, const Request& request);  // of a run, or of a post that waits
+net::Answer image(Computer& computer, const Request& request);  // of a run, or of a waiting post
 
 }  // namespace phone

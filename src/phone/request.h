@@ -13,7 +13,7 @@
 
 namespace phone {
 
-// What the requests of phones work with: this computer and the person's open workspace.
+// The parts of the app that handlers of phone requests use.
 struct Computer {
     store::Profile& profile;
     runs::Queue& queue;
@@ -24,31 +24,31 @@ struct Computer {
 // A request of a paired phone.
 struct Request {
     const net::Incoming& incoming;
-    Json body;  // null where none came, or something else than JSON
+    Json body;  // null if there is none, or if it is not JSON
 
-    std::string parameter(std::string_view name) const;  // of its address; empty when missing
-    std::string name() const;                            // the same when the phone asks again; may be empty
-    std::string new_id() const;                          // the name, where it can be the id of a new record
+    std::string parameter(std::string_view name) const;  // of the query; empty if missing
+    std::string name() const;                            // request id, same for repetitions; may be empty
+    std::string new_id() const;                          // name() if usable as a record's id, otherwise empty
 };
 
-// What it works with says how it runs: with the connection while the workspace is locked; with the computer
-// it locks for itself, for as long as it has to. What gives an answer of its own reads the body itself, too;
-// the other two get it whole, and what they give is sent as JSON. A Failure is the sentence that the phone
-// shows.
+// The handler of a request. Its parameters and result tell how it runs. With a Connection, it runs while the
+// workspace is locked; with a Computer, it locks the workspace itself, for as long as necessary. If it
+// returns an Answer, it also reads the body itself; the other two get the whole body, and their result is
+// sent as JSON. The message of a Failure is shown on the phone.
 using Run = std::variant<Json (*)(store::Connection& db, const Request& request),
                          Json (*)(Computer& computer, const Request& request),
                          net::Answer (*)(Computer& computer, const Request& request)>;
 
 struct Route {
     std::string_view method;
-    std::string_view path;  // exactly, byte for byte
+    std::string_view path;  // compared byte for byte, without decoding
     Run run;
 };
 
-// All that a paired phone can ask for.
+// All requests that a paired phone can send.
 const std::vector<Route>& routes();
 
-net::Answer json(std::string text);  // that is written already
+net::Answer json(std::string text);  // `text` is already JSON
 net::Answer json(const Json& value, int status = 200);
 net::Answer decline(std::string_view sentence, int status = 400);
 

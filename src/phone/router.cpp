@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t longest_body = 64 * 1024;
 constexpr std::chrono::seconds time_for_body{30};
-constexpr std::size_t worth_packing = 1400;  // less fits into one packet as it is
+constexpr std::size_t worth_packing = 1400;  // bytes; less fits into one packet uncompressed
 
 constexpr std::string_view only_encrypted =
     "Phone access now runs only through Tavrel's encrypted connection. On the computer open Settings › Phone "
@@ -42,7 +42,7 @@ bool is_text(std::string_view type) {
     return type.starts_with("text/") || type.starts_with("application/json") || type.starts_with("image/svg");
 }
 
-// The phone may be where there is hardly any network.
+// Compresses long texts, because the phone may have a slow connection.
 void pack(net::Answer& answer, const net::Incoming& request) {
     if (answer.body.size() < worth_packing || !is_text(net::header(answer.headers, "Content-Type")) ||
         request.header("Accept-Encoding").find("gzip") == std::string_view::npos)
@@ -82,7 +82,7 @@ net::Answer Router::find_answer(const net::Incoming& request) {
     try {
         if (!is_paired(request)) return decline(not_paired, 401);
     } catch (const Failure&) {
-        // Nobody knows now who may come in. A phone that hears 401 forgets its way.
+        // The list of phones can't be read. No 401: a phone that gets it forgets its pairing.
         return decline("Počítač teď nemůže ověřit váš telefon. Na počítači opravte pracovní prostor.", 503);
     }
     request.rest->trust();
@@ -92,11 +92,11 @@ net::Answer Router::find_answer(const net::Incoming& request) {
 }
 
 net::Answer Router::pair(const net::Incoming& request) {
-    // Any page in a browser of this computer could guess until the code is used up.
+    // Rejects web pages. Any one in a browser on this computer could guess codes until pairing is blocked.
     if (is_foreign(request)) return decline(not_paired, 403);
     const Json body = read_body(request.rest->read_all(longest_body, time_for_body));
     try {
-        // The code is good for one phone, whose token may be lost on its way.
+        // The code works only once, but the response with the token may get lost and the phone may ask again.
         return json(came_in_.once(std::string{base::text(body, "request")}, [&]() -> Json {
             const auto db = computer_.profile.workspace.lock();
             return {{"token", pairing_.pair(*db, body, request.peer)}};
@@ -127,7 +127,7 @@ net::Answer Router::run(const Route& route, const net::Incoming& incoming) {
     };
     if (route.method == "GET") return json(work());
     const Json value = answered_.once(request.name(), work);
-    // The window looks anew.
+    // Makes the window refresh.
     computer_.profile.events("quarn:task-progress", {{"status", "phone-updated"}});
     return json(value);
 }

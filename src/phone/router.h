@@ -7,7 +7,7 @@
 
 namespace phone {
 
-// Who may ask, and who answers. Whoever is not paired gets the page and may pair; nothing else.
+// Authorizes requests and passes them to their handlers. Unpaired phones can only load the page and pair.
 class Router {
   public:
     Router(Computer computer, const Pages& pages, Pairing& pairing)
@@ -25,7 +25,7 @@ class Router {
     const Pages& pages_;
     Pairing& pairing_;
     Answered answered_;
-    Answered came_in_;  // apart from the others: strangers ask for this, too
+    Answered came_in_;  // for pairing; separate, because unpaired phones use it too
 };
 
 }  // namespace phone

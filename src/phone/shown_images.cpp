@@ -15,7 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// "file:///home/ann/a.png", and "/C:/a.png" in records that came from Windows.
+// Returns the path of "file:///home/ann/a.png", or of "/C:/a.png" in records from Windows.
 std::string_view plain_path(std::string_view path) {
     constexpr std::string_view scheme = "file://";
     if (path.starts_with(scheme)) path.remove_prefix(scheme.size());

@@ -8,8 +8,8 @@
 
 namespace phone {
 
-// The file behind a picture's path as the phone read it; nothing unless the workspace itself points there: a
-// run that was given it, made it or names it in its own folder, or a post that waits for the person.
+// Returns the image file for a path that the phone has read. nullopt unless the workspace refers to it: a run
+// has received or created it, or names it in its own folder, or a post that waits for approval contains it.
 std::optional<std::filesystem::path> find_image_for_phone(store::Workspace& workspace, std::string_view path);
 
 }  // namespace phone

@@ -26,11 +26,12 @@ std::optional<std::string> run_tailscale(std::vector<std::string> arguments, std
             {.arguments = std::move(arguments)}, {}, {.time = time, .output = 64 << 20, .stop = stop});
         if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return outcome.output;
     } catch (const Failure&) {
+        // Same result as for a failed command.
     }
     return std::nullopt;
 }
 
-// The computer's name in the person's network, if that has certificates.
+// Returns this computer's name in the Tailscale network, nullopt if the network has no certificates.
 std::optional<std::string> name_with_certificate(const std::stop_token& stop) {
     const auto output = run_tailscale({"status", "--json"}, 8s, stop);
     const Json status = output ? base::read_json(*output).value_or(nullptr) : nullptr;
@@ -49,7 +50,7 @@ std::optional<std::string> TailscaleWay::publish_tailscale_https(int port, const
     const auto name = name_with_certificate(stop);
     has_certificates_ = name.has_value();
     if (!name) return std::nullopt;
-    // Opens the way, and closes it when its input ends: also when the app was killed in the middle of this.
+    // Publishes the port until the script's input ends, which also happens if the app is killed meanwhile.
     constexpr const char* keep_open = R"(trap '' PIPE
 "$0" serve --bg "$1" "$2" > /dev/null 2>&1 || exit 1
 echo open

@@ -9,22 +9,23 @@
 
 namespace phone {
 
-// The way through the person's Tailscale that encrypts, which browsers demand for the microphone. Tailscale
-// would keep it when Tavrel is gone, and lead phones to whoever takes the port next: so it ends with this
-// object, and with the app, however that ends.
+// Publishes phone access as https in the user's Tailscale network, because browsers allow the microphone only
+// with https. Tailscale would keep forwarding when Tavrel is gone, to whatever program uses the port next. So
+// this ends with the object and with the app, even after a crash.
 class TailscaleWay {
   public:
     ~TailscaleWay() { end(); }
 
-    // "https://name.ts.net:8443"; nothing where Tailscale is missing, offers no certificates or refuses.
+    // Returns an address such as "https://name.ts.net:8443". nullopt if Tailscale is missing, offers no
+    // certificates or refuses.
     std::optional<std::string> publish_tailscale_https(int port, const std::stop_token& stop = {});
-    bool end();  // whether there was one
+    bool end();  // returns whether it was published
 
-    // What a computer that lost its power has left behind.
+    // Turns off the `tailscale serve` forwarding that a crash of the computer has left on.
     static void end_left_one();
 
-    // Whether the person's network had certificates when the way was last asked for; they are switched on at
-    // Tailscale's own page.
+    // Whether the Tailscale network had certificates at the last attempt to publish. The user enables them on
+    // the website of Tailscale.
     bool has_certificates();
 
   private:

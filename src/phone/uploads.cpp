@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t largest_upload = 100 << 20;
 constexpr std::size_t longest_name = 120;        // characters
-constexpr std::size_t longest_name_bytes = 240;  // a file's name has 255 at most
+constexpr std::size_t longest_name_bytes = 240;  // file systems allow 255
 constexpr const char* not_saved = "Soubor se nepodařilo uložit.";
 
 std::string clean_name(std::string_view sent) {
@@ -56,7 +56,7 @@ void receive(net::Arriving& body, int file) {
     }
 }
 
-// No agent can look at the photo of a phone: its JPEG stands in its place, where this system reads it.
+// Replaces a phone's photo, which agents can't read, by a JPEG if this system can convert it.
 fs::path as_agents_see_it(const fs::path& file) {
     const auto jpeg = promotion::as_jpeg(file);
     if (!jpeg) return file;
@@ -66,7 +66,7 @@ fs::path as_agents_see_it(const fs::path& file) {
     return seen;
 }
 
-// The whole file or nothing: whoever looks into the folder never finds half of it.
+// Saves the file. Its name appears only when it is complete, so that nobody reads half of it.
 fs::path store(const fs::path& profile, const std::string& name, net::Arriving& body) {
     const fs::path folder = upload_folder(profile) / base::new_uuid();
     const fs::path half = folder / (".tmp" + base::hex(base::random_bytes(3)));

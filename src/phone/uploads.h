@@ -6,10 +6,10 @@
 
 namespace phone {
 
-// Where files lie that phones have sent, each in a folder of its own, until a message takes them along.
+// Returns the folder for files that phones have sent. Each has its own subfolder until a message takes it.
 std::filesystem::path upload_folder(const std::filesystem::path& profile);
 
-// Keeps the file that is the request's body. The answer tells its name and path.
+// Saves the request's body as a file, and responds with its name and path.
 net::Answer handle_phone_upload(const std::filesystem::path& profile, const net::Incoming& request);
 
 }  // namespace phone

@@ -32,7 +32,7 @@ std::string permission_in(const Json& wish) {
     return permission;
 }
 
-// Empty: whichever fits.
+// Returns the chosen account, or an empty string for automatic selection.
 std::string account_in(Connection& db, const Json& wish) {
     std::string account{base::text(wish, "accountId")};
     if (account.empty() || account == "auto") return {};
@@ -51,8 +51,8 @@ Json shown(const Json& record) {
     return {{"id", base::member(record, "id")}, {"name", base::member(record, "name")}};
 }
 
-// The new record is known by the name of its request, as messages are: it is made once, also where the app
-// was killed before the phone had its answer, or where a relay says an old request again.
+// Returns the record that this request has created already. A new record gets the id of its request, so that
+// it is created only once, even if the app was killed before it responded or the relay repeats the request.
 std::optional<Json> find_created(Connection& db, Table table, const Request& request) {
     const Record created = store::load_needed(db, table, request.new_id());
     return created ? std::optional{shown(*created)} : std::nullopt;
@@ -89,7 +89,7 @@ Json create_agent(Computer& computer, const Request& request) {
     return create(*db, Table::agents, request,
                   {{"accountId", account_in(*db, wish)},
                    {"allowedCommands", Json::array()},
-                   {"autoApprove", true},  // a message is its own yes
+                   {"autoApprove", true},  // sending a message approves it
                    {"avatar", avatar_in(wish, persona_list(computer.front_end))},
                    {"juniors", Json::array()},
                    {"model", ""},

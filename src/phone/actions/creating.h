@@ -2,7 +2,8 @@
 
 #include "phone/request.h"
 
-// What a person begins on the phone. The answers tell its id and name; of a task all of it.
+// Handlers for what the user creates on the phone. They return the new record's id and name; save_todo(),
+// which also changes existing to-dos, returns the whole to-do.
 namespace phone {
 
 Json create_project(store::Connection& db, const Request& request);

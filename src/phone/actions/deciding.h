@@ -2,7 +2,8 @@
 
 #include "phone/request.h"
 
-// The person's answers to what waits for them: {approve, shown}, with the mark of what they saw.
+// The user's decisions on what waits for approval. The requests have {approve, shown}, where `shown`
+// identifies what the user saw (views/approvals.h).
 namespace phone {
 
 Json decide_run(Computer& computer, const Request& request);   // {taskId}

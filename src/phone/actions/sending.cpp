@@ -26,7 +26,7 @@ using store::Table;
 
 constexpr std::size_t longest_text = 16'000;  // bytes
 
-// Each lies alone in a folder of its own, which goes when the file was sent.
+// Returns the attached files. Each must be alone in a subfolder of upload_folder(), which send() deletes.
 std::vector<std::string> uploaded_files(const fs::path& profile, const Json& wish) {
     std::error_code failed;
     const fs::path folder = fs::canonical(upload_folder(profile), failed);
@@ -49,7 +49,7 @@ std::string text_of(const Json& wish, bool has_files) {
     return std::string{text};
 }
 
-// What a run was asked, with its files as they are stored. Null where the phone asks for something new.
+// Returns the run that the user wants to repeat, null for a new message.
 Record tried_again(Connection& db, const Json& wish) {
     const std::string_view id = base::text(wish, "again");
     if (id.empty()) return nullptr;
@@ -79,22 +79,23 @@ std::string create_chat(Connection& db, const Json& agent, std::string_view wish
                                   base::text(agent, "id"), "", id);
 }
 
-// What was sent along can be long, and the phone may be where there is hardly any network.
+// Removes the messages that were sent along. They can be long, and the phone may have a slow connection.
 Json shown_task(Json task) {
     task.erase(store::task::messages);
     task.erase(store::task::earlier_messages);
     return task;
 }
 
-// Its files could not be stored: whoever sends it again has made room for them.
+// Whether the run failed because its files could not be stored. It may be sent again: the user may have made
+// room for them.
 bool has_failed_before_it_began(const Json& task) {
     return base::is_text(task, "status", "failed") && base::member(task, "startedAt").is_null();
 }
 
 }  // namespace
 
-// The task is known by the name of the request, as is a message that joined running work, so that nothing is
-// sent twice after a crash either.
+// The task gets the id of the request, and so does a message that is added to a running task. So nothing is
+// sent twice, even after a crash.
 Json send(Computer& computer, const Request& request) {
     store::Profile& profile = computer.profile;
     const std::string message = request.new_id();

@@ -4,10 +4,10 @@
 
 namespace phone {
 
-// A message to an agent, as if it were typed at the computer. Gives its run.
+// Sends a message to an agent, as if it were typed at the computer. Returns its run.
 Json send(Computer& computer, const Request& request);
 
-// An empty chat with an agent in one of its projects.
+// Creates an empty chat with an agent in one of its projects.
 Json start_chat(store::Connection& db, const Request& request);
 
 }  // namespace phone

@@ -15,7 +15,7 @@ constexpr std::size_t longest_path = 2000;
 constexpr std::size_t longest_header = 1000;
 constexpr std::size_t largest_answer = 40 << 20;
 
-// The body came with the request.
+// A request body that has arrived completely, as the relay delivers it.
 class InHand final : public net::Arriving {
   public:
     explicit InHand(std::string body) : body_(std::move(body)) {}
@@ -95,7 +95,7 @@ std::string answer_relayed_request(const Answering& answering, const Json& reque
     net::Answer answer = carry_out(answering, request, stop);
     std::string text = base::write_json(
         {{"id", base::member(request, "id")}, {"s", answer.status}, {"ty", type_of(answer)}});
-    // Written by hand, because it may be long and holds nothing that JSON would write in another way.
+    // Appended by hand: the body may be long, and its characters need no escaping in JSON.
     text.back() = ',';
     text += "\"b\":\"";
     text += net::base64_for_addresses(std::exchange(answer.body, {}));

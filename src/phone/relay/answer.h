@@ -8,11 +8,10 @@
 
 namespace phone {
 
-// What answers phones, whatever way they come. Null while phone access is switched off.
+// Responds to requests of phones, however they arrive. Returns nullopt while phone access is off.
 using Answering = std::function<std::optional<net::Answer>(const net::Incoming& request)>;
 
-// Carries out a request that came through the relay. Gives {id, s, ty, b} as text: the status, the type and
-// the body.
+// Carries out a request from the relay. Returns {id, s, ty, b} as text: status, content type and body.
 std::string answer_relayed_request(const Answering& answering, const Json& request,
                                    const std::stop_token& stop);
 

@@ -17,7 +17,7 @@ std::vector<std::string> names() {
     return all;
 }
 
-// What a policy names of an address: "relay.example:8080".
+// Returns host and port for the Content-Security-Policy: "relay.example:8080".
 std::string_view host_of(std::string_view address) {
     const auto mark = address.find("://");
     if (mark == std::string_view::npos) return {};

@@ -5,7 +5,7 @@
 
 namespace phone {
 
-// The page with all that belongs to it, which the relay shows to phones. It holds nothing of the person's.
+// The phone page with all its files, which the relay serves to phones. Contains no personal data.
 struct PageBundle {
     Json files;  // name -> {type, b64}
     std::string hash;

@@ -18,7 +18,7 @@ constexpr std::size_t most_of_one_phone = 40 << 20;
 constexpr std::size_t most_of_all = 120 << 20;
 constexpr std::size_t most_remembered = 20'000;
 constexpr std::int64_t most_seconds_apart = 300;
-constexpr std::size_t slowest_line = 20'000;  // characters a second
+constexpr std::size_t slowest_line = 20'000;  // characters per second
 
 struct Place {
     std::string_view id;
@@ -85,7 +85,7 @@ void Letters::forget_pieces(Phone& phone) {
     phone.open.clear();
 }
 
-// Gives the whole text once its last piece is here.
+// Returns the whole text when its last piece has arrived.
 std::optional<std::string> Letters::add_piece(Phone& phone, std::string_view piece) {
     const auto place = read_piece(piece);
     if (!place) return std::nullopt;

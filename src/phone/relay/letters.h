@@ -10,38 +10,38 @@
 
 namespace phone {
 
-// Requests of paired phones that were taken already. The relay could say them again, also over a new
-// connection, and after many of its own: none is forgotten as long as it would be taken. Others are not
-// remembered, else whoever knows the link could fill the list and shut all phones out.
+// Requests of paired phones that were accepted. Protects against the relay sending them again, even over a
+// new connection: each is remembered as long as it would still be accepted. Requests of other phones are not
+// remembered. Otherwise, anyone who knows the link could fill the list and lock all phones out.
 class TakenRequests {
   public:
-    // Whether a phone that sends this "Authorization" is paired.
+    // Whether the phone with this Authorization header is paired.
     using IsPaired = std::function<bool(std::string_view authorization)>;
     explicit TakenRequests(IsPaired is_paired) : is_paired_(std::move(is_paired)) {}
 
-    // False when it was here before, or is not of now. A long one was on its way for minutes.
+    // Returns false if the request was accepted before, or if its time is too far from now. Long requests may
+    // be older, because sending them takes minutes.
     bool take(const Json& request);
 
   private:
     const IsPaired is_paired_;
-    std::set<std::pair<std::int64_t, std::string>> taken_;  // with the time up to which each would be taken
+    std::set<std::pair<std::int64_t, std::string>> taken_;  // when each expires, and its id
 };
 
-// A phone's request as it was sealed: {id, ts, m, p, h, b}.
+// A decrypted request of a phone: {id, ts, m, p, h, b}.
 struct Letter {
-    std::string phone;  // the relay's name for its connection
+    std::string phone;  // the relay's id for its connection
     Key key;
     Json request;
 };
 
-// Puts together and opens what phones send in pieces. What is damaged, late or here for the second time is
-// dropped without a word.
+// Reassembles and decrypts what phones send in pieces. Silently drops damaged, late and repeated requests.
 class Letters {
   public:
     Letters(Key own, std::string pair, TakenRequests& taken)
         : own_(std::move(own)), pair_(std::move(pair)), taken_(taken) {}
 
-    // A message of the relay; gives the request that it completes.
+    // Takes a message of the relay. Returns the request that it completes, if any.
     std::optional<Letter> take(const Json& message);
 
   private:
@@ -64,10 +64,10 @@ class Letters {
     const std::string pair_;
     TakenRequests& taken_;
     std::map<std::string, Phone, std::less<>> phones_;
-    std::size_t size_ = 0;  // of all pieces that wait
+    std::size_t size_ = 0;  // of all incomplete texts
 };
 
-// The pieces in which a sealed text travels: "id:index:count:piece".
+// An encrypted text is sent in pieces of the form "id:index:count:piece".
 std::string piece_of(std::string_view id, std::string_view sealed, std::size_t index);
 std::size_t count_pieces(std::string_view sealed);
 

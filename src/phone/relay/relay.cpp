@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 
 constexpr int answered_at_once = 12;
 constexpr std::size_t most_message = 1 << 20;
-constexpr std::size_t most_unsent = 2 << 20;  // so that a small answer overtakes a large one
+constexpr std::size_t most_unsent = 2 << 20;  // low, so that small responses can overtake large ones
 constexpr std::size_t is_large = 1 << 20;
 
 std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_token& stop) {
@@ -31,7 +31,7 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
     if (address.find("://") == std::string::npos) throw Failure{"Bad relay address"};
     if (std::ranges::any_of(secret, [](unsigned char c) { return (c < 0x20 && c != '\t') || c == 0x7F; }))
         throw Failure{"Bad relay secret"};
-    // The relay lets in whoever knows this computer's public key; it gets to know only what that looks like.
+    // The relay admits phones that know this computer's public key. It gets only a hash of that key.
     const std::string url = fmt::format("{}/ws/pc?pair={}&ph={}", address, base::text(pairing, "pair"),
                                         base::sha256_hex(relay_public_key_text(pairing)));
     try {
@@ -44,12 +44,12 @@ std::shared_ptr<net::WebSocket> connect(const Json& pairing, const std::stop_tok
     }
 }
 
-// Sends the answer piece by piece. Of large ones there is one at a time, for the sake of memory: the relay
-// may not read on. What only asks is answered anew when its turn comes, and waits without its answer.
+// Sends the response in pieces. Large ones are sent one at a time to save memory, because the relay may stop
+// reading. A GET request that has to wait drops its response and creates it again when its turn comes.
 HANDS_LOCKS_ON void answer(net::WebSocket& socket, std::mutex& large, const Answering& answering,
                            const Letter& letter, const std::stop_token& stop) {
     std::unique_lock alone{large, std::defer_lock};
-    // To make one takes many times the memory of what is sent.
+    // One image at a time, because creating it takes many times the memory of the response.
     if (base::text(letter.request, "p").starts_with("/api/image?")) alone.lock();
     std::string text = answer_relayed_request(answering, letter.request, stop);
     if (alone && text.size() <= is_large) alone.unlock();
@@ -76,7 +76,7 @@ void Relay::start(const Json& pairing) {
 
 void Relay::stop() {
     const std::lock_guard held{switching_};
-    loop_.request_stop();  // it may still be looking for the relay's address
+    loop_.request_stop();  // not waited for: it may still be looking up the relay's address
     switch_to(false);
 }
 
@@ -139,6 +139,7 @@ void leave_relay(const Json& pairing) {
                                              {"secret", base::member(pairing, "secret")}}),
                    .time = 10s});
     } catch (const Failure&) {
+        // The relay may no longer exist.
     }
 }
 

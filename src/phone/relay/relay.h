@@ -9,15 +9,15 @@
 
 namespace phone {
 
-// The way for phones on other networks: a connection to the relay that lasts as long as the computer is
-// awake, and comes back by itself.
+// The connection to the relay, through which phones on other networks reach this computer. It stays open
+// while the computer is awake, and reconnects automatically.
 class Relay {
   public:
     Relay(const Pages& pages, Answering answering, TakenRequests::IsPaired is_paired)
         : pages_(pages), answering_(std::move(answering)), taken_(std::move(is_paired)) {}
     ~Relay() { stop(); }
 
-    void start(const Json& pairing);  // the row of pairing.h; an earlier connection ends
+    void start(const Json& pairing);  // takes the row of pairing.h; replaces an earlier connection
     void stop();
     Json status();  // {connected, error, running}
 
@@ -29,18 +29,18 @@ class Relay {
 
     const Pages& pages_;
     const Answering answering_;
-    TakenRequests taken_;  // the loop's own
+    TakenRequests taken_;  // used by the loop only
 
-    std::mutex mutex_;  // of the next three
+    std::mutex mutex_;  // guards the next three members
     bool is_running_ = false;
     bool is_connected_ = false;
     std::string trouble_;
 
     std::mutex switching_;
-    std::jthread loop_;  // last: it works with what stands above
+    std::jthread loop_;  // last member, because it uses the others
 };
 
-// Asks the relay to forget this computer. It may be gone itself.
+// Asks the relay to forget this computer. Ignores failures, as the relay itself may be gone.
 void leave_relay(const Json& pairing);
 
 }  // namespace phone

@@ -12,7 +12,7 @@ namespace phone {
 namespace {
 
 constexpr std::size_t key_size = 32;
-constexpr std::size_t shortest_key = 24;  // earlier versions left out zeros at the front
+constexpr std::size_t shortest_key = 24;  // earlier versions omitted leading zeros
 constexpr std::size_t nonce_size = 12;
 constexpr std::size_t tag_size = 16;
 constexpr std::string_view protocol = "tavrel-relay-v1";
@@ -50,7 +50,7 @@ Key derive_session_key(const Key& own, std::string_view pair, std::string_view p
 std::string seal_for_phone(const Key& key, std::string text) {
     std::string sealed = base::random_bytes(nonce_size);
     sealed += ciphers::module().encipher(key->bytes(), sealed, text, to_phone);
-    std::string{}.swap(text);  // answers can be large
+    std::string{}.swap(text);  // frees memory, as responses can be large
     return net::base64_for_addresses(sealed);
 }
 

@@ -7,10 +7,10 @@
 
 #include "base/json.h"
 
-// What a phone and this computer say to each other through the relay, which can read none of it.
+// End-to-end encryption between a phone and this computer, so that the relay can't read anything.
 namespace phone {
 
-// Bytes that are wiped when nobody needs them any more.
+// Bytes that are wiped from memory when they are no longer needed.
 class Secret {
   public:
     explicit Secret(std::string bytes) : bytes_(std::move(bytes)) {}
@@ -23,17 +23,17 @@ class Secret {
 };
 using Key = std::shared_ptr<const Secret>;
 
-// This computer's, from the record of its pairing. Fail when the key in it is damaged.
+// Return this computer's private and public key from its pairing record. Fail if the key is damaged.
 Key decode_relay_key(const Json& pairing);
 std::string relay_public_key_text(const Json& pairing);
 
-// The key that only this computer and that phone know; null when the phone's is none.
+// Returns the key that only this computer and the phone know, null if the phone's public key is invalid.
 Key derive_session_key(const Key& own, std::string_view pair, std::string_view phone);
 
+// Encrypt and decrypt a message. open_from_phone() returns nullopt if it was altered or the key is wrong.
 std::string seal_for_phone(const Key& key, std::string text);
-std::optional<std::string> open_from_phone(const Key& key,
-                                           std::string_view sealed);  // null: altered, or not ours
+std::optional<std::string> open_from_phone(const Key& key, std::string_view sealed);
 
-std::string new_relay_key();  // as the record keeps it
+std::string new_relay_key();  // in the format of the pairing record
 
 }  // namespace phone

@@ -34,7 +34,7 @@ void Workers::run(const std::stop_token& stop) {
         try {
             work(stop);
         } catch (const std::exception&) {
-            // Whoever waits for an answer that never comes, asks again.
+            // The phone gets no response and repeats its request.
         }
     }
 }

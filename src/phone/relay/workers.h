@@ -11,8 +11,8 @@
 
 namespace phone {
 
-// A few threads that take what is given to them in its order; who gives more than they manage has to wait. At
-// the end they finish what they have begun.
+// A few threads that run work in the order in which it was added. add() blocks while too much is waiting. The
+// destructor waits for work that has begun.
 class Workers {
   public:
     using Work = std::function<void(const std::stop_token& stop)>;

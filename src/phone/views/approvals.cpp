@@ -20,7 +20,7 @@ Json with_mark(Json approval, const Json& subject) {
     return approval;
 }
 
-// An agent may write another picture in its place, and phones keep what they have shown.
+// Includes the modification time: an agent may replace the picture, and phones cache what they have shown.
 Json shown_file(const std::string& path) {
     std::error_code ignored;
     const std::string written =
@@ -31,7 +31,8 @@ Json shown_file(const std::string& path) {
             {"image", accounts::is_image_file_name(path) ? Json(link) : Json()}};
 }
 
-// All that the agent will read, also where others wrote it so that a part looks like the whole.
+// Returns everything that the agent will read, not shortened: others may have written it so that a part looks
+// like the whole.
 std::string_view request_of(const Json& task) {
     const std::string_view written = base::text(task, "chatPrompt");
     return written.empty() ? base::text(task, "prompt") : written;

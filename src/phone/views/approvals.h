@@ -4,18 +4,19 @@
 
 #include "base/json.h"
 
-// What a person approves on the phone is what they see there: plain and whole, as on the computer. The
-// answer brings back `shown`, by which it is known that they saw what is there now.
+// The content that the user approves on the phone: complete and unformatted, as on the computer. `shown` is a
+// hash of it, which the phone returns with the decision to prove that the user has seen the current content.
 namespace phone {
 
-// Of a run that waits: {text, rights, shown}. `rights` are the members of the run from which the page says
-// what it may do, and `byProgram`, which tells that the agent's program decides by itself what it asks for.
+// Returns {text, rights, shown} for a run that waits. `rights` has the members of the run that determine what
+// it may do, and `byProgram`: whether the agent's program itself decides what it asks for.
 Json run_to_approve(const Json& task);
 
-// Of a post, with all its pictures and videos: {text, title, subject, to, at, exact, media, shown}.
+// Returns {text, title, subject, to, placement, at, exact, channelId, media, shown} for a post. `media` has
+// all its pictures and videos.
 Json post_to_approve(const Json& post);
 
-// Fails when the answer was given to something else.
+// Message with which check_shown() fails if the user has decided on other content.
 inline constexpr const char* has_changed = "This has changed meanwhile. Read it again before you decide";
 void check_shown(const Json& approval, std::string_view shown);
 

@@ -35,7 +35,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-constexpr std::size_t longest = 20'000;  // what is said at once
+constexpr std::size_t longest = 20'000;  // characters per message
 constexpr std::size_t most = 40;         // messages
 
 Json project_name(Connection& db, const Json& organization) {
@@ -45,7 +45,7 @@ Json project_name(Connection& db, const Json& organization) {
     return name ? Json(*name) : Json();
 }
 
-// The pictures that the runs of a chat have drawn, by the run's id.
+// Links to the pictures that the runs of a chat have generated, by run id.
 using Drawn = std::map<std::string, Json, std::less<>>;
 
 void add_drawn(Drawn& drawn, const store::QuickRecord& task) {
@@ -65,7 +65,7 @@ Drawn drawn_in(store::Workspace& workspace, std::string_view conversation) {
         try {
             add_drawn(drawn, store::QuickRecord{run.sealed});
         } catch (const Failure&) {
-            // The start has counted it.
+            // Left out. The start has counted it as unreadable.
         }
     }
     return drawn;
@@ -76,7 +76,7 @@ Json pictures_of(std::string_view run, const Drawn& drawn) {
     return own == drawn.end() ? Json::array() : own->second;
 }
 
-// What other accounts had said before they could not go on, of a run or its answer.
+// Returns what other accounts had answered before they failed, of a run or the metadata of its answer.
 Json attempts_of(const Json& record) {
     Json attempts = store::shown_attempts(base::array(record, store::task::attempts));
     for (Json& attempt : attempts)
@@ -139,7 +139,7 @@ Json shown_run(const Json& task) {
             {"step", step}};
 }
 
-// What was done last in the chat, or is being done; null where nothing was, or the person has put it away.
+// Returns the chat's latest run, null if there is none or the user has hidden it.
 Record last_work(Connection& db, std::string_view conversation) {
     for (const std::int64_t row :
          store::find_rows(db, Table::tasks, {.conversation = conversation}) | std::views::reverse) {
@@ -154,7 +154,7 @@ bool has_failed(const Json& task) {
     return std::ranges::count(failed, base::text(task, "status")) > 0;
 }
 
-// Some services send their refusal as an answer: it is the reason already.
+// Returns the partial answer, unless the error contains it: some services refuse with an answer.
 std::string said_before_it_ended(const Json& task) {
     const std::string said = runs::without_marks(base::text(task, store::task::partial_answer));
     const bool is_reason =
@@ -162,8 +162,8 @@ std::string said_before_it_ended(const Json& task) {
     return is_reason ? "" : std::string{base::first_characters(said, longest)};
 }
 
-// How work ended that has no answer, with what of it stands in no message. Null for all other, and for what
-// the person has taken back before it began.
+// Returns the outcome of a run that ended without an answer, including its request if that is in no message.
+// Null for other runs, and for messages that the user withdrew before they were processed.
 Json shown_ending(const Json& task, const Drawn& drawn) {
     const std::string_view status = base::text(task, "status");
     const bool is_said = !store::purpose_of(task).is_chat || runs::has_its_message(task);
@@ -194,8 +194,8 @@ bool is_answered(const std::vector<Json>& messages, std::string_view run) {
     });
 }
 
-// Behind how many of these messages the answer of a run belongs: below its request and what was added to
-// that.
+// Returns the index in `messages` at which the answer of the run belongs: after its request and the messages
+// added to that.
 std::size_t place_of(const Json& task, const std::vector<Json>& messages) {
     const std::string_view run = base::text(task, "id");
     const std::uint64_t created = seconds_of(base::member(task, "createdAt"));
@@ -209,8 +209,8 @@ std::size_t place_of(const Json& task, const std::vector<Json>& messages) {
     return own > 0 ? own : earlier;
 }
 
-// What is there of earlier work without an answer, by its place among the messages. `last` is how the latest
-// ended: that stands below them all.
+// Returns messages for earlier runs without an answer, by their index in `messages`. `last` is how the latest
+// run ended, which is shown below all messages.
 std::map<std::size_t, std::vector<Json>> unanswered(Connection& db, std::string_view conversation,
                                                     const std::vector<Json>& messages, const Json& last,
                                                     const Drawn& drawn) {
@@ -239,7 +239,7 @@ std::map<std::size_t, std::vector<Json>> unanswered(Connection& db, std::string_
     return found;
 }
 
-// The latest of what was said.
+// Returns the latest messages, including those of runs without an answer.
 Json talk_in(Connection& db, std::string_view conversation, const Json& last, const Drawn& drawn) {
     const std::vector<Json> messages = last_messages(db, conversation);
     auto between = unanswered(db, conversation, messages, last, drawn);
@@ -252,13 +252,13 @@ Json talk_in(Connection& db, std::string_view conversation, const Json& last, co
     return talk;
 }
 
-// What the agent does in the chat, will do, and asks.
+// Returns what is running, queued or waiting for approval in the chat, and how the latest run ended.
 Json work_in(Connection& db, std::string_view conversation, const Drawn& drawn) {
     Json work{{"run", nullptr}, {"waiting", nullptr}, {"queue", Json::array()}};
     const std::vector<Record> tasks = store::find_records(
         db, Table::tasks,
         {.statuses = {"running", "queued", "waiting-approval"}, .conversation = conversation});
-    for (const Record& task : tasks) {  // the newest one that runs or waits is shown
+    for (const Record& task : tasks) {  // the newest running and waiting runs are shown
         if (!store::purpose_of(*task).is_work) continue;
         const std::string_view status = base::text(*task, "status");
         if (status == "running") {
@@ -292,7 +292,7 @@ Json show(Connection& db, const std::string& conversation, const Drawn& drawn) {
 }
 
 std::string answer(const std::string& conversation, const Json& shown, const std::string& have) {
-    constexpr std::size_t most_chats = 10;  // few phones look at them
+    constexpr std::size_t most_chats = 10;  // enough, as few phones look at chats
     static std::mutex mutex;
     static std::map<std::string, Followed> chats;
     const std::lock_guard held{mutex};
@@ -317,7 +317,7 @@ net::Answer chat(Computer& computer, const Request& request) {
     if (!conversation.empty()) {
         const Drawn drawn = drawn_in(workspace, conversation);
         shown = show(*workspace.lock(), conversation, drawn);
-        if (Json& run = shown["run"]; !run.is_null())  // the person answers at the computer
+        if (Json& run = shown["run"]; !run.is_null())  // only their number: the user responds at the computer
             run["asks"] = tools::waiting_requests(computer.profile.folder, base::text(run, "id")).size();
     }
     return json(answer(conversation, shown, request.parameter("have")));

@@ -4,14 +4,14 @@
 
 namespace phone {
 
-// What was said last in an agent's chat, and what the agent does there.
+// Returns the latest messages of an agent's chat, and the agent's work there.
 net::Answer chat(Computer& computer, const Request& request);
 
-// The agent's latest chats.
+// Returns the agent's latest chats.
 Json conversations(Computer& computer, const Request& request);
 
-// The chat that the phone names when it is one of this agent's, else the agent's own latest one; empty when
-// there is none.
+// Returns `wish` if it is a chat of this agent, otherwise the newest chat of the agent that is not for
+// reports. Empty if there is none.
 std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish);
 
 }  // namespace phone

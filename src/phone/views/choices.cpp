@@ -23,7 +23,7 @@ bool is_usable(const Json& account) {
     return base::is_text(account, "status", "connected") && accounts::method_of(account).agent;
 }
 
-// "ultra" is in the lists of some models, and no page offers it.
+// Leaves out "ultra", which some models list but no page offers.
 Texts efforts_of(const Json& account, std::string_view model) {
     Texts efforts = base::texts(base::member(account, "modelEfforts"), model);
     std::erase(efforts, "ultra");

@@ -4,11 +4,11 @@
 
 namespace phone {
 
-// Which of the person's accounts can answer in a chat, with which models and how much effort, and what was
-// chosen for it.
+// Returns the accounts that can answer in a chat, with their models and effort levels, and the choice that
+// was made for this chat.
 Json choices(store::Connection& db, const Request& request);
 
-// Saves what the phone chose for a chat, or forgets it.
+// Saves the choice for a chat, or clears it.
 Json choose(store::Connection& db, const Request& request);
 
 }  // namespace phone

@@ -58,7 +58,7 @@ Json posts_that_wait(const Json& drafts) {
         Json shown = base::members(post, {"id", "agentId", "channel", "at", "similar"});
         shown["image"] = first_picture(post);
         shown["text"] = compact(post, "text", 1200);
-        shown["error"] = base::member(post, "error");  // it may be out already
+        shown["error"] = base::member(post, "error");  // it may have been published despite the error
         shown["approval"] = post_to_approve(post);
         list.push_back(std::move(shown));
     }
@@ -142,7 +142,7 @@ std::string name_of_person(Connection& db) {
 std::string name_of_computer() {
     const char* name = std::getenv("COMPUTERNAME");
     if (!name) name = std::getenv("HOSTNAME");
-    std::array<char, 256> own{};  // shells keep HOSTNAME for themselves
+    std::array<char, 256> own{};  // shells don't export HOSTNAME
     if (!name && ::gethostname(own.data(), own.size() - 1) == 0) name = own.data();
     return name && !base::trim(std::string_view{name}).empty() ? name : "Počítač";
 }

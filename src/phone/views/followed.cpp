@@ -20,7 +20,7 @@ std::string mark_of(std::string_view bytes) {
 void Followed::renew(const Json& object) {
     ++now_;
     if (std::erase_if(members_, [&](const auto& member) { return !object.contains(member.first); }) > 0)
-        sent_.clear();  // only a whole answer can tell that
+        sent_.clear();  // only a full response can tell that a member is gone
     for (const auto& [name, value] : object.items()) {
         Member& member = members_[name];
         std::string text = base::write_json(value);

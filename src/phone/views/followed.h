@@ -8,25 +8,25 @@
 
 namespace phone {
 
-// Something that phones look at again and again. With each answer after the first they get only those of its
-// members that are new.
+// A JSON object that phones request again and again. After the first response, they get only the members that
+// have changed.
 //
-// A phone says by `have=` what it got last: the number of its bytes, "-", and their FNV-1a sum of 32 bits in
-// eight hexadecimal digits. What still holds is answered with {}. An answer with `since` goes on from that
-// one; any other has all members.
+// With `have=`, a phone tells which response it got last: its size in bytes, "-", and its 32-bit FNV-1a hash
+// as eight hexadecimal digits. If nothing has changed, the response is {}. A response with `since` has the
+// changes since that one; any other has all members.
 class Followed {
   public:
-    void renew(const Json& object);  // how it is now
+    void renew(const Json& object);  // sets the current content
     std::string answer(const std::string& have);
 
   private:
     struct Member {
         std::string text;
-        std::uint64_t changed = 0;  // when
+        std::uint64_t changed = 0;  // value of `now_` at the last change
     };
-    std::uint64_t now_ = 0;  // how often it was renewed
+    std::uint64_t now_ = 0;  // number of calls of renew()
     std::map<std::string, Member> members_;
-    std::map<std::string, std::uint64_t> sent_;  // when what phones may have was true
+    std::map<std::string, std::uint64_t> sent_;  // value of `now_` for each response, by size and hash
 };
 
 }  // namespace phone

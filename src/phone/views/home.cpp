@@ -87,7 +87,8 @@ Json project_cards(const Projects& projects, const Work& work, const store::Kept
     return cards;
 }
 
-// A new agent is "Automatic" and asks before it acts: not every account lets it.
+// Returns the accounts that can work for a new agent, which has no fixed account and asks before it acts. Not
+// every account supports that.
 Json accounts_for_asking(Connection& db) {
     Json accounts = Json::array();
     for (const std::string& id : runs::accounts_for_asking(db)) {
@@ -133,7 +134,7 @@ Json build(Computer& computer, ShownRuns& opened) {
     return state;
 }
 
-// With how many permissions it waits for, which the person gives at the computer: that stands in no record.
+// Adds how many permissions each run waits for, which the user gives at the computer. No record has this.
 Json with_questions(const Computer& computer, Json running) {
     for (Json& run : running)
         run["asks"] = base::is_text(run, "status", "running")
@@ -142,7 +143,7 @@ Json with_questions(const Computer& computer, Json running) {
     return running;
 }
 
-// Holds until something is written, or the next minute: it tells of days and hours, too.
+// Cached response. Valid until a record is written or the minute ends, as it depends on date and time.
 struct Kept {
     std::mutex making;
     std::vector<std::uint64_t> state GUARDED_BY(making);

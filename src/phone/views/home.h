@@ -4,7 +4,7 @@
 
 namespace phone {
 
-// All that the phone's first pages show.
+// Returns everything that the phone's start pages show.
 net::Answer home(Computer& computer, const Request& request);
 
 }  // namespace phone

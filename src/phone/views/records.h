@@ -6,17 +6,17 @@
 
 #include "store/kept_list.h"
 
-// The person's agents, projects and notes as the phone lists them. Their records hold pictures and long
-// texts, so each is opened only when it was written.
+// The user's agents, projects and notes as the phone lists them. Their records contain pictures and long
+// texts, so each is read again only after a change.
 namespace phone {
 
 struct ShownAgent {
     std::int64_t row;
     std::string id;
     std::string account;
-    std::string persona;  // whose face it wears; empty for another picture
+    std::string persona;  // id of its avatar in personas.h; empty for another picture
     std::vector<std::string> projects;
-    Json card;  // what its own record says
+    Json card;  // JSON for the phone, from the agent's record alone
 };
 struct ShownProject {
     std::int64_t row;
@@ -35,7 +35,7 @@ std::shared_ptr<const store::KeptList<ShownNote>> shown_notes(store::Workspace& 
 
 std::string image_link(std::string_view path);
 
-// Seconds since 1970 of a time that may have been written in milliseconds, or as a date.
+// Returns the seconds since 1970 of a time in seconds or milliseconds, or of a date.
 std::uint64_t seconds_of(const Json& time);
 
 }  // namespace phone

@@ -25,8 +25,8 @@ Json first_image(const Json& images) {
     return image_link(base::text(images[0], "path"));
 }
 
-// A report goes by the name of its schedule, as in the window. What is to be approved is shown as it was
-// asked.
+// Returns the name of the run's schedule, as the window shows it. Without a schedule, or while the run waits
+// for approval, returns the name of its request.
 std::string name_of(store::Workspace& workspace, const store::QuickRecord& task) {
     const std::string_view schedule_id = task.text("scheduleId");
     if (!schedule_id.empty() && task.text("status") != "waiting-approval") {
@@ -39,7 +39,8 @@ std::string name_of(store::Workspace& workspace, const store::QuickRecord& task)
     return base::collapse(runs::name_of_run(*workspace.lock(), store::read_heading(task)), longest_name);
 }
 
-// A team's answer is given in the chat in which it was asked for. No list shows those of its members.
+// For a team's run, `conversation` is the chat in which the team was asked, because the chats of its members
+// are in no list.
 ShownRun read_run(store::Workspace& workspace, const std::string& sealed) {
     const store::QuickRecord task{sealed};
     const std::string_view stage = task.text("teamStage");
@@ -64,7 +65,7 @@ ShownRun load(store::Workspace& workspace, std::int64_t row) {
     try {
         if (!stored.empty()) return read_run(workspace, stored.front().sealed);
     } catch (const Failure&) {
-        // The start has counted it.
+        // Left out. The start has counted it as unreadable.
     }
     return {};
 }

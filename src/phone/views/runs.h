@@ -7,29 +7,28 @@
 
 namespace phone {
 
-// What an agent did last, whose `kind` tells the page how to word it; null while it did nothing.
+// Returns the last step, null if there is none. Its `kind` tells the page how to word it.
 Json last_step(const Json& steps);
 
-// What lists say of a run.
+// Data of a run for lists.
 struct ShownRun {
     Json id;
     Json conversation;
     std::string name;
-    std::string answer;  // the beginning of what came out, in one line
+    std::string answer;  // its beginning, in one line
     Json step;           // last_step()
-    Json image;          // the address of a picture that it made, or null
-    Json approval;       // run_to_approve(), while it waits
+    Json image;          // link to a generated picture, or null
+    Json approval;       // run_to_approve() while it waits, otherwise null
 };
 
-// The runs that were shown last. Each is opened once for every time it was written.
+// Cache of the runs that were shown last. Each is read again only after it was written.
 class ShownRuns {
   public:
     using Run = std::shared_ptr<const accounts::RunFigures>;
 
-    // Locks the workspace for as long as it takes to read the one record. The run may be gone, or damaged:
-    // then it says nothing.
+    // Returns the run, without data if its record is gone or damaged. Locks the workspace only while reading.
     const ShownRun& open(store::Workspace& workspace, const Run& run);
-    void forget_others();  // that were not opened since the last call
+    void forget_others();  // drops those not opened since the last call
 
   private:
     struct Opened {

@@ -42,7 +42,7 @@ Work::Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList
         if (one->is_hidden || !one->purpose->is_work) continue;
         runs_.push_back(run);
         OfAgent& agent = by_agent_[one->agent];
-        // Many runs have the same second: then the newer record is the later one.
+        // Many runs have the same second. The newest record comes first and counts as the latest.
         if (!agent.latest || begun(run) > begun(agent.latest)) agent.latest = run;
         if (one->status == "waiting-approval" && !agent.waiting) agent.waiting = run;
         if (one->status == "running" && !agent.running) agent.running = run;
@@ -79,7 +79,7 @@ Json Work::chats() const {
         if (work.running && !open(work.running).step.is_null())
             live = beginning(base::text(open(work.running).step, "text"), longest);
         const std::int64_t at = begun(work.latest);
-        // A report stands apart: the person goes on in the agent's own chat.
+        // A report has its own chat. With null, the phone opens the agent's own one instead.
         const bool is_persons = (*work.latest)->purpose->chat == store::Purpose::persons;
         chats.emplace_back(at, Json{{"agentId", agent->id},
                                     {"conversationId", is_persons ? Json(latest.conversation) : Json()},
@@ -171,7 +171,7 @@ Json Work::about(const ShownProject& project) const {
         members.push_back(agent->id);
         const OfAgent work = of(agent->id);
         latest = std::max(latest, begun(work.latest));
-        waiting = std::max(waiting, work.waiting, std::less{});  // the newer one, for they lie in a row
+        waiting = std::max(waiting, work.waiting, std::less{});  // the newer one, as both point into `all_`
         running = std::max(running, work.running, std::less{});
     }
     std::string last;

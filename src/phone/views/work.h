@@ -9,24 +9,24 @@
 
 namespace phone {
 
-// The work of all agents, from the small rows of their runs. Only runs that are shown are opened.
+// The work of all agents, from the cached figures of their runs. Reads only the records of shown runs.
 class Work {
   public:
     Work(store::Workspace& workspace, ShownRuns& opened, const store::KeptList<ShownAgent>& agents);
 
     std::string_view status_of(const ShownAgent& agent) const;
-    Json chats() const;  // one for each agent that has worked, the latest first
+    Json chats() const;  // one for each agent that has worked, latest first
 
     Json approvals() const;
     Json running() const;
     Json activity() const;
     Json results(std::int64_t since) const;
 
-    // What is going on in a project: {agents, last, lastAt}.
+    // Returns what is going on in a project: {agents, last, lastAt}.
     Json about(const ShownProject& project) const;
 
   private:
-    using Run = const ShownRuns::Run*;  // of `all_`
+    using Run = const ShownRuns::Run*;  // points into `all_`
     struct OfAgent {
         Run latest = nullptr;
         Run waiting = nullptr;
@@ -42,8 +42,8 @@ class Work {
     ShownRuns& opened_;
     const store::KeptList<ShownAgent>& agents_;
     const accounts::AllRuns all_;
-    std::vector<Run> runs_;     // the newest row first
-    std::vector<Run> by_time_;  // the same, the latest first
+    std::vector<Run> runs_;     // newest record first
+    std::vector<Run> by_time_;  // the same runs, latest first
     std::unordered_map<std::string_view, OfAgent> by_agent_;
     std::unordered_map<std::string_view, std::int64_t> latest_of_project_;
 };
