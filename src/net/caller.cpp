@@ -11,12 +11,12 @@ namespace net {
 
 namespace {
 
-// As the kernel lists an address and port: "0100007F:1F90".
+// Returns address and port as /proc/net/tcp lists them: "0100007F:1F90".
 std::string listed(const sockaddr_in& end) {
     return fmt::format("{:08X}:{:04X}", end.sin_addr.s_addr, ntohs(end.sin_port));
 }
 
-// A line of the list tells of one end: its own address, the other's, and whose it is.
+// Whether `list` has a socket with these addresses that belongs to this user. A line describes one end.
 bool is_listed(const char* list, const std::string& own, const std::string& other) {
     std::ifstream lines{list};
     for (std::string line; std::getline(lines, line);) {
@@ -25,7 +25,7 @@ bool is_listed(const char* list, const std::string& own, const std::string& othe
         fields >> number >> from >> to;
         if (!from.ends_with(own) || !to.ends_with(other)) continue;
         fields >> state >> queues >> timer >> retries >> user >> timeout >> inode;
-        // A program that has closed its end leaves one that belongs to nobody, and says 0 as for root.
+        // A socket closed by its program has no owner: it is listed with user 0, as for root, and inode 0.
         return inode != "0" && user == std::to_string(::getuid());
     }
     return false;
@@ -40,7 +40,7 @@ bool is_from_this_user(int socket) {
     size = sizeof there;
     if (::getpeername(socket, reinterpret_cast<sockaddr*>(&there), &size) != 0) return false;
     if (here.sin_family != AF_INET || there.sin_family != AF_INET) return false;
-    // While others connect and disconnect, the list may pass over a line.
+    // The list may miss a line while other connections open and close.
     for (int tries = 0; tries < 3; ++tries) {
         for (const char* const list : {"/proc/net/tcp", "/proc/net/tcp6"})
             if (is_listed(list, listed(there), listed(here))) return true;

@@ -2,8 +2,8 @@
 
 namespace net {
 
-// Whether what is at the other end of a connection on this machine was started by the user who runs the app.
-// 127.0.0.1 is open to all of them.
+// Whether the process at the other end of a local connection belongs to the user who runs the app. All users
+// of the computer can connect to 127.0.0.1.
 bool is_from_this_user(int socket);
 
 }  // namespace net

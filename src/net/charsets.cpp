@@ -11,7 +11,7 @@ namespace net {
 
 namespace {
 
-// What labels mean on the web where ICU takes them by their letter.
+// Charset labels that mean something else on the web than in ICU.
 struct Family {
     const char* charset;
     std::initializer_list<std::string_view> labels;
@@ -40,7 +40,7 @@ struct Close {
 };
 using Charset = std::unique_ptr<UConverter, Close>;
 
-// Null for a label that names none.
+// Returns null for an unknown label.
 Charset find_charset(std::string_view label) {
     std::string name = base::ascii_lower(base::trim(label));
     if (name.empty()) return nullptr;
@@ -65,7 +65,7 @@ std::string decode(std::string_view bytes, Charset charset) {
     return text;
 }
 
-// A byte order mark says more than any label.
+// Decodes text with a byte order mark, which takes precedence over any label. nullopt if there is no mark.
 std::optional<std::string> decode_marked(std::string_view bytes) {
     constexpr std::pair<std::string_view, const char*> marks[] = {
         {"\xEF\xBB\xBF", "UTF-8"}, {"\xFF\xFE", "UTF-16LE"}, {"\xFE\xFF", "UTF-16BE"}};
@@ -82,7 +82,7 @@ std::string decode_labelled(std::string_view bytes, Charset charset) {
 
 constexpr std::string_view label_begins = "charset=";
 
-// After the first "charset=", up to another one.
+// Returns the text after the first "charset=", up to the next one.
 std::string_view after_label(std::string_view lower_text) {
     const std::size_t start = lower_text.find(label_begins);
     if (start == std::string_view::npos) return {};
@@ -127,7 +127,7 @@ std::string label_in_declaration(std::string_view bytes) {
     return std::string{label.substr(0, label.find_first_of(" \"'?"))};
 }
 
-// A header with anything else in it is nothing to go by.
+// Returns the header, or an empty string if it contains anything but printable ASCII and tabs.
 std::string_view plain_header(std::string_view content_type) {
     const bool is_plain =
         std::ranges::all_of(content_type, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });

@@ -7,7 +7,7 @@
 
 namespace net {
 
-// libcurl costs a program 6 ms of its start when it is linked, so it is opened when it is first needed.
+// Functions of libcurl. It is loaded at the first use, because linking it would delay every start by 6 ms.
 struct Curl {
     decltype(&::curl_easy_init) easy_init;
     decltype(&::curl_easy_reset) easy_reset;
@@ -37,7 +37,7 @@ struct Curl {
 
 const Curl& curl();
 
-// Whom other programs of the person trust when SSL_CERT_FILE names them: the library does not look there.
+// Trusts the certificates in SSL_CERT_FILE, as the user's other programs do. libcurl ignores it by itself.
 void trust_own_authorities(CURL* easy);
 
 // For CURLOPT_OPENSOCKETFUNCTION: a socket that no child program inherits.

@@ -2,7 +2,7 @@
 
 namespace net {
 
-// Alone in their file, so that a test program's versions take their place when it is linked.
+// In a file of their own, so that test programs can link other versions instead.
 std::optional<std::string> redirected(std::string_view) {
     return std::nullopt;
 }

@@ -32,23 +32,23 @@ constexpr struct {
     {"minimax", "https://api.minimax.io"},
     {"vercel", "https://ai-gateway.vercel.sh"},
 
-    // where the browser begins, and searches
+    // start page of the browser, and searches
     {"search", "https://duckduckgo.com"},
     {"npm", "https://registry.npmjs.org"},
     {"openverse", "https://api.openverse.org"},
 
-    // services of the day
+    // name days and market prices
     {"name-day", "https://nameday.abalin.net"},
     {"coingecko", "https://api.coingecko.com"},
     {"yahoo-1", "https://query1.finance.yahoo.com"},
     {"yahoo-2", "https://query2.finance.yahoo.com"},
     {"nasdaq", "https://api.nasdaq.com"},
 
-    // what is downloaded once
+    // one-time downloads
     {"speech-model", "https://huggingface.co"},
     {"claude-releases", "https://downloads.claude.ai"},
 
-    // networks that posts go to; what ends in "-page" is what people see
+    // social networks; names with "-page" are their websites
     {"facebook", "https://graph.facebook.com/v25.0"},
     {"facebook-page", "https://www.facebook.com"},
     {"instagram-page", "https://www.instagram.com"},
@@ -64,7 +64,7 @@ constexpr struct {
     {"youtube", "https://www.googleapis.com/upload/youtube/v3"},
     {"youtube-page", "https://www.youtube.com"},
 
-    // mailboxes and folders in the cloud
+    // mailboxes and cloud storage
     {"google-drive", "https://www.googleapis.com/drive/v3"},
     {"google-identity", "https://openidconnect.googleapis.com/v1"},
     {"google-sign-in", "https://accounts.google.com"},
@@ -81,7 +81,7 @@ constexpr struct {
     {"dropbox-page", "https://www.dropbox.com"},
 };
 
-// What begins with "." stands for all hosts that end so, and for the domain itself.
+// Hosts that handed_out() allows for a purpose. A leading "." allows the domain and all its subdomains.
 constexpr std::pair<std::string_view, std::string_view> handing_out[] = {
     {"instagram-uploads", "rupload.facebook.com"},
     {"instagram-pages", "instagram.com"},

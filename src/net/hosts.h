@@ -8,25 +8,24 @@
 
 namespace net {
 
-// Every service outside of this machine that the program itself contacts stands in one table, by a name such
-// as "openai". Gives its origin, "https://api.openai.com", with the version where the service has one.
+// Returns the origin of an external service: "https://api.openai.com" for "openai-api", followed by the
+// version if it has one. The table in hosts.cpp lists every service that the program itself contacts.
 const char* outside(std::string_view name);
 
-// Services name some addresses themselves, to which files and keys go then: "youtube-uploads". Beside the
-// table stands where each may lead. Nothing for any other address, and for what isn't plain https.
+// Checks an address that a service has returned, and to which files and keys are sent. Returns nullopt unless
+// it is plain https and the host is allowed for the purpose, such as "youtube-uploads".
 std::optional<Url> handed_out(std::string_view purpose, std::string_view address);
 
-// Where connections to an origin go instead: always nowhere else in the program. Test programs link their own
-// version of this one function (tests/standins/redirects.h), so that no setting can send a user's keys
-// astray.
+// Returns the address to connect to instead of `origin`. Always nullopt in the app, so that no setting can
+// redirect a user's keys. Test programs link another version of this function (tests/standins/redirects.h).
 std::optional<std::string> redirected(std::string_view origin);
 
-// The maker's own service, for feedback and new versions: "https://example.com". There is none yet, and then
-// nothing is contacted.
+// Returns the address of the maker's service for feedback and new versions, such as "https://example.com".
+// There is none yet, so nothing is contacted.
 std::optional<std::string> maker();
 
-// The relay that brings phones on other networks to this computer: "https://relay.example.com". There is none
-// yet; a workspace may name one of its own.
+// Returns the address of the relay that connects phones on other networks to this computer, such as
+// "https://relay.example.com". There is none yet; a workspace may name its own.
 std::optional<std::string> relay();
 
 }  // namespace net

@@ -3,13 +3,13 @@
 #include <string>
 #include <string_view>
 
-// What a page says, as a person reads it, however it is written. Takes decoded text (net/charsets.h).
+// Extracts the readable text of a web page, even if malformed. Takes decoded text (net/charsets.h).
 namespace net {
 
-// Its lines, with tabs between the cells of a row. Comments, scripts and hidden text are none of it.
+// Returns the visible lines, with tabs between table cells. Leaves out comments and scripts.
 std::string html_text(std::string_view page);
 
-// "&uuml;" as "ü", in a title or an address.
+// Decodes character references in a title or an address: "&uuml;" becomes "ü".
 std::string decode_references(std::string_view text);
 
 }  // namespace net

@@ -48,8 +48,8 @@ const char* sentence(HttpFailure::Reason reason) {
     return "Invalid answer from the service";
 }
 
-// A handle with its open connections. Those of one purpose are kept apart from all others, so that an
-// exchange with public hosts only never goes through a connection that was made without that check.
+// A curl handle with its open connections. They are reused only for the same purpose, so that a request for
+// public hosts only never uses a connection that was made without that check.
 struct Line {
     std::string purpose;
     CURLM* multi = curl().multi_init();
@@ -80,7 +80,7 @@ class Lines {
     }
     void give_back(std::unique_ptr<Line> line) {
         constexpr std::size_t most = 16;
-        std::unique_ptr<Line> oldest;  // closed after the lock is given back
+        std::unique_ptr<Line> oldest;  // destroyed after the mutex is released
         const std::lock_guard held{mutex_};
         idle_.push_back(std::move(line));
         if (idle_.size() <= most) return;
@@ -90,7 +90,7 @@ class Lines {
 
   private:
     std::mutex mutex_;
-    std::vector<std::unique_ptr<Line>> idle_ GUARDED_BY(mutex_);  // the one used last at the end
+    std::vector<std::unique_ptr<Line>> idle_ GUARDED_BY(mutex_);  // most recently used last
 };
 
 Lines& lines() {
@@ -110,7 +110,7 @@ bool is_header_text(std::string_view text) {
     return std::none_of(text.begin(), text.end(), [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
-// Gives out the parts of a body one after the other.
+// Reads the parts of a body one after the other.
 class PartReader {
   public:
     explicit PartReader(const std::vector<Part>& parts) : parts_(parts) {}
@@ -123,7 +123,7 @@ class PartReader {
     }
     void begin_anew() { number_ = place_ = 0; }
 
-    // 0 at the end; nothing when a file can't be read as far as was said.
+    // Returns 0 at the end, nullopt if a file is unreadable or shorter than its part.
     std::optional<std::size_t> read(char* bytes, std::size_t most) {
         while (number_ < parts_.size() && place_ == size_of(parts_[number_])) {
             ++number_;
@@ -151,7 +151,7 @@ class PartReader {
     std::uint64_t place_ = 0;
 };
 
-// What a request sends: a text, or parts.
+// The body of a request: text or parts.
 struct Body {
     std::string_view text;
     const std::vector<Part>* parts = nullptr;
@@ -165,7 +165,7 @@ std::optional<std::string> first_variable(std::initializer_list<const char*> nam
     return std::nullopt;
 }
 
-// One request and its answer, without redirects.
+// Sends one request and receives its response, without following redirects.
 class Exchange {
   public:
     Exchange(const Request& request, Clock::time_point end) : request_(request), end_(end) {}
@@ -185,7 +185,7 @@ class Exchange {
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_NOSIGNAL, 1L);
         trust_own_authorities(easy_);
-        set(CURLOPT_QUICK_EXIT, 1L);  // else a stop waits for a name server
+        set(CURLOPT_QUICK_EXIT, 1L);  // otherwise a stop would wait for DNS
         constexpr milliseconds patience_before_proxy{3000};
         const auto connect_time = way == direct_first ? std::min(request_.connect_time, patience_before_proxy)
                                                       : request_.connect_time;
@@ -218,7 +218,7 @@ class Exchange {
         const CURLcode result = transfer(line->multi);
         curl_off_t sent = 0;
         curl().easy_getinfo(easy_, CURLINFO_PRETRANSFER_TIME_T, &sent);
-        curl().easy_reset(easy_);  // what it points to goes with this call
+        curl().easy_reset(easy_);  // removes pointers to data of this call
         lines().give_back(std::move(line));
         if (thrown_) std::rethrow_exception(thrown_);
         if (result != CURLE_OK && !enough_)
@@ -358,7 +358,7 @@ class Exchange {
     }
 
     void note_sent(curl_off_t sent) {
-        constexpr milliseconds longest_pause{5000};  // between two pieces that still count as moving
+        constexpr milliseconds longest_pause{5000};  // of a longer pause, only this much counts
         const auto now = Clock::now();
         const auto moving = std::min<Clock::duration>(now - moved_, longest_pause);
         response_.moving += moving;
@@ -376,7 +376,7 @@ class Exchange {
         heard_ = Clock::now();
         header_bytes_ += line.size();
         if (header_bytes_ > most) failed_ = HttpFailure::too_large;
-        if (line.starts_with("HTTP/")) {  // also after an interim answer
+        if (line.starts_with("HTTP/")) {  // also after an interim response
             response_.headers.clear();
             long status = 0;
             curl().easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
@@ -391,7 +391,7 @@ class Exchange {
         auto& self = *static_cast<Exchange*>(exchange);
         try {
             return self.add_body(std::string_view{bytes, size}) ? size : 0;
-        } catch (...) {  // must not pass through the library
+        } catch (...) {  // must not pass through libcurl
             self.thrown_ = std::current_exception();
             return 0;
         }
@@ -400,7 +400,7 @@ class Exchange {
     bool add_body(std::string_view piece) {
         heard_ = Clock::now();
         if (!response_.is_success()) {
-            constexpr std::size_t most = 1 << 16;  // enough to read a refusal, however long it goes on
+            constexpr std::size_t most = 1 << 16;  // enough for an error message
             response_.body += piece.substr(0, most - response_.body.size());
             enough_ = response_.body.size() == most;
             return !enough_;
@@ -418,7 +418,7 @@ class Exchange {
             return true;
         }
         enough_ = !request_.on_data(piece);
-        heard_ = Clock::now();  // the time that the receiver took is not the server's silence
+        heard_ = Clock::now();  // time spent in on_data() is not the server's silence
         return !enough_;
     }
 
@@ -427,8 +427,8 @@ class Exchange {
     CURL* easy_ = nullptr;
     Response response_;
     std::optional<PartReader> parts_;
-    Clock::time_point heard_;  // when a byte moved last
-    Clock::time_point moved_;  // when one was sent last
+    Clock::time_point heard_;  // last time that data moved
+    Clock::time_point moved_;  // last time that data was sent
     curl_off_t sent_ = 0;
     std::size_t header_bytes_ = 0;
     std::size_t body_bytes_ = 0;
@@ -437,7 +437,7 @@ class Exchange {
     std::exception_ptr thrown_;
 };
 
-// Hosts that were reached through the proxy alone, so that nobody waits for the direct way each time.
+// Origins that were reached only through the proxy. Requests to them skip the direct connection.
 class BehindProxy {
   public:
     bool contains(const std::string& origin) {
@@ -463,8 +463,8 @@ bool may_use_proxy(const Request& request, const Url& url) {
            !redirected(url.origin());
 }
 
-// Through the computer's proxy only where no direct way leads. A laptop that has left the proxy's network
-// finds the direct way again.
+// Sends a request, and uses the proxy only if there is no direct connection. A laptop that has left the
+// proxy's network switches back to direct connections.
 Response exchange(const Request& request, Clock::time_point end, const Url& url, const std::string& method,
                   const Headers& headers, const Body& body) {
     static BehindProxy behind_proxy;
@@ -476,7 +476,7 @@ Response exchange(const Request& request, Clock::time_point end, const Url& url,
     try {
         return run(was_behind ? Exchange::by_proxy : Exchange::direct_first);
     } catch (const HttpFailure& failure) {
-        // Nothing has been sent then.
+        // In these two cases, nothing has been sent yet.
         if (failure.reason != HttpFailure::not_found && failure.reason != HttpFailure::unreachable) throw;
     }
     if (was_behind) {
@@ -492,7 +492,7 @@ bool is_redirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
 
-// What tells another host only how to answer, not who asks.
+// Removes all headers that could tell another host who is asking.
 void keep_harmless(Headers& headers) {
     std::erase_if(headers, [](const auto& header) {
         const std::string name = base::ascii_lower(header.first);
@@ -545,7 +545,7 @@ Response send(const Request& request) {
         if (response.header("location").empty() || !next || !next->scheme.starts_with("http"))
             return response;
 
-        // Who says over a sealed line who they are doesn't go on over an open one.
+        // Doesn't follow a redirect from https to http if the request has an Authorization header.
         if (url->scheme == "https" && next->scheme == "http" &&
             !header(request.headers, "authorization").empty())
             return response;

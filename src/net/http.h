@@ -16,10 +16,10 @@ namespace net {
 
 using Headers = std::vector<std::pair<std::string, std::string>>;
 
-// The first of that name in any letter case; empty when there is none.
+// Returns the first header with this name, in any letter case; empty if there is none.
 std::string_view header(const Headers& headers, std::string_view name);
 
-// A part of a long body: a text, or bytes of an open file, which are read as they go out.
+// A part of a large body: text, or a range of an open file that is read while it is sent.
 struct Part {
     std::string text;
     int file = -1;
@@ -32,24 +32,24 @@ struct Request {
     std::string method = "GET";
     Headers headers;
     std::string body;
-    std::vector<Part> parts;                 // instead of the body
-    std::chrono::milliseconds time{30'000};  // for the whole exchange
+    std::vector<Part> parts;                 // sent instead of `body`
+    std::chrono::milliseconds time{30'000};  // for the whole request
     std::chrono::milliseconds connect_time{10'000};
-    std::chrono::milliseconds silence{0};  // most time in which no byte moves; 0: no such limit
-    bool sending_takes_no_time = false;    // `time` stands still while the body is moving
-    std::size_t most_bytes = 1 << 20;      // of a successful answer's body, unpacked
-    bool keep_beginning = false;           // of a longer one, where it would be a failure else
-    // For what must not be done twice: a connection that was kept open may break after the server has taken
-    // the request, and then it would be sent again.
+    std::chrono::milliseconds silence{0};  // longest time without any data; 0: no limit
+    bool sending_takes_no_time = false;    // `time` is paused while the body is being sent
+    std::size_t most_bytes = 1 << 20;      // limit for the body of a successful response, unpacked
+    bool keep_beginning = false;           // true: truncate a longer body instead of failing
+    // For requests that must not be repeated. Uses a new connection: if a reused one breaks, the request is
+    // sent again, even though the server may have received it.
     bool once = false;
-    int redirects = 0;  // followed at most; to another host without our headers and never with a body
-    // Checked for every connection that is made. A redirect to where `public_only` does not lead is itself
-    // the answer.
+    int redirects = 0;  // limit; other hosts get no body and no identifying headers
+    // Hosts that may be contacted, checked for every connection. With `public_only`, a redirect to a private
+    // or unknown host is not followed but returned as the response.
     enum Reach { public_only, anywhere } reach = anywhere;
     std::stop_token stop;
 
-    // Takes the body of a successful answer as it comes; false ends the exchange. Of other answers the first
-    // 64 KiB are always in Response::body, so that a refusal can be read.
+    // Receives the body of a successful response as it arrives; returning false ends the request. For other
+    // responses, the first 64 KiB are always in Response::body, so that the error message can be read.
     std::function<bool(std::string_view piece)> on_data;
 };
 
@@ -58,7 +58,7 @@ struct Response {
     Headers headers;
     std::string body;
     std::string url;                     // after redirects
-    std::chrono::nanoseconds moving{0};  // how long the request's body took, without the pauses
+    std::chrono::nanoseconds moving{0};  // time spent sending the body, without pauses
 
     std::string_view header(std::string_view name) const { return net::header(headers, name); }
     bool is_success() const { return status >= 200 && status < 300; }
@@ -68,26 +68,26 @@ class HttpFailure : public Failure {
   public:
     enum Reason {
         bad_address,
-        refused_address,  // not a public one
-        not_found,        // no such host
+        refused_address,  // not a public address
+        not_found,        // unknown host
         unreachable,
-        untrusted,  // its certificate
+        untrusted,  // invalid certificate
         timed_out,
         too_large,
         stopped,
-        closed,  // without an answer, though the request may have arrived
-        broken   // it said something else than HTTP, or ended before its time
+        closed,  // no response, though the request may have arrived
+        broken   // not HTTP, or incomplete
     };
-    explicit HttpFailure(Reason reason, bool has_begun = false);  // with a sentence that fits every service
+    explicit HttpFailure(Reason reason, bool has_begun = false);  // the message fits every service
     const Reason reason;
-    const bool has_begun;  // the answer, which then broke off
+    const bool has_begun;  // part of the response had arrived
 };
 
-// One exchange. Every answer of the server is a Response, whatever its status; HttpFailure when there was
-// none. Connections stay open for the next exchange with the same server.
+// Sends a request and returns the response, whatever its status. Throws HttpFailure if there is none.
+// Connections stay open for the next request to the same server.
 Response send(const Request& request);
 
-// The proxy for such addresses, as the person's other programs find it.
+// Returns the proxy for the URL from the environment variables that other programs use, or nullopt.
 std::optional<std::string> proxy_for(const Url& url);
 
 }  // namespace net

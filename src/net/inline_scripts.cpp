@@ -15,7 +15,7 @@ std::vector<std::string> inline_script_sources(std::string_view page) {
         at = next;
         const std::size_t end = part.find("</script>");
         if (end == part.npos) continue;
-        // Browsers have made all line ends the same before they take the sum.
+        // Browsers normalize line ends to LF before they compute the hash.
         std::string script = base::replace_all(std::string{part.substr(0, end)}, "\r\n", "\n");
         script = base::replace_all(std::move(script), "\r", "\n");
         sources.push_back("'sha256-" + base::base64(base::sha256(script)) + "'");

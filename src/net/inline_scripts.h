@@ -6,8 +6,8 @@
 
 namespace net {
 
-// For each script that stands in the page itself, what a Content-Security-Policy names to let it run and no
-// other: 'sha256-…'. Only plain <script> elements count, those with attributes or without an end don't.
+// Returns a Content-Security-Policy source, 'sha256-…', for each inline script of the page, so that only
+// these may run. Finds plain <script> elements only, not those with attributes or without an end tag.
 std::vector<std::string> inline_script_sources(std::string_view page);
 
 }  // namespace net

@@ -29,7 +29,7 @@ bool has_way_to(const std::string& host) {
 
 bool is_online() {
     constexpr const char* anybody = "https://example.com";
-    if (redirected(anybody)) return true;  // tests bring all services along
+    if (redirected(anybody)) return true;  // tests run all services locally
     if (has_way_to("8.8.8.8") || has_way_to("2001::")) return true;
     const std::string proxy = proxy_for(*read_url(anybody)).value_or("");
     const auto address = read_url(proxy.find("://") == proxy.npos ? "http://" + proxy : proxy);
@@ -43,7 +43,7 @@ bool wait_for_network(const std::stop_token& stop) {
     while (std::chrono::steady_clock::now() < end && !is_online()) {
         if (!base::wait(1s, stop)) return false;
     }
-    base::wait(2s, stop);  // names are found a little later
+    base::wait(2s, stop);  // DNS works a little later
     return true;
 }
 

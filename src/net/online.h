@@ -4,11 +4,11 @@
 
 namespace net {
 
-// Whether the system knows a way to the internet, or to the proxy that leads there. Nothing is sent there.
+// Whether the system has a route to the internet, or to the proxy. Sends nothing there.
 bool is_online();
 
-// After standby the network comes some seconds later. Waits for it, but not for ever; false when there was
-// one all the time.
+// Waits up to a minute for the network, which takes some seconds after standby. Returns false if it was there
+// from the start, or if `stop` was requested.
 bool wait_for_network(const std::stop_token& stop);
 
 }  // namespace net

@@ -18,7 +18,7 @@ milliseconds until(SecureStream::Clock::time_point end) {
     return std::chrono::ceil<milliseconds>(end - SecureStream::Clock::now());
 }
 
-// What would lead elsewhere when it stands in an address.
+// Whether this is a plain host name or IP address, without characters that would change the URL.
 bool is_host(std::string_view host) {
     return !host.empty() && host.find_first_of("/\\?#@%[] \t\r\n") == std::string_view::npos;
 }
@@ -39,7 +39,7 @@ SecureStream::SecureStream(const std::string& host, std::uint16_t port, millisec
 }
 
 SecureStream::~SecureStream() {
-    if (socket_ >= 0) ::shutdown(socket_, SHUT_RD);  // else the end may wait for a silent server
+    if (socket_ >= 0) ::shutdown(socket_, SHUT_RD);  // otherwise cleanup may wait for a silent server
     curl().easy_cleanup(easy_);
 }
 
@@ -50,9 +50,9 @@ void SecureStream::connect(const std::string& address) {
     set(CURLOPT_SSL_ENABLE_ALPN, 0L);
     set(CURLOPT_NOPROXY, "*");
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // else the end waits for a name server
+    set(CURLOPT_QUICK_EXIT, 1L);  // otherwise cleanup waits for DNS
     set(CURLOPT_CONNECTTIMEOUT_MS,
-        static_cast<long>(std::max(until(end_), milliseconds{1}).count()));  // TLS too
+        static_cast<long>(std::max(until(end_), milliseconds{1}).count()));  // includes TLS
     trust_own_authorities(easy_);
     set(CURLOPT_OPENSOCKETFUNCTION, open_socket);
     set(CURLOPT_NOPROGRESS, 0L);
@@ -94,7 +94,7 @@ std::size_t SecureStream::receive(std::string& bytes) {
             continue;
         }
         if (result != CURLE_OK || size == 0) throw HttpFailure{HttpFailure::broken};
-        if (Clock::now() >= end_) throw HttpFailure{HttpFailure::timed_out};  // however much it sends
+        if (Clock::now() >= end_) throw HttpFailure{HttpFailure::timed_out};  // even if it keeps sending
         bytes.append(piece, size);
         return size;
     }

@@ -7,22 +7,21 @@
 
 namespace net {
 
-// A connection over TLS for whoever speaks a protocol of their own, such as IMAP. The server has to prove
-// that it is `host`. All of it fails with an HttpFailure.
+// A TLS connection for protocols other than HTTP, such as IMAP. The server's certificate must be valid for
+// `host`. All functions throw HttpFailure.
 class SecureStream {
   public:
     using Clock = std::chrono::steady_clock;
 
-    // Finding the host and reaching it may take `connect_time`; for TLS there is time until `end`, as for all
-    // that follows.
+    // `connect_time` limits the DNS lookup and the TCP connection. `end` is the deadline for TLS and
+    // everything after it.
     SecureStream(const std::string& host, std::uint16_t port, std::chrono::milliseconds connect_time,
                  Clock::time_point end);
     ~SecureStream();
     SecureStream(const SecureStream&) = delete;
 
     void send(std::string_view bytes);
-    std::size_t receive(
-        std::string& bytes);  // adds what has come, at least one byte, and gives how much it was
+    std::size_t receive(std::string& bytes);  // waits for data, appends it and returns its size
     void end_at(Clock::time_point end) { end_ = end; }
 
   private:

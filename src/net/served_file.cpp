@@ -15,7 +15,7 @@ struct Range {
     std::uint64_t end;
 };
 
-// "bytes=5-9", "bytes=5-" or "bytes=-5". Whoever asks in another way gets the whole file.
+// Reads "bytes=5-9", "bytes=5-" or "bytes=-5". For anything else, returns nullopt: the whole file.
 std::optional<Range> read_range(std::string_view range, std::uint64_t size) {
     constexpr std::string_view unit = "bytes=";
     const std::size_t dash = range.find('-');

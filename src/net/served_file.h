@@ -5,8 +5,8 @@
 
 namespace net {
 
-// The open file, or the part of it that the request asks for: players jump about in videos. It is read while
-// it is sent.
+// Responds with the file, or with the range that the request asks for, as video players do. The file is read
+// while it is sent.
 Answer serve_file(const Incoming& request, std::string_view type, base::Descriptor file);
 
 }  // namespace net

@@ -36,7 +36,8 @@ void set_head(http::response<Body>& head, const Answer& answer) {
         head.insert(name, value);
 }
 
-// Where the length is not known, each piece is one chunk, so that the client has it at once.
+// A response body that is sent piece by piece. Without a known length, each piece is a chunk, so that the
+// client gets it at once.
 class Body final : public Stream {
   public:
     Body(Socket& socket, std::optional<std::uint64_t> length) : socket_(socket), left_(length) {}
@@ -53,7 +54,7 @@ class Body final : public Stream {
         }
         return !error_;
     }
-    // Whether the client has all of it.
+    // Ends the body. Returns whether the client got all of it.
     bool finish() {
         const std::lock_guard held{mutex_};
         if (left_) return !error_ && *left_ == 0;
@@ -91,7 +92,7 @@ bool is_malformed(const error_code& error) {
            error != http::error::partial_message;
 }
 
-// What decides who goes when somebody else wants a place.
+// State of a connection that decides whether it is closed to make room for another.
 struct Standing {
     std::atomic<std::chrono::steady_clock::time_point> quiet_since = std::chrono::steady_clock::now();
     std::atomic<bool> is_trusted = false;
@@ -104,7 +105,7 @@ struct Standing {
 
 using Head = http::request_parser<http::empty_body>;
 
-// Some clients wait for a word before they send a long body.
+// Sends "100 Continue" if the client waits for it before sending the body.
 error_code agree_to_go_on(Socket& socket, std::string_view expected) {
     error_code error;
     if (base::ascii_lower(expected) != "100-continue") return error;
@@ -153,7 +154,7 @@ class Rest final : public Arriving {
 
     void trust() override { standing_.is_trusted = true; }
 
-    // Whether the next request can follow.
+    // Whether the whole request was read, so that the next one can follow.
     bool is_done() const { return parser_.is_done(); }
 
   private:
@@ -165,7 +166,7 @@ class Rest final : public Arriving {
     bool has_begun_ = false;
 };
 
-// The requests of one client, one after the other.
+// Serves the requests of a connection, one after the other.
 class Conversation {
   public:
     Conversation(Socket& socket, const std::vector<Route>& routes, std::chrono::milliseconds head_time,
@@ -210,7 +211,8 @@ class Conversation {
         return give(answer, request, goes_on) && goes_on;
     }
 
-    // What the route leaves unread would be taken for the next request.
+    // For a route that reads the body itself. If it leaves some unread, the connection ends, because that
+    // would be taken for the next request.
     bool serve_early(Head&& head, const Route& route, Incoming& request) {
         const bool is_kept = head.get().keep_alive();
         Rest rest{socket_, buffer_, std::move(head), standing_};
@@ -264,7 +266,7 @@ class Conversation {
         return !error;
     }
 
-    // The rest of the request is not read, so the connection ends.
+    // Sends an error status and returns false to end the connection, as the rest of the request isn't read.
     bool refuse(int status) {
         reply(answer("text/plain; charset=utf-8", std::string{http::obsolete_reason(http::status(status))},
                      status),
@@ -298,7 +300,7 @@ class Conversation {
         try {
             answer.stream(body);
         } catch (const std::exception&) {
-            return false;  // cut off, so that the client knows it for unfinished
+            return false;  // closes the connection, which tells the client that the body is incomplete
         }
         return body.finish();
     }
@@ -371,7 +373,7 @@ struct Server::State {
             if (client) {
                 start(std::move(client), text_of(peer));
             } else if (errno == EMFILE || errno == ENFILE || errno == ENOMEM || errno == ENOBUFS) {
-                std::this_thread::sleep_for(std::chrono::milliseconds{50});  // until others have closed some
+                std::this_thread::sleep_for(std::chrono::milliseconds{50});  // until resources are free
             }
         }
     }
@@ -393,7 +395,7 @@ struct Server::State {
             connection.thread =
                 std::jthread{[this, &connection, peer = std::move(peer)] { serve(connection, peer); }};
         } catch (const std::system_error&) {
-            connections.pop_back();  // no more threads: the client is turned away
+            connections.pop_back();  // no more threads: closes the connection
         }
     }
 
@@ -439,9 +441,9 @@ Server::~Server() {
             ::shutdown(connection.descriptor.get(), SHUT_RDWR);
     }
     state_->changed.notify_all();
-    ::shutdown(state_->listener.get(), SHUT_RDWR);  // wakes the waiting accept
+    ::shutdown(state_->listener.get(), SHUT_RDWR);  // wakes accept4()
     state_->accepting.join();
-    std::list<State::Connection> last;  // joined without the lock: they take it at their end
+    std::list<State::Connection> last;  // joined without the lock, which the threads take at their end
     const std::lock_guard held{state_->mutex};
     last.swap(state_->connections);
 }

@@ -13,14 +13,14 @@
 
 namespace net {
 
-// The rest of a request whose head has come, for routes that first look at that.
+// The body of a request, for routes that check the headers before it arrives (Route::reads_itself).
 class Arriving {
   public:
-    // The next piece of the body, until the next call; empty at its end. Fails when it breaks off.
+    // Returns the next piece, valid until the next call; empty at the end. Throws if the body is incomplete.
     virtual std::string_view read() = 0;
-    // All of the body; nothing when it is longer, breaks off or takes more time.
+    // Returns the whole body. nullopt if it is too long, incomplete or takes more time.
     virtual std::optional<std::string> read_all(std::size_t most, std::chrono::milliseconds time) = 0;
-    // Whoever sent this is known, and keeps its place when others want one.
+    // Marks the client as known: until its next request, its connection isn't closed to make room.
     virtual void trust() = 0;
 
   protected:
@@ -29,36 +29,37 @@ class Arriving {
 
 struct Incoming {
     std::string method;
-    std::string target;  // as it came
+    std::string target;  // as received
     std::string path;    // decoded, without the query
-    std::string query;   // as it came
+    std::string query;   // as received
     Headers headers;
     std::string body;
-    Arriving* rest = nullptr;  // instead of the body, where the route wants it so
-    std::string peer;          // the IP address it came from
-    std::stop_token stop;      // the server ends
+    Arriving* rest = nullptr;  // replaces `body` if Route::reads_itself is set
+    std::string peer;          // IP address of the client
+    std::stop_token stop;      // requested when the server ends
 
     std::string_view header(std::string_view name) const { return net::header(headers, name); }
-    std::optional<std::string> parameter(std::string_view name) const;  // of the query, decoded
+    std::optional<std::string> parameter(std::string_view name) const;  // from the query, decoded
 };
 
-// The body of an answer that is sent as it comes into being. Callable from any thread.
+// A response body that is sent while it is produced. May be called from any thread.
 class Stream {
   public:
-    virtual bool write(std::string_view bytes) = 0;                 // false: the client is gone
-    bool event(std::string_view data, std::string_view name = {});  // a server-sent event
+    virtual bool write(std::string_view bytes) = 0;                 // false if the client is gone
+    bool event(std::string_view data, std::string_view name = {});  // sends a server-sent event
 
   protected:
     ~Stream() = default;
 };
 
-// Messages of both directions. send() may be called from any thread and does not wait for the client.
+// A WebSocket connection. send() may be called from any thread and doesn't wait for the other side.
 class WebSocket {
   public:
     virtual void send(std::string message) = 0;
-    // For whoever sends much: waits until at most so many bytes are still unsent. False once it has ended.
+    // Waits until at most `unsent` bytes are left to send, for senders of much data. Returns false if the
+    // connection has ended.
     virtual bool wait_for_room(std::size_t unsent) = 0;
-    virtual std::optional<std::string> receive() = 0;  // waits; nothing once the connection has ended
+    virtual std::optional<std::string> receive() = 0;  // waits; nullopt once the connection has ended
     virtual void close() = 0;
 
   protected:
@@ -69,39 +70,39 @@ struct Answer {
     int status = 200;
     Headers headers;
     std::string body;
-    // Instead of a body: the answer lasts as long as the function runs.
+    // Sends the body piece by piece, instead of `body`. The response ends when the function returns.
     std::function<void(Stream&)> stream;
-    std::optional<std::uint64_t> length;   // of what it writes, if that is known before
-    std::function<void(WebSocket&)> talk;  // for a request that asks for a WebSocket
+    std::optional<std::uint64_t> length;   // of the stream, if known in advance
+    std::function<void(WebSocket&)> talk;  // for WebSocket requests; the connection ends when it returns
 };
 Answer answer(std::string_view type, std::string body, int status = 200);
 
 struct Route {
-    std::string method;  // empty: any
-    std::string path;    // "/api/state", or "/assets/*" for all that begin so
-    std::function<Answer(const Incoming&)>
-        run;  // on the thread of its connection; what it throws answers 500
+    std::string method;                          // empty: any
+    std::string path;                            // "/api/state", or "/assets/*" for a prefix
+    std::function<Answer(const Incoming&)> run;  // on the connection's thread; exceptions become status 500
     std::size_t most_body = 1 << 20;
-    bool reads_itself = false;  // `run` begins with the head alone, see Incoming::rest
+    bool reads_itself = false;  // `run` is called before the body is read, see Incoming::rest
 };
 
-// Serves the first route that fits until it is destroyed, each connection on a thread of its own.
+// An HTTP server that runs until it is destroyed. Each connection has its own thread. A request goes to the
+// first route that matches.
 class Server {
   public:
     struct Options {
         std::string address = "127.0.0.1";
-        int port = 0;                                 // 0: one that is free
-        std::chrono::milliseconds patience{30'000};   // for a client that is in the middle of something
-        std::chrono::milliseconds head_time{10'000};  // for the whole head of a request, once it began
+        int port = 0;                                 // 0: any free port
+        std::chrono::milliseconds patience{30'000};   // longest wait for the client to send or receive
+        std::chrono::milliseconds head_time{10'000};  // for all headers of a request, from its first byte
         std::size_t connections = 200;
-        // Whoever comes when all places are taken gets that of the client which was quiet the longest and is
-        // not trusted; else they wait.
+        // When all connections are in use, closes the untrusted one that has been quiet the longest to admit
+        // a new client. Otherwise, new clients wait.
         bool makes_room = false;
-        bool this_user_only = false;  // whoever else connects is cut off before a word is read
+        bool this_user_only = false;  // other users' connections are closed before anything is read
     };
     explicit Server(std::vector<Route> routes) : Server(std::move(routes), Options{}) {}
-    Server(std::vector<Route> routes, const Options& options);  // fails when the port is taken
-    ~Server();  // ends streams and sockets, and waits for the functions that run
+    Server(std::vector<Route> routes, const Options& options);  // fails if the port can't be used
+    ~Server();  // ends all connections and waits for running functions
     int port() const;
 
   private:

@@ -21,15 +21,14 @@ namespace net {
 
 namespace asio = boost::asio;
 
-// A connection that blocks, but never longer than its patience: Asio's own sockets know time limits only for
-// asynchronous calls.
+// A blocking socket with time limits. Asio's own sockets support them only for asynchronous calls.
 class Socket {
   public:
     Socket(int descriptor, std::chrono::milliseconds patience)
         : descriptor_(descriptor), patience_(patience) {}
     int descriptor() const { return descriptor_; }
 
-    // All that follows has so much time together; nothing: only silence counts.
+    // Sets a time limit for everything that follows. nullopt: only each single wait is limited.
     void limit(std::optional<std::chrono::milliseconds> time) {
         end_.reset();
         if (time) end_ = std::chrono::steady_clock::now() + *time;
@@ -65,7 +64,7 @@ class Socket {
         return checked(::sendmsg(descriptor_, &message, MSG_NOSIGNAL | MSG_DONTWAIT), error);
     }
 
-    // Demanded of a stream, though nothing here calls them.
+    // Required of a stream, but not called here.
     template <class Buffers>
     std::size_t read_some(const Buffers& buffers) {
         return or_throw([&](auto& error) { return read_some(buffers, error); });
@@ -75,8 +74,8 @@ class Socket {
         return or_throw([&](auto& error) { return write_some(buffers, error); });
     }
 
-    // Says goodbye and reads on for a moment: with unread bytes left, closing would destroy the last answer
-    // on its way.
+    // Ends the connection, but first reads on for a moment: closing it with unread bytes would destroy a
+    // response that is still on its way.
     void end() {
         ::shutdown(descriptor_, SHUT_WR);
         patience_ = std::chrono::milliseconds{500};
@@ -121,7 +120,7 @@ class Socket {
     std::optional<std::chrono::steady_clock::time_point> end_;
 };
 
-// Accepts the request and runs the talk to its end.
+// Accepts the request and runs `talk` to its end.
 void run_web_socket(Socket& socket,
                     const boost::beast::http::request<boost::beast::http::string_body>& request,
                     std::size_t most_message, const std::function<void(WebSocket&)>& talk);

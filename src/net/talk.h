@@ -1,6 +1,6 @@
 #pragma once
 
-// Includes Boost: for what speaks over WebSockets itself only.
+// Includes Boost: only for files that implement WebSockets.
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -19,8 +19,8 @@ namespace net {
 namespace asio = boost::asio;
 namespace websocket = boost::beast::websocket;
 
-// One end of a WebSocket, over TCP or TLS. All work on the stream happens on one thread of its own, so that a
-// message can be sent while another one is awaited.
+// One end of a WebSocket, over TCP or TLS. A separate thread does all work on the stream, so that a message
+// can be sent while another one is awaited.
 template <class Below>
 class Talk : public WebSocket {
   public:
@@ -69,7 +69,7 @@ class Talk : public WebSocket {
         if (thread_.joinable()) thread_.join();
     }
 
-    // Once both sides have agreed to speak.
+    // Starts reading. Call after the handshake.
     void begin() {
         work_.emplace(context_.get_executor());
         read();
@@ -85,8 +85,8 @@ class Talk : public WebSocket {
     }
 
   private:
-    static constexpr std::size_t most_unread = 64;          // messages, then the other side has to wait
-    static constexpr std::size_t most_unsent = 256u << 20;  // bytes, then it is given up
+    static constexpr std::size_t most_unread = 64;          // messages; beyond that, the other side must wait
+    static constexpr std::size_t most_unsent = 256u << 20;  // bytes; beyond that, the connection is closed
 
     std::size_t unsent() {
         const std::lock_guard held{mutex_};
@@ -126,7 +126,7 @@ class Talk : public WebSocket {
         stream_.async_close(websocket::close_code::normal, [this](boost::system::error_code) { finish(); });
     }
 
-    // The stream's own timers would go on for minutes.
+    // Ends the connection. Stops the context, because the stream's own timers would run for minutes.
     void finish() {
         context_.stop();
         const std::lock_guard held{mutex_};
@@ -137,7 +137,7 @@ class Talk : public WebSocket {
     std::optional<asio::executor_work_guard<asio::io_context::executor_type>> work_;
     std::thread thread_;
 
-    // The thread's own.
+    // Used by the thread only.
     boost::beast::flat_buffer buffer_;
     std::deque<std::string> outbox_;
     bool closing_ = false;

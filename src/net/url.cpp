@@ -27,7 +27,7 @@ struct Parts {
     }
     std::optional<std::string> get(CURLUPart part) const {
 #ifdef CURLU_GET_EMPTY
-        constexpr unsigned flags = CURLU_GET_EMPTY;  // without it newer versions pass over a lone "?"
+        constexpr unsigned flags = CURLU_GET_EMPTY;  // without it, newer versions drop a lone "?"
 #else
         constexpr unsigned flags = 0;
 #endif
@@ -56,7 +56,7 @@ std::optional<std::string> ascii_name(const std::string& host) {
     return std::string(name.data(), static_cast<std::size_t>(length));
 }
 
-// Browsers take a name whose last label is a number for an IPv4 address, and resolvers may do so as well.
+// Whether the last label is a number. Browsers and some resolvers read such a host as an IPv4 address.
 bool ends_in_number(std::string_view host) {
     const std::string_view last = host.substr(host.rfind('.') + 1);
     return !last.empty() &&
@@ -74,8 +74,7 @@ std::optional<Url> read(Parts& parts, bool again = false) {
     auto host = parts.get(CURLUPART_HOST);
     if (!scheme || !host || host->empty()) return std::nullopt;
 
-    // The plain form of a name may turn out to be another way to write an IP address, which only a second
-    // reading makes plain as well.
+    // The ASCII form may be an unusual notation of an IP address, which only a second parse normalizes.
     std::string plain = *host;
     if (!is_ascii(plain)) {
         const auto name = ascii_name(plain);
@@ -111,13 +110,13 @@ std::optional<Url> read(Parts& parts, bool again = false) {
     return url;
 }
 
-// Browsers take a backslash for a slash and curl does not: an address that the two read differently is
-// refused.
+// Returns the address in the form that curl parses. nullopt if it has a backslash, which browsers read as a
+// slash and curl doesn't.
 std::optional<std::string> prepared(std::string_view text) {
     if (text.find('\0') != std::string_view::npos) return std::nullopt;
     if (text.substr(0, text.find_first_of("?#")).find('\\') != std::string_view::npos) return std::nullopt;
-    return base::replace_all(std::string{base::trim(text)}, " ",
-                             "%20");  // "+", as curl writes it, is for forms
+    // curl would encode spaces as "+", which is only for forms.
+    return base::replace_all(std::string{base::trim(text)}, " ", "%20");
 }
 
 bool is_private_ipv4(std::uint32_t address) {
@@ -130,7 +129,7 @@ bool is_private_ipv4(std::uint32_t address) {
 }
 
 struct Ip {
-    std::optional<std::uint32_t> ipv4;  // also when it stands inside an IPv6 address
+    std::optional<std::uint32_t> ipv4;  // also if embedded in an IPv6 address
     std::array<unsigned char, 16> ipv6{};
 };
 
@@ -146,7 +145,7 @@ std::optional<Ip> read_ip(std::string_view host) {
     }
     if (::inet_pton(AF_INET6, text.c_str(), ip.ipv6.data()) != 1) return std::nullopt;
     constexpr std::array<unsigned char, 12> mapped{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
-    constexpr std::array<unsigned char, 12> translated{0, 0x64, 0xFF, 0x9B};  // for networks without IPv4
+    constexpr std::array<unsigned char, 12> translated{0, 0x64, 0xFF, 0x9B};  // NAT64, for IPv6-only networks
     const auto begins_with = [&](const auto& prefix) {
         return std::equal(prefix.begin(), prefix.end(), ip.ipv6.begin());
     };
@@ -213,7 +212,7 @@ bool is_local_host(std::string_view host) {
 bool is_private_host(std::string_view host) {
     if (const auto ip = read_ip(host)) return ip->ipv4 ? is_private_ipv4(*ip->ipv4) : is_private_ipv6(*ip);
     const std::string name = plain_name(host);
-    if (name.find('.') == std::string::npos) return true;  // found only in the own network
+    if (name.find('.') == std::string::npos) return true;  // resolved only in the local network
     for (const char* ending : {".localhost", ".local", ".lan", ".home.arpa", ".internal"})
         if (name.ends_with(ending)) return true;
     return false;

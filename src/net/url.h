@@ -6,35 +6,35 @@
 
 namespace net {
 
-// A web address as the HTTP client will understand it, so that what was checked is what is connected to.
+// A URL as the HTTP client understands it, so that the host that was checked is the one it connects to.
 struct Url {
     std::string scheme;  // lower case
     std::string host;    // lower case, international names in their ASCII form, IPv6 in brackets
-    int port = 0;        // the scheme's own when none was given
+    int port = 0;        // the scheme's default if none is given
     std::string path;    // begins with "/"
-    std::optional<std::string> query;  // what follows "?", also when that is empty
+    std::optional<std::string> query;  // text after "?", which may be empty
     std::string fragment;
-    bool has_login = false;  // a name or password before the host
-    bool has_port = false;   // another port than the scheme's own
+    bool has_login = false;  // a user name or password before the host
+    bool has_port = false;   // the port is not the scheme's default
 
-    std::string origin() const;  // "https://example.com", with the port when it is not the scheme's own
+    std::string origin() const;  // "https://example.com", with the port unless it is the default
     std::string target() const;  // path and query
-    std::string text() const;    // normalised, without login and fragment
+    std::string text() const;    // normalized, without login and fragment
 };
 
-// Any address that names a host, whatever its scheme.
+// Parses a URL of any scheme. nullopt if it is invalid or names no host.
 std::optional<Url> read_url(std::string_view text);
 
-// What a link or redirect found at `base` leads to.
+// Resolves a link or redirect found at `base`.
 std::optional<Url> read_url(std::string_view reference, const Url& base);
 
-// Hosts as read_url() gives them, or the text of an IP address. Names tell only so much: what they resolve to
-// is checked by the HTTP client, see Request::reach.
+// For hosts from read_url(), or the text of an IP address. A public name may still resolve to a private
+// address, which the HTTP client checks (Request::reach).
 bool is_local_host(std::string_view host);    // this machine only
 bool is_private_host(std::string_view host);  // this machine, private, link-local and other non-public ranges
 
-// Whether a key of the person's may be sent to that address of their own service: https, a host and perhaps a
-// path, nothing else.
+// Whether the user's key may be sent to this address of their own service. It must be https, without login,
+// query and fragment.
 bool may_get_key(std::string_view address);
 
 std::string percent_encode(std::string_view text);  // all but letters, digits and "-._~"

@@ -11,19 +11,20 @@ struct WebSocketRequest {
     Headers headers;
     std::size_t most_message = 1 << 20;
     std::chrono::milliseconds connect_time{30'000};
-    std::stop_token stop;  // ends the attempt; close() what came of it
+    std::stop_token stop;  // ends the attempt; close() ends an open connection
 };
 
-// The other end of a server's WebSocket. Over TLS the server has to prove that it is the named host. It ends
-// when nothing was heard of the server for a minute. Fails with the reason, in English.
+// Connects to a WebSocket server. With TLS, its certificate must be valid for the host. The connection ends
+// if the server is silent for a minute. Fails with the reason, in English.
 std::shared_ptr<WebSocket> connect(const WebSocketRequest& request);
 
-// TLS would slow down every start, so it lies in a module that is opened at its first use.
+// Server address for the module with the TLS library, which is loaded at the first use because it would slow
+// down every start.
 struct WebSocketPlace {
     bool is_secure = false;
     std::string host;
     std::string port;
-    std::string name;  // as the server is told it
+    std::string name;  // for the Host header
     std::string target;
 };
 using ConnectWebSocket = std::shared_ptr<WebSocket> (*)(const WebSocketRequest& request,

@@ -18,7 +18,7 @@ const Names blocks = {"p",       "div",     "li",     "h1",     "h2", "h3",    "
                       "section", "article", "header", "footer", "hr", "option"};
 const Names unseen = {"script", "style", "template", "noscript", "iframe", "object", "svg"};
 
-// What these numbers mean on pages, which is not what Unicode says: windows-1252 from 0x80 on.
+// Characters for the numbers 0x80 to 0x9F. Web pages mean those of windows-1252, not of Unicode.
 constexpr char32_t characters_of_windows[] = {0x20AC, 0x81,   0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
                                               0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0x8D,   0x017D, 0x8F,
                                               0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
@@ -44,13 +44,13 @@ bool is_hidden(const xmlChar** attributes) {
     return false;
 }
 
-// Takes the page as libxml2 tells it, which adds the end tags that are missing.
+// Collects the text from the events of libxml2, which adds missing end tags.
 class Text {
   public:
     void begin(std::string_view name, const xmlChar** attributes) {
         if (hidden_ == 0) begin_seen(name);
         if (is_among(name, empty)) return;
-        // Many pages are hidden as a whole until a script shows them.
+        // Many pages hide <html> or <body> until a script shows them, so these two don't count.
         const bool hides = name != "html" && name != "body" && is_hidden(attributes);
         if (hidden_ > 0 || hides || is_among(name, unseen)) ++hidden_;
     }
@@ -113,7 +113,7 @@ class Text {
         end_line();
         is_new_row_ = is_first_cell_ = true;
     }
-    // A cell stays in its row also where the one before has lines of its own.
+    // Keeps the cell in its row even if the previous cell contains line breaks.
     void begin_cell() {
         if (!is_first_cell_) {
             if (!is_new_row_) lines_ = 0;
@@ -130,20 +130,20 @@ class Text {
     }
 
     std::string text_;
-    // What stands between it and the next word.
+    // Whitespace to write before the next word.
     int lines_ = 0;
     int cells_ = 0;
     bool has_space_ = false;
     bool is_new_row_ = true;
     bool is_first_cell_ = true;
-    int hidden_ = 0;  // elements that are open below the one that hides
-    int kept_ = 0;    // elements whose spaces and lines stay as they are
+    int hidden_ = 0;  // open elements in the hidden part, 0 if visible
+    int kept_ = 0;    // open <pre> elements, which keep their whitespace
 };
 
 std::string text_of(std::string_view page) {
     constexpr std::size_t most = 1 << 16;
-    // Without the first option a script ends at the first "</p>" in one of its texts. The last one keeps the
-    // page's own word on its characters from being applied to what is decoded already.
+    // Without HTML_PARSE_RECOVER, a script ends at the first "</p>" in one of its strings.
+    // HTML_PARSE_IGNORE_ENC ignores the page's charset, because the text is decoded already.
     constexpr int options = HTML_PARSE_RECOVER | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING |
                             HTML_PARSE_NONET | HTML_PARSE_IGNORE_ENC;
     xmlSAXHandler handler{};

@@ -5,7 +5,7 @@
 
 namespace net {
 
-// What the module for web pages does.
+// Functions of the HTML module.
 struct HtmlReader {
     std::string (*text)(std::string_view page);
 };

@@ -38,7 +38,7 @@ class Outgoing final : public Talk<Below> {
         asio::co_spawn(this->context_, agree(request, place), [&](std::exception_ptr thrown) {
             failure = std::move(thrown);
             has_ended = true;
-            this->context_.stop();  // after a refusal it would wait until the time for an agreement is over
+            this->context_.stop();  // after a refusal, run() would wait for the handshake timeout
         });
         const std::stop_callback stopping{request.stop, [this] { this->context_.stop(); }};
         this->context_.run();
@@ -48,7 +48,7 @@ class Outgoing final : public Talk<Below> {
         this->begin();
     }
 
-    // At once: the server may not answer any more.
+    // Closes without a handshake, because the server may no longer respond.
     void close() override {
         asio::post(this->context_, [this] { this->give_up(); });
     }
