@@ -6,14 +6,14 @@
 
 namespace platform {
 
-// Does what takes all of a processor for minutes, and returns when it is done: the person and their agents go
-// first. It has a thread of its own, because none ever gets a higher priority again.
+// Runs CPU-heavy work at the lowest priority and returns its result. Uses a thread of its own, because a
+// thread can't raise its priority again.
 template <class Work>
 auto behind_others(Work&& work) {
     return std::async(std::launch::async,
                       [&] {
                           constexpr int last = 19;
-                          // This thread alone, with those that it starts.
+                          // Applies to this thread and those it starts, not to the whole process.
                           ::setpriority(PRIO_PROCESS, static_cast<id_t>(::gettid()), last);
                           return work();
                       })

@@ -35,7 +35,7 @@ struct Pipe {
     }
 };
 
-// Whoever writes to a program must outlive its end.
+// Ignores SIGPIPE. Otherwise, writing to a program that has ended would end this process.
 void ignore_broken_pipes() {
     static const auto before = std::signal(SIGPIPE, SIG_IGN);
     static_cast<void>(before);
@@ -62,7 +62,7 @@ void share_with_keepers(int descriptor) {
 struct Child::State {
     pid_t keeper = 0;
     int program = 0;
-    base::Descriptor control;  // ends when the keeper does
+    base::Descriptor control;  // closed when the keeper exits
     base::Descriptor input;
     base::Descriptor output;
     base::Descriptor errors;
@@ -204,7 +204,7 @@ std::future<int> start_detached(const Program& program, const std::stop_token& s
     auto outcome = promise.get_future();
     std::thread{[id, stop, promise = std::move(promise)]() mutable {
         {
-            // Its number stays its own until waitpid() takes it.
+            // The id can't pass to another process before waitpid() below, so kill() hits the right one.
             const std::stop_callback killing{stop, [id] { ::kill(id, SIGKILL); }};
             siginfo_t ended;
             while (::waitid(P_PID, static_cast<id_t>(id), &ended, WEXITED | WNOWAIT) < 0 && errno == EINTR)

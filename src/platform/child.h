@@ -18,44 +18,45 @@ using Environment = std::map<std::string, std::string>;
 Environment own_environment();
 
 struct Program {
-    std::vector<std::string> arguments;      // first the program: a path, or a name on the app's search path
-    std::filesystem::path folder;            // where it works; empty: where the app does
-    std::optional<Environment> environment;  // none: the app's own
-    std::map<int, int> descriptors;          // beyond the standard three: its number -> ours
-    // What it gets to end by itself before it is made to, also when the app has died.
+    std::vector<std::string> arguments;      // the first is the program: a path, or a name for find_program()
+    std::filesystem::path folder;            // working directory; empty: the app's own
+    std::optional<Environment> environment;  // nullopt: the app's own
+    std::map<int, int> descriptors;          // in addition to 0, 1 and 2: number in the program -> ours
+    // Time to exit by itself after a stop or the death of the app, before any signal is sent.
     std::chrono::milliseconds finishing{0};
 };
 
-// A child program with everything that it starts. All of it ends when the program ends, when it is stopped,
-// when this object goes, and when the app dies in any way. So its output ends with the program, even if
-// something that it left behind held on to it.
+// A child program and all its descendants. They all end when the program exits, when it is stopped, when this
+// object is destroyed and when the app dies in any way. So the output always ends too, even if a background
+// process still holds the pipe.
 class Child {
   public:
-    // Fails with the system's reason when the program cannot be started.
+    // Fails with the system's error message if the program can't be started.
     explicit Child(const Program& program);
     ~Child();
     Child(Child&&) noexcept;
     Child& operator=(Child&&) noexcept;
 
-    // Writes all of it; false when the program no longer reads. Safe beside a reader on another thread.
+    // Writes everything. Returns false if the program no longer reads. Another thread may read meanwhile.
     bool write(std::string_view bytes);
     void close_input();
 
-    // The program's standard output and error output. Both want to be read: a full pipe stops the program.
+    // The program's standard output and error output. Both must be read: a full pipe blocks the program.
     int output() const;
     int errors() const;
 
-    // For loops around poll(): where write() writes to, and what can be read once nothing of the program is
-    // left.
+    // Descriptors for poll(). input() is the one that write() uses; end() becomes readable when the program
+    // and all its descendants have ended.
     int input() const;
     int end() const;
 
-    // Its exit code once nothing of it is left; death by signal n counts as 128 + n.
+    // Wait until the program and all its descendants have ended. Return its exit code, or 128 + n if signal n
+    // killed it. wait_for() returns nullopt on a timeout.
     std::optional<int> wait_for(std::chrono::milliseconds most);
     int wait();
 
-    // Ends the whole tree: asked to first, then killed. Returns when nothing of it is left. May be called
-    // while other threads read, write or wait.
+    // Ends the whole process tree: with SIGTERM first, with SIGKILL after `patience`. Returns when no process
+    // is left. May be called while other threads read, write or wait.
     void stop(std::chrono::milliseconds patience = std::chrono::milliseconds{500});
 
     int id() const;  // the program's process id
@@ -67,24 +68,24 @@ class Child {
 
 struct Outcome {
     int status = 0;
-    std::string output;   // never more than the limit
-    std::string errors;   // the last 64 KiB, or as much as of the output where its beginning is kept
-    bool is_cut = false;  // there was more of either
+    std::string output;   // at most Limits::output bytes
+    std::string errors;   // the last 64 KiB; with Limits::beginning the first Limits::output bytes
+    bool is_cut = false;  // `output` or `errors` was longer
     enum Ending { ended, timed_out, too_much, stopped } ending = ended;
 };
 
 struct Limits {
     std::chrono::milliseconds time{60'000};
     std::size_t output = 1 << 20;
-    enum { all, end, beginning } keep = all;  // of longer output; with `all` it is a reason to stop
+    enum { all, end, beginning } keep = all;  // part kept of longer output; `all` stops the program instead
     std::stop_token stop;
 };
 
-// Runs a program to its end with that input. Fails only when it cannot be started.
+// Runs a program to its end, with `input` as its standard input. Fails only if it can't be started.
 Outcome run_program(const Program& program, std::string_view input = {}, const Limits& limits = {});
 
-// Starts a program of the desktop (a browser, a terminal) that lives on by itself. Its exit code comes later,
-// for whoever wants to know whether it refused. Fails as Child does.
+// Starts a desktop program, such as a browser or a terminal, that keeps running when the app ends. The future
+// gets its exit code, which tells whether it refused. Fails like Child's constructor.
 std::future<int> start_detached(const Program& program);
 
 }  // namespace platform

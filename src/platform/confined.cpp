@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 constexpr const char* shared_memory = "268435456";
 
-// What programs read of the system's settings. Nothing here tells anything about the person.
+// Paths in /etc that confined programs may read. None of them contains personal data.
 constexpr const char* settings[] = {"ld.so.cache",   "ld.so.conf",      "ld.so.conf.d", "alternatives",
                                     "localtime",     "timezone",        "ssl/certs",    "ssl/openssl.cnf",
                                     "nsswitch.conf", "ca-certificates", "mime.types",   "fonts"};
@@ -100,7 +100,7 @@ ConfinedProgram confine(const Program& program, const Confinement& confinement) 
     arguments.add(confinement.runner.string(), "--unshare-user", "--unshare-all", "--disable-userns",
                   "--cap-drop", "ALL", "--die-with-parent", "--new-session");
     add_system(arguments, confinement.names);
-    // Before everything that may lie below /tmp.
+    // Mounted first, because the following paths may be below /tmp.
     arguments.add("--bind-fd", std::to_string(temporary), "/tmp");
     for (const fs::path& path : confinement.readable)
         arguments.show(path);

@@ -9,24 +9,24 @@
 
 namespace platform {
 
-// What a confined program finds at a place in its folder instead of what lies there.
+// A mount that hides what is at a path from a confined program.
 struct Cover {
-    enum Kind { read_only, writable, nothing };  // `nothing`: an empty folder that stays so
+    enum Kind { read_only, writable, nothing };  // `nothing`: an empty read-only folder
     std::filesystem::path at;
     Kind kind = read_only;
-    std::filesystem::path shown;  // what is there; unused for `nothing`
+    std::filesystem::path shown;  // what the program finds at `at`; unused for `nothing`
 };
 
-// All that a confined program can reach, beside the system's own programs.
+// Everything that a confined program can access, apart from the system's programs and settings.
 struct Confinement {
     std::filesystem::path runner;  // bubblewrap
-    std::filesystem::path folder;  // where it works, and the one place that it changes
-    int opened_folder = -1;        // the same, opened without following links and then checked
-    int temporary = -1;            // an open folder, its /tmp
-    std::filesystem::path home;    // private to it
-    std::filesystem::path names;   // a folder with hosts, passwd and group for its /etc; see write_names()
+    std::filesystem::path folder;  // working folder, the only one of the user's that it can change
+    int opened_folder = -1;        // descriptor of `folder`, opened without following symlinks, then checked
+    int temporary = -1;            // descriptor of the folder that becomes its /tmp
+    std::filesystem::path home;    // private home folder
+    std::filesystem::path names;   // folder with hosts, passwd and group for its /etc, see write_names()
     std::vector<std::filesystem::path> readable;
-    std::vector<Cover> covers;  // in their order
+    std::vector<Cover> covers;  // mounted in this order
 };
 
 // A program and the descriptors that have to stay open until it has started.
@@ -35,15 +35,17 @@ struct ConfinedProgram {
     std::vector<base::Descriptor> held;
 };
 
-// The same program with no network, no other process and none of the person's files but those named. Its
-// environment is also the runner's, which it can read: it must hold nothing of the person.
+// Returns a program that runs `program` in bubblewrap: without network access, other processes and any files
+// of the user but those in `confinement`. The environment must not contain personal data: bubblewrap gets it
+// too, and the program can read it there.
 ConfinedProgram confine(const Program& program, const Confinement& confinement);
 
-// Without them a program that asks for "localhost" or for its own user fails or hangs.
+// Writes minimal hosts, passwd and group files. Without them, programs fail or hang when they look up
+// "localhost" or their own user.
 void write_names(const std::filesystem::path& folder);
 
-// What this system lacks or has switched off for confined programs, in a word that a page can explain:
-// "missing", "apparmor", "namespaces"; empty when nothing is known to be in the way.
+// Returns why this system can't confine programs: "missing" (no bubblewrap), "apparmor" or "namespaces" (user
+// namespaces are restricted or off). Empty if no obstacle is known.
 std::string obstacle_to_confinement();
 
 }  // namespace platform

@@ -19,7 +19,7 @@ base::Descriptor open_lock(const std::filesystem::path& file) {
     return opened;
 }
 
-// False when somebody else holds it.
+// Returns false if another holder has the lock.
 bool lock(int descriptor, FileLock::Kind kind, int command) {
     struct flock whole {};
     whole.l_type = kind == FileLock::exclusive ? F_WRLCK : F_RDLCK;
@@ -54,8 +54,8 @@ std::optional<FileLock> FileLock::take(const std::filesystem::path& file, const 
     return lock;
 }
 
-// The system gives a lease for reading only while nobody writes. Whoever begins to while we have it makes it
-// send us a signal, so that is one which does nothing.
+// Requests a read lease, which the kernel grants only if nobody has the file open for writing. Anyone who
+// opens it for writing during the lease makes the kernel send SIGURG, which is ignored by default.
 bool is_being_written(const std::filesystem::path& file) {
     const base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW)};
     return opened && ::fcntl(opened.get(), F_SETSIG, SIGURG) == 0 &&

@@ -8,14 +8,15 @@
 
 namespace platform {
 
-// A lock on a file that belongs to the open file, not to the process: closing another descriptor of the same
-// file does not drop it, and it ends with the process however that ends.
+// A lock that belongs to the open file description, not to the process: closing another descriptor of the
+// same file doesn't release it. The kernel releases it when the last copy of the descriptor closes, also
+// after a crash.
 class FileLock {
   public:
     enum Kind { shared, exclusive };
     static std::optional<FileLock> try_take(const std::filesystem::path& file, Kind kind = exclusive);
     static FileLock take(const std::filesystem::path& file, Kind kind = exclusive);  // waits
-    // Nothing when the stop comes before the turn.
+    // Returns nullopt if `stop` is requested before the lock is free.
     static std::optional<FileLock> take(const std::filesystem::path& file, const std::stop_token& stop);
     int descriptor() const { return file_.get(); }
 
@@ -24,7 +25,7 @@ class FileLock {
     base::Descriptor file_;
 };
 
-// Whether somebody has the file open for writing; only of the user's own files.
+// Whether any process has the file open for writing. Only for the user's own files.
 bool is_being_written(const std::filesystem::path& file);
 
 }  // namespace platform

@@ -18,7 +18,7 @@ namespace platform {
 
 namespace {
 
-// The desktop's own list of the user's folders: XDG_DOCUMENTS_DIR="$HOME/Dokumenty"
+// Reads an entry of user-dirs.dirs, such as XDG_DOCUMENTS_DIR="$HOME/Dokumenty".
 std::optional<std::string> listed_folder(const std::filesystem::path& list, std::string_view name) {
     std::string start{name};
     start += "=\"";
@@ -36,7 +36,7 @@ std::filesystem::path named_folder(const char* name, const char* usual) {
     const std::filesystem::path settings = environment("XDG_CONFIG_HOME").value_or(home / ".config");
     const std::filesystem::path folder = base::replace_all(
         listed_folder(settings / "user-dirs.dirs", name).value_or(""), "$HOME", home.string());
-    // The home itself there means that the user wants none.
+    // The home folder itself as the value means that the user wants no such folder.
     std::error_code error;
     const bool is_there = folder.is_absolute() && !std::filesystem::equivalent(folder, home, error);
     return is_there ? folder : home / usual;
@@ -85,7 +85,7 @@ std::string file_system_of(const std::filesystem::path& path) {
     struct statx status {};
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_MNT_ID, &status) != 0 || !(status.stx_mask & STATX_MNT_ID))
         return "";
-    // "36 35 98:0 /root /mnt rw,noatime master:1 - ext4 /dev/sda1 rw"
+    // Lines look like "36 35 98:0 /root /mnt rw,noatime master:1 - ext4 /dev/sda1 rw".
     const std::string start = std::to_string(status.stx_mnt_id) + " ";
     std::ifstream mounts{"/proc/self/mountinfo"};
     for (std::string line; std::getline(mounts, line);) {

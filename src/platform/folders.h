@@ -7,35 +7,35 @@
 
 namespace platform {
 
-// HOME, or what the user database says where the environment was stripped.
+// Returns HOME, or the home folder in the user database if HOME is unset.
 std::filesystem::path home_folder();
 
-// Where programs keep a user's data: XDG_DATA_HOME, or ~/.local/share.
+// Returns the folder in which programs keep a user's data: XDG_DATA_HOME or ~/.local/share.
 std::filesystem::path data_folder();
 
-// Where the user keeps documents, whatever it is called in their language; nothing when there is none.
+// Returns the user's documents folder, whose name depends on the language. nullopt if it doesn't exist.
 std::optional<std::filesystem::path> documents_folder();
 
-// The same for what comes from the network. It may have yet to be made.
+// Returns the user's downloads folder, which may not exist yet.
 std::filesystem::path downloads_folder();
 
-// "ext4", "nfs4", "fuse.sshfs"; empty when it is not known.
+// Returns the type of the file system, such as "ext4", "nfs4" or "fuse.sshfs"; empty if unknown.
 std::string file_system_of(const std::filesystem::path& path);
 
-// The value of an environment variable; unset and empty are the same.
+// Returns an environment variable of this process, nullopt if it is unset or empty.
 std::optional<std::string> environment(const char* name);
 
-// The running program's own file, read once at the start.
+// Path of the running executable, read once.
 const std::filesystem::path& own_program();
 
-// The first file of that name on the search path that can be executed.
+// Returns the first executable file with this name in `search_path`, by default the PATH of the user's shell.
 std::optional<std::filesystem::path> find_program(const std::string& name);
 std::optional<std::filesystem::path> find_program(const std::string& name, const std::string& search_path);
 
-// Where installers put a person's programs. The search path of a desktop session often lacks these.
+// Folders in which installers put a user's programs. The PATH of a desktop session often lacks them.
 std::vector<std::filesystem::path> installers_folders();
 
-// The search path with the folder of Node.js, which scripts of its packages need, wherever that is installed.
+// Returns the PATH with the folder of Node.js appended if it is missing. Scripts of npm packages need it.
 std::string search_path_with_node();
 
 }  // namespace platform

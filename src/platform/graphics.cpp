@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// A card that can compute has a node of its own, and the person's programs may write to it.
+// Looks for a render node (/dev/dri/renderD…) that the user may access.
 bool has_graphics_card() {
     std::error_code problem;
     const std::filesystem::directory_iterator nodes{"/dev/dri", problem};

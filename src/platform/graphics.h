@@ -2,7 +2,7 @@
 
 namespace platform {
 
-// Whether pictures in three dimensions are drawn by a card, so that many of them a second cost little.
+// Whether a graphics card renders 3D graphics, so that high frame rates cost little.
 bool has_graphics_card();
 
 }  // namespace platform

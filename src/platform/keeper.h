@@ -2,24 +2,25 @@
 
 #include <cstdint>
 
-// What the app and tavrel-keeper say to each other over the keeper's control socket. Its end means that the
-// other side is gone.
+// Protocol between the app and tavrel-keeper on the keeper's control socket. A closed socket means that the
+// other side has ended.
 namespace platform::keeper {
 
-// From the keeper, once: the program runs, or why it does not.
+// Sent once by the keeper after trying to start the program.
 struct Started {
-    std::int32_t error;  // errno, 0 when it runs
+    std::int32_t error;  // errno, 0 if the program runs
     std::int32_t id;
 };
 
-// From the app: end the program. It is asked to, and killed after that many milliseconds.
+// Sent by the app to end the program: with SIGTERM, and with SIGKILL after `patience` milliseconds.
 struct Stop {
     std::uint32_t patience;
 };
 
 inline constexpr std::uint32_t usual_patience = 500;
 
-// In the environment of all that a keeper has started: its process id. So they are found when it died first.
+// Environment variable with the keeper's process id. All descendants of the keeper inherit it, so that they
+// can be found if the keeper dies first.
 inline constexpr const char* mark = "TAVREL_KEEPER";
 
 }  // namespace platform::keeper

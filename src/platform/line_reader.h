@@ -7,23 +7,23 @@
 
 namespace platform {
 
-// Lines from a descriptor, with a limit for one line and a limit for the wait. A half-read line is kept for
-// the next call when a wait ends.
+// Reads lines from a descriptor, with limits for the length of a line and the time to wait. If the time runs
+// out within a line, the next call continues that line.
 class LineReader {
   public:
     LineReader(int descriptor, std::size_t longest) : descriptor_(descriptor), longest_(longest) {}
 
     enum Result { line, end, timed_out, too_long, stopped };
 
-    // `line` without its line feed, valid until the next call. The last line may lack its line feed.
+    // Sets `line` to the next line, valid until the next call, without its line feed. The last may lack one.
     Result next(std::string_view& line, std::chrono::milliseconds wait, std::stop_token stop = {});
 
   private:
     int descriptor_;
     std::size_t longest_;
     std::string buffer_;
-    std::size_t start_ = 0;    // where the unread rest begins
-    std::size_t scanned_ = 0;  // up to where no line feed was found
+    std::size_t start_ = 0;    // offset of the unread rest
+    std::size_t scanned_ = 0;  // the rest has no line feed before this offset
     bool ended_ = false;
 };
 

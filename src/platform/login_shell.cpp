@@ -13,7 +13,7 @@ namespace platform {
 
 namespace {
 
-// Start-up files print what they like before and after.
+// Printed before and after the variables, since start-up files of the shell may print other text.
 constexpr std::string_view mark = "-tavrel-environment-";
 
 std::filesystem::path login_shell() {
@@ -32,13 +32,14 @@ Environment read_variables(std::string_view text) {
         if (equals != std::string_view::npos && equals > 0)
             all.emplace(line.substr(0, equals), line.substr(equals + 1));
     }
-    // They belong to the shell that was asked.
+    // These variables describe the queried shell itself.
     for (const char* const name : {"TERM", "SHLVL", "PWD", "OLDPWD", "_"})
         all.erase(name);
     return all;
 }
 
-// What start-up files start ends with the shell that was asked. Often that is an `ssh-agent`.
+// Replaces the variables of an ssh-agent that no longer runs by the app's own. Start-up files often start an
+// agent, which then ends with the queried shell.
 void keep_living_ssh_agent(Environment& told) {
     if (is_listening(told["SSH_AUTH_SOCK"])) return;
     for (const char* const name : {"SSH_AUTH_SOCK", "SSH_AGENT_PID"}) {
@@ -59,7 +60,7 @@ Asked& asked() {
     return one;
 }
 
-// Null while there is none at that time.
+// Waits for the shell's answer until `time`. Returns null if there is none by then.
 const std::optional<Environment>* answer_by(Clock::time_point time) {
     const auto& answer = asked().answer;
     const bool is_there = answer.valid() && answer.wait_until(time) == std::future_status::ready;
@@ -71,11 +72,11 @@ const std::optional<Environment>* answer_by(Clock::time_point time) {
 std::optional<Environment> environment_of_shell(const std::filesystem::path& shell,
                                                 std::chrono::milliseconds time) {
     Environment given = own_environment();
-    given["TERM"] = "dumb";  // so that no start-up file draws, asks or starts something else
+    given["TERM"] = "dumb";  // keeps start-up files from drawing, asking or starting other programs
     const std::string command =
         "printf %s " + std::string{mark} + "; /usr/bin/env -0; printf %s " + std::string{mark};
     try {
-        // Version managers are often set up for interactive shells only.
+        // Interactive (-i), because version managers are often set up for interactive shells only.
         const Outcome outcome =
             run_program({.arguments = {shell.string(), "-l", "-i", "-c", command}, .environment = given}, {},
                         {.time = time});
@@ -94,7 +95,7 @@ std::optional<Environment> environment_of_shell(const std::filesystem::path& she
 
 void ask_login_shell(std::chrono::milliseconds patience) {
     for (const int standard : {0, 1, 2})
-        if (::isatty(standard)) return;  // whoever starts it in a terminal has all that already
+        if (::isatty(standard)) return;  // started in a terminal, which has set up the environment already
     const std::filesystem::path shell = login_shell();
     if (!shell.is_absolute()) return;
     std::promise<std::optional<Environment>> promise;

@@ -9,22 +9,24 @@
 
 namespace platform {
 
-// What a shell gives the programs that somebody starts in a terminal; nothing when it doesn't tell in time.
+// Returns the environment that the shell gives to programs started in a terminal. nullopt if the shell fails
+// or takes longer than `time`.
 std::optional<Environment> environment_of_shell(const std::filesystem::path& shell,
                                                 std::chrono::milliseconds time = std::chrono::minutes{5});
 
-// A desktop starts its programs without what the person has set up for their shell: the search path, a proxy.
-// For an app that such a desktop has started; it asks beside everything else. What needs the answer waits for
-// it for as long as that; a later one counts for what begins later.
+// Asks the user's login shell for its environment, in the background. Desktops start the app without the
+// variables that are set up for the shell, such as PATH and a proxy. persons_environment() waits up to
+// `patience` for the answer; if it comes later, later calls use it.
 void ask_login_shell(std::chrono::milliseconds patience = std::chrono::seconds{10});
 
-// What the person's programs get in a terminal, as far as the shell was asked; else the app's own.
+// Returns the environment that the user's programs get in a terminal, or the app's own if it is unknown.
 Environment persons_environment();
 
-// One of these variables, without waiting.
+// Returns a variable of that environment without waiting for the shell, nullopt if it is unset or empty.
 std::optional<std::string> persons_variable(const std::string& name);
 
-// The name of the shell, if it was asked and has told nothing: its start-up files may lead elsewhere.
+// Returns the name of the shell if it was asked but gave no environment, for example because its start-up
+// files start another program.
 std::optional<std::string> silent_shell();
 
 }  // namespace platform

@@ -5,9 +5,10 @@
 
 namespace platform {
 
-// By itself the C library takes the first large piece that is freed as a reason to keep all later ones.
+// Sets a fixed threshold for the size of mmapped blocks. By default, glibc raises it when the first large
+// block is freed, and then keeps later blocks of that size.
 void give_memory_back() {
-    ::mallopt(M_ARENA_MAX, 2);  // one for each thread would keep what its run needed at most
+    ::mallopt(M_ARENA_MAX, 2);  // with one arena per thread, each would keep its peak usage
     ::mallopt(M_MMAP_THRESHOLD, 256 << 10);
 }
 

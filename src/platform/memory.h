@@ -2,12 +2,12 @@
 
 namespace platform {
 
-// For a program that runs all day: large pieces of memory go back to the system as soon as they are free.
-// Called once, before there are threads.
+// Makes malloc return large blocks to the system as soon as they are freed, because the app runs all day.
+// Call once, before any thread starts.
 void give_memory_back();
 
-// No core file and no other program of the user gets to see the sealing key and what it opens. Programs that
-// we start are as they always are.
+// Prevents core dumps and access by the user's other programs, which would reveal the sealing key and
+// decrypted data. Programs started by the app are not affected.
 void keep_memory_private();
 
 }  // namespace platform

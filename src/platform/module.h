@@ -4,9 +4,8 @@
 
 namespace platform {
 
-// What one of the app's own modules offers under that name. Modules hold what is slow to load; they lie
-// beside the program, or in ../lib/tavrel where it is installed, and stay loaded. Fails with the system's
-// reason.
+// Loads one of the app's modules and returns its `symbol`. Modules are shared libraries for code that is slow
+// to load. They are beside the executable or in ../lib/tavrel, and stay loaded. Fails with the reason.
 void* open_module(const std::string& file, const char* symbol);
 
 }  // namespace platform

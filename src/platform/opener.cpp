@@ -8,7 +8,8 @@ namespace platform {
 
 namespace {
 
-// A comma would end an element of dbus-send's list, so only what is certain stays as it is.
+// Returns the path as a file: URL. Encodes everything but certainly safe characters: dbus-send, for example,
+// splits its list at commas.
 std::string file_address(const std::filesystem::path& path) {
     static constexpr std::string_view plain =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-._~/";
@@ -25,7 +26,8 @@ std::string file_address(const std::filesystem::path& path) {
     return address;
 }
 
-// Each is told to stay until its window closes instead of handing the program to a running instance.
+// A terminal program with arguments that keep it running until its window closes, instead of handing the
+// program to a running instance.
 struct Terminal {
     const char* name;
     std::vector<std::string> arguments;
@@ -43,12 +45,12 @@ const std::vector<Terminal>& terminals() {
         {"ptyxis", {"--standalone", "--"}},
         {"xterm", {"-e"}},
         {"x-terminal-emulator", {"-e"}},
-        {"xdg-terminal-exec", {}},  // whichever the person has; some of them don't stay
+        {"xdg-terminal-exec", {}},  // the user's default; some of them don't stay until the window closes
     };
     return all;
 }
 
-// The one that the system's alternatives name, else the first that is installed.
+// Returns the terminal that the system's alternatives name, otherwise the first one installed, or null.
 const Terminal* find_terminal() {
     if (const auto chosen = find_program("x-terminal-emulator")) {
         std::error_code error;

@@ -8,13 +8,13 @@
 
 namespace platform {
 
-// Reads a program's output on a thread of its own, so that the program never waits for a reader, and keeps
-// the end of it. The descriptor must stay open as long as this object lives.
+// Reads a program's output on its own thread, so that the program never blocks on a full pipe, and keeps the
+// last `most` bytes. The descriptor must stay open while this object exists.
 class OutputTail {
   public:
     OutputTail(int descriptor, std::size_t most);
-    std::string text() const;  // what there is so far
-    std::string wait();        // once the output has ended
+    std::string text() const;  // the output so far
+    std::string wait();        // waits for the end of the output
 
   private:
     void read(int descriptor, const std::stop_token& stop);
@@ -22,7 +22,7 @@ class OutputTail {
     const std::size_t most_;
     mutable std::mutex mutex_;
     std::string text_ GUARDED_BY(mutex_);
-    std::jthread reader_;  // last: it uses what stands above
+    std::jthread reader_;  // last member, because the thread uses the others
 };
 
 }  // namespace platform

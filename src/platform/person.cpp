@@ -13,7 +13,8 @@ namespace {
 
 constexpr const char* cannot_check = "no-device";
 
-// Inside some sandboxes nobody gets the rights that comparing a password takes, and the right one is refused.
+// Whether programs can gain rights through setuid, which checking a password requires. Some sandboxes forbid
+// it; there, even the right password is refused.
 bool may_gain_rights() {
     std::ifstream status{"/proc/self/status"};
     for (std::string line; std::getline(status, line);) {
@@ -28,7 +29,7 @@ std::string proof_of_person() {
     const passwd* const user = ::getpwuid(::getuid());
     if (!user || !may_gain_rights()) return cannot_check;
     try {
-        // "ada P 2025-05-20 …": P with a password, L locked, NP without one.
+        // The output is "ada P 2025-05-20 …": P with a password, L if locked, NP without a password.
         const std::string name = user->pw_name;
         const Outcome told = run_program({.arguments = {"passwd", "-S", name}});
         if (told.status != 0 || !told.output.starts_with(name + ' ')) return cannot_check;

@@ -4,8 +4,8 @@
 
 namespace platform {
 
-// Whether the system can have the person at the computer prove who they are: "available", "not-set-up"
-// without a password, or "no-device" where it may not check one.
+// Whether the system can verify the user's identity by password: "available", "not-set-up" (no password) or
+// "no-device" (passwords can't be checked).
 std::string proof_of_person();
 
 }  // namespace platform

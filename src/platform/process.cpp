@@ -8,7 +8,7 @@
 #include "base/failure.h"
 #include "base/files.h"
 
-extern "C" {  // the header of glibc 2.36 does not say it
+extern "C" {  // missing in the header of glibc 2.36
 #include <sys/pidfd.h>
 }
 
@@ -17,7 +17,7 @@ namespace platform {
 namespace {
 
 constexpr std::int64_t set_clock = 60;
-constexpr std::size_t most = 4 << 20;  // with thousands of interrupts, /proc/stat grows long
+constexpr std::size_t most = 4 << 20;  // bytes; with thousands of interrupts, /proc/stat is long
 
 std::int64_t number_after(const std::string& text, std::size_t begin, int words_between) {
     std::istringstream rest{text.substr(begin)};
@@ -29,11 +29,11 @@ std::int64_t number_after(const std::string& text, std::size_t begin, int words_
     return number;
 }
 
-// In seconds since 1970; 0 when nothing tells.
+// Returns the start time of the process in seconds since 1970, 0 if unknown.
 std::int64_t start_of(std::int64_t id) {
     const std::string process = base::read_file("/proc/" + std::to_string(id) + "/stat", most);
     const std::string system = base::read_file("/proc/stat", most);
-    // The program's name stands in brackets and may hold anything.
+    // The program's name is in parentheses and may itself contain some.
     const std::size_t name_end = process.rfind(')');
     const std::size_t boot = system.find("\nbtime ");
     if (name_end == std::string::npos || boot == std::string::npos) return 0;
@@ -47,7 +47,7 @@ bool is_running(std::int64_t id, std::int64_t at) {
     if (id <= 0 || id > std::numeric_limits<pid_t>::max()) return false;
     const base::Descriptor process{::pidfd_open(static_cast<pid_t>(id), 0)};
     pollfd end{process.get(), POLLIN, 0};
-    if (!process || ::poll(&end, 1, 0) != 0) return false;  // gone, or dead and not yet buried
+    if (!process || ::poll(&end, 1, 0) != 0) return false;  // gone, or a zombie
     try {
         return start_of(id) <= at + set_clock;
     } catch (const Failure&) {

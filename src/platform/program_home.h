@@ -8,11 +8,11 @@
 
 namespace platform {
 
-// Where another program keeps the person's own settings, sign-in and sessions.
+// The folder in which another program keeps the user's settings, sign-in and sessions.
 struct ProgramHome {
-    const char* variable;      // names the folder once they have moved it
-    std::string_view usual;    // in their home
-    std::string_view sign_in;  // the file below the folder
+    const char* variable;      // environment variable with the folder, if the user has moved it
+    std::string_view usual;    // default folder, below the home folder
+    std::string_view sign_in;  // file with the sign-in, below the folder
 
     std::optional<std::filesystem::path> moved() const;
     std::filesystem::path folder(const std::filesystem::path& persons_home = home_folder()) const;

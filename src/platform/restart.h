@@ -4,11 +4,11 @@
 
 namespace platform {
 
-// Replaces this process by a run of that program. To be called when nothing is left to close.
+// Replaces this process by a new run of the program. Call when nothing is left to close.
 [[noreturn]] void start_anew(const std::filesystem::path& program);
 
-// The process keeps the children of the run before. Some only end with it, and stay in the list of processes
-// until somebody waits for them. To be called before this run starts any.
+// Waits in the background for children of the run before start_anew(), which the process keeps. Some end only
+// with that run, and would stay as zombies. Call before starting any children.
 void await_left_children();
 
 }  // namespace platform

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kept_errors = 64 * 1024;
 
-// Takes what is there; false at the end.
+// Appends the available bytes. Returns false at the end of the output.
 bool read_some(int descriptor, std::string& text) {
     char bytes[64 * 1024];
     const ssize_t count = ::read(descriptor, bytes, sizeof bytes);
@@ -20,7 +20,7 @@ bool read_some(int descriptor, std::string& text) {
     return count > 0 || (count < 0 && (errno == EINTR || errno == EAGAIN));
 }
 
-// Gives what fits; false when there is nothing left to give or nobody to take it.
+// Writes as much as fits into the pipe. Returns false if nothing is left to write or nobody reads.
 bool write_some(int descriptor, std::string_view& rest) {
     const ssize_t count = ::write(descriptor, rest.data(), rest.size());
     if (count > 0) rest.remove_prefix(static_cast<std::size_t>(count));
@@ -44,7 +44,7 @@ void keep_what_counts(Outcome& outcome, const Limits& limits) {
     }
 }
 
-// Input, output and errors at the same time, or both sides could wait for each other behind full pipes.
+// Handles input, output and errors at the same time. Otherwise, both programs could block on full pipes.
 Outcome::Ending converse(Child& child, std::string_view input, const Limits& limits, Outcome& outcome) {
     const Deadline deadline{limits.time};
     const StopDescriptor stop{limits.stop};
@@ -57,7 +57,7 @@ Outcome::Ending converse(Child& child, std::string_view input, const Limits& lim
     auto& [stopping, end, output, errors, feeding] = events;
     bool ended = false;
     for (;;) {
-        // After the end only what is left in the pipes counts: a stranger may hold them open.
+        // After the end, reads only what is left in the pipes: other processes may keep them open.
         const int ready = ::poll(events, std::size(events), ended ? 0 : deadline.left());
         if (ready == 0 && ended) return Outcome::ended;
         if (deadline.passed()) return Outcome::timed_out;

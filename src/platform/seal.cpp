@@ -15,7 +15,7 @@
 
 namespace platform {
 
-// Tool servers start with little more than HOME, so the place depends on nothing else.
+// Depends only on HOME, because tool servers get hardly any other variables.
 std::filesystem::path key_file() {
     return home_folder() / ".config" / "tavrel" / "seal.key";
 }
@@ -27,11 +27,11 @@ constexpr std::size_t nonce_size = crypto_aead_xchacha20poly1305_ietf_NPUBBYTES;
 constexpr std::size_t tag_size = crypto_aead_xchacha20poly1305_ietf_ABYTES;
 static_assert(seal_size == nonce_size + tag_size);
 
-// The key as this process has read it.
+// The key, cached for this process.
 struct Known {
     std::mutex mutex;
-    std::string bytes;                  // stays empty while reading fails, so that the next call tries again
-    std::atomic<bool> is_read = false;  // then threads need not wait for each other
+    std::string bytes;                  // empty after a failure, so that the next call tries again
+    std::atomic<bool> is_read = false;  // once set, threads don't need the mutex
 };
 Known& known() {
     static Known key;
@@ -64,15 +64,15 @@ const unsigned char* readable(std::string_view text) {
 
 }  // namespace
 
-// Several processes may start at once: the key is written aside and linked into place, and the first one
-// wins.
+// Several processes may do this at once: each writes its key to a temporary file and links it to the final
+// name, which only the first can do.
 void make_key() {
     const auto file = key_file();
     std::error_code error;
     if (std::filesystem::exists(std::filesystem::symlink_status(file, error))) return;
     base::make_private_folder(file.parent_path());
     const auto aside = file.parent_path() / (".seal." + base::new_uuid());
-    // What this process goes on to seal has to open with it.
+    // A key that is already in use is written again, because it has to open what this process seals.
     base::write_file(aside, known().is_read ? known().bytes : base::random_bytes(key_size));
     ::link(aside.c_str(), file.c_str());
     ::unlink(aside.c_str());

@@ -32,7 +32,7 @@ class Source {
     explicit Source(const fs::path& path) : file_(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW)) {
         if (!file_) fail();
     }
-    // Less than was asked for only at the end.
+    // Returns fewer bytes than `most` only at the end of the file.
     std::size_t read(unsigned char* bytes, std::size_t most) {
         std::size_t size = 0;
         while (size < most) {
@@ -49,7 +49,7 @@ class Source {
     base::Descriptor file_;
 };
 
-// Takes its place when it is complete.
+// A temporary file that replaces the target when it is complete.
 class Target {
   public:
     explicit Target(const fs::path& path)
@@ -77,7 +77,7 @@ class Target {
 
 }  // namespace
 
-// Each file has a key of its own, which stands sealed at its beginning.
+// Each file has its own key, which is stored at its beginning in sealed form.
 void seal_file(const fs::path& file, const fs::path& sealed) {
     base::or_say(sealing_failure, [&] {
         Source source{file};

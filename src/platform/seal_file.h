@@ -4,8 +4,8 @@
 
 namespace platform {
 
-// Seals a file, however large it is, and opens it again. What is written takes its place whole, or not at
-// all; the source stays. Both fail as seal() does.
+// Seal a file of any size, and open it again. The result appears only when it is complete; the source stays.
+// Both fail like seal().
 void seal_file(const std::filesystem::path& file, const std::filesystem::path& sealed);
 void open_sealed_file(const std::filesystem::path& sealed, const std::filesystem::path& file);
 

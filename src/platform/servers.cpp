@@ -22,11 +22,12 @@ std::string read(const fs::path& file) {
     try {
         return base::read_file(file, most_bytes);
     } catch (const Failure&) {
-        return {};  // somebody else's, or gone
+        return {};  // another user's process, or gone
     }
 }
 
-// Stands in the environment of all that a keeper has started.
+// Returns "TAVREL_KEEPER=ID" from the environment of the process, which all descendants of a keeper share.
+// Empty if it is missing.
 std::string mark_of(const fs::path& process) {
     const std::string environment = read(process / "environ");
     for (const std::string_view variable : base::split(environment, '\0'))
@@ -34,7 +35,7 @@ std::string mark_of(const fs::path& process) {
     return {};
 }
 
-// "socket:[4711]", as open files are named.
+// Returns the listening TCP sockets, named as in the process's list of open files: "socket:[4711]".
 std::set<std::string> listening_sockets(const fs::path& process) {
     constexpr std::size_t state = 3, number = 9;
     constexpr std::string_view listens = "0A";

@@ -5,12 +5,11 @@
 
 namespace platform {
 
-// Commands that a program has left in the background and that listen on a port: such a server never ends by
-// itself. Each is named by the file into which it prints. What a program talks to itself has a pipe in place
-// of a file.
+// Returns the output files of servers that a program has left in the background: commands that listen on a
+// port, and so never end by themselves. Leaves out those that write to a pipe, as the program talks to them.
 std::set<std::filesystem::path> outputs_of_servers(int program);
 
-// Whether somebody answers at that socket of this computer.
+// Whether a process accepts connections at this Unix socket.
 bool is_listening(const std::filesystem::path& socket);
 
 }  // namespace platform

@@ -44,7 +44,7 @@ class Actions {
     Actions(const Actions&) = delete;
     Actions& operator=(const Actions&) = delete;
 
-    // Ours are moved out of the way first, so that no step overwrites what a later one still needs.
+    // First duplicates our descriptors to higher numbers, so that no step overwrites one needed later.
     void pass(const std::map<int, int>& descriptors) {
         const int behind = descriptors.rbegin()->first + 1;
         for (const auto& [theirs, ours] : descriptors) {

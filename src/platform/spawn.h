@@ -9,17 +9,17 @@
 
 namespace platform {
 
-// Starts arguments[0] in a session of its own with exactly these descriptors (its number -> ours), no blocked
-// signals and the usual answer to each.
+// Starts arguments[0] in a new session, with exactly these descriptors (number in the program -> ours), no
+// blocked signals and default signal handlers.
 pid_t spawn(const std::vector<std::string>& arguments, const std::map<int, int>& descriptors,
             const Program& program);
 
-// The program's arguments with its full path in front.
+// Returns the program's arguments, the first with its full path. Fails if the program is not found.
 std::vector<std::string> resolved_arguments(const Program& program);
 
-// As start_detached() in child.h; a stop kills the program itself.
+// Like start_detached() in child.h, but `stop` kills the program. Its children go on.
 std::future<int> start_detached(const Program& program, const std::stop_token& stop);
 
-int exit_code(int wait_status);  // death by signal n counts as 128 + n
+int exit_code(int wait_status);  // 128 + n if signal n killed the process
 
 }  // namespace platform

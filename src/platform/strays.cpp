@@ -9,7 +9,7 @@
 #include "platform/keeper.h"
 #include "platform/waiting.h"
 
-extern "C" {  // the header of glibc 2.36 does not say it
+extern "C" {  // missing in the header of glibc 2.36
 #include <sys/pidfd.h>
 }
 
@@ -24,7 +24,7 @@ bool carries(const std::filesystem::path& process, const std::string& mark) {
     try {
         return ('\0' + base::read_file(process / "environ", most)).find(mark) != std::string::npos;
     } catch (const Failure&) {
-        return false;  // somebody else's, or gone
+        return false;  // another user's process, or gone
     }
 }
 
@@ -41,7 +41,7 @@ void end_strays(pid_t keeper) {
             if (std::from_chars(name.data(), name.data() + name.size(), id).ec != std::errc{} ||
                 !carries(process, mark))
                 continue;
-            // Its number may have passed on to another one before it was opened, not after.
+            // Checks again: the id could pass to another process before pidfd_open(), but not after it.
             const base::Descriptor opened{::pidfd_open(id, 0)};
             if (!opened || !carries(process, mark)) continue;
             ::pidfd_send_signal(opened.get(), SIGKILL, nullptr, 0);

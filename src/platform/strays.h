@@ -2,15 +2,14 @@
 
 #include <sys/types.h>
 
-// Children that outlive whom they belong to, for a moment.
+// Cleanup of children that outlive their keeper or the app for a moment.
 namespace platform {
 
-// From now on the keeper of every child holds this open file too. A lock on it then tells whether anything is
-// left of the children of an app that has died.
+// Passes this open file to the keepers of all children started from now on. A lock on it then tells whether
+// children of a crashed app are left.
 void share_with_keepers(int descriptor);
 
-// Kills what a keeper has left that was killed itself. Returns when nothing of it is to be seen, or after
-// some seconds.
+// Kills the processes that a killed keeper has left. Returns when none is left, or after 5 seconds.
 void end_strays(pid_t keeper);
 
 }  // namespace platform

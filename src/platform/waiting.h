@@ -8,7 +8,7 @@
 
 #include "base/files.h"
 
-// For loops around poll().
+// Helpers for loops around poll().
 namespace platform {
 
 class Deadline {
@@ -17,7 +17,7 @@ class Deadline {
         : end_(std::chrono::steady_clock::now() + std::min<std::chrono::milliseconds>(most, longest)) {}
     bool passed() const { return std::chrono::steady_clock::now() >= end_; }
 
-    // Rounded up, so that a loop does not spin through the last millisecond.
+    // Remaining milliseconds, rounded up so that a loop doesn't spin through the last one.
     int left() const {
         const auto rest =
             std::chrono::ceil<std::chrono::milliseconds>(end_ - std::chrono::steady_clock::now());
@@ -25,12 +25,12 @@ class Deadline {
     }
 
   private:
-    static constexpr std::chrono::hours longest{24 * 365};  // a far larger one would overflow the clock
+    static constexpr std::chrono::hours longest{24 * 365};  // a far longer time would overflow the clock
     static constexpr std::int64_t longest_poll = 1'000'000'000;
     std::chrono::steady_clock::time_point end_;
 };
 
-// A descriptor that can be read as soon as a stop is requested; -1 for a token that never will be.
+// A descriptor that becomes readable when a stop is requested; -1 if the token can't be stopped.
 class StopDescriptor {
   public:
     explicit StopDescriptor(const std::stop_token& stop) {

@@ -1,5 +1,5 @@
-// Prints the filter of system calls for confined programs as a header, while Tavrel is built: what starts
-// such a program then needs no libseccomp.
+// Build tool that prints the seccomp filter for confined programs as a C++ header. So the app itself doesn't
+// need libseccomp to start them.
 #include <cerrno>
 #include <cstdint>
 #include <cstdio>
@@ -26,13 +26,13 @@ scmp_arg_cmp has_bits(unsigned argument, std::uint64_t mask, std::uint64_t value
 }
 
 void refuse_calls() {
-    // Not bound to a namespace, or much of the kernel for nothing that a build needs.
+    // System calls that namespaces don't isolate, or that expose much of the kernel and that no build needs.
     for (const int call : {SCMP_SYS(add_key), SCMP_SYS(keyctl), SCMP_SYS(request_key), SCMP_SYS(syslog),
                            SCMP_SYS(acct), SCMP_SYS(quotactl), SCMP_SYS(bpf), SCMP_SYS(perf_event_open),
                            SCMP_SYS(userfaultfd), SCMP_SYS(mount), SCMP_SYS(umount2), SCMP_SYS(pivot_root),
                            SCMP_SYS(chroot), SCMP_SYS(setns), SCMP_SYS(unshare), SCMP_SYS(open_by_handle_at)})
         refuse(EPERM, call);
-    // "Not there" makes libraries take the older call, whose arguments can be looked at.
+    // ENOSYS makes libraries fall back to the older call, whose arguments a filter can check.
     constexpr int fchmodat2 = 452;
     for (const int call :
          {SCMP_SYS(clone3), SCMP_SYS(io_uring_setup), SCMP_SYS(io_uring_enter), SCMP_SYS(io_uring_register),
@@ -53,7 +53,7 @@ void refuse_arguments() {
         if (family != AF_INET6)
             refuse(EAFNOSUPPORT, SCMP_SYS(socket), scmp_arg_cmp{0, SCMP_CMP_EQ, family, 0});
     }
-    // Nobody else may become the person through a file that is left behind.
+    // No setuid and setgid bits: other users could run such a file with the rights of this one.
     for (const std::uint64_t bit : {04000, 02000}) {
         refuse(EPERM, SCMP_SYS(chmod), has_bits(1, bit, bit));
         refuse(EPERM, SCMP_SYS(fchmod), has_bits(1, bit, bit));

@@ -4,18 +4,19 @@
 #include <string>
 #include <string_view>
 
-// For small programs that read what strangers made, with libraries that have had holes: bytes come in on
-// standard input, and what was found in them goes out on standard output.
+// Sandbox for small programs that parse untrusted files with libraries known for security holes. They get the
+// file on standard input and write the result to standard output.
 namespace few_rights {
 
-inline constexpr int failed = 2;  // how they end when the system doesn't let them work
+inline constexpr int failed = 2;  // exit status if setting up the sandbox, reading or writing fails
 
 struct Needs {
     std::size_t memory = std::size_t{1} << 30;
     bool threads = false;
 };
 
-// From here on the program can read and compute, and tell what it found.
+// Limits memory and CPU time and installs a seccomp filter. From then on, the program can only open files for
+// reading, compute and write its output.
 void give_up_rights(const Needs& needs = {});
 
 std::string read_input();
