@@ -39,8 +39,9 @@ Number read_private(std::string_view own) {
     return number;
 }
 
-// The library also takes forms that nobody may send, and not the compact one. That names no sign; for a
-// shared secret either will do.
+// Reads a public key in uncompressed (4), compressed (2, 3) or compact form (5), null if it is invalid.
+// OpenSSL also accepts forms that are not allowed here, and doesn't know the compact one. That lacks the sign
+// of y, but for a shared secret either sign works.
 Point read_public(std::string other) {
     const char form = other.empty() ? '\0' : other.front();
     const bool is_short = form == 2 || form == 3 || form == 5;

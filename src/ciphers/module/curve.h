@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-// What the module's table offers of the curve P-256; ciphers.h tells what each does.
+// The module's functions for the curve P-256, documented in ciphers.h.
 namespace ciphers {
 
 std::optional<std::string> public_key(std::string_view own);
