@@ -1,10 +1,13 @@
-// Starts one program and lets nothing of it survive: neither its own end, nor the app's word, nor the app's
-// death. It is started as "tavrel-keeper CONTROL FINISHING PROGRAM ARGUMENT…" and ends with the program's
-// exit code. Descriptors from CONTROL on are its own: the program gets none of them. FINISHING is how many
-// milliseconds it gets to end by itself before it is made to.
+// Runs one program and ends all its descendants: when the program ends, when the app asks for it, and when
+// the app dies.
 //
-// Every orphan below it becomes its child (child subreaper). It signals only children that it has not waited
-// for yet, so a process id can never have passed on to a stranger.
+// Usage: tavrel-keeper CONTROL FINISHING PROGRAM ARGUMENT…
+// CONTROL is the descriptor of the control socket (platform/keeper.h). The program gets none of the
+// descriptors from CONTROL on. FINISHING is the time in milliseconds in which the program may exit by itself
+// before it is sent signals. The exit status is the program's.
+//
+// As a child subreaper, this process becomes the parent of all orphans below it. It signals only children
+// that it has not waited for yet, so a process id can't have passed to another process.
 
 #include <algorithm>
 #include <cerrno>
@@ -30,7 +33,8 @@ namespace {
 
 using namespace platform::keeper;
 
-// A process that cannot be killed (another user's, or stuck in the kernel) must not hold the app up for ever.
+// Time limit in milliseconds. A process that can't be killed (another user's, or stuck in the kernel) must
+// not block the app forever.
 constexpr std::int64_t longest_dying = 5000;
 
 std::int64_t now() {
@@ -47,7 +51,8 @@ sigset_t set_of(std::initializer_list<int> signals) {
     return set;
 }
 
-// The parent sleeps until the program runs or has failed, and shares its memory, so `error` needs no pipe.
+// Starts the program with vfork(): the parent sleeps until exec has succeeded or failed, and shares its
+// memory, so `error` needs no pipe.
 pid_t start(char** arguments, const sigset_t& signals, volatile int& error) {
     const pid_t program = ::vfork();
     if (program != 0) {
@@ -62,7 +67,7 @@ pid_t start(char** arguments, const sigset_t& signals, volatile int& error) {
     ::_exit(127);
 }
 
-// Collects orphans that have ended; the program itself stays, and so does its process group's number.
+// Whether the program has ended. Reaps ended orphans but not the program, which keeps its group id taken.
 bool has_ended(pid_t program) {
     for (;;) {
         siginfo_t ended{};
@@ -82,7 +87,7 @@ pid_t parent_of(const char* process) {
     const ssize_t length = ::read(file, text, sizeof text - 1);
     ::close(file);
     text[length > 0 ? length : 0] = '\0';
-    // The name before it may hold anything, a bracket included.
+    // The program's name may contain any character, even a parenthesis.
     const char* const name_end = std::strrchr(text, ')');
     int parent = 0;
     return name_end && std::sscanf(name_end, ") %*c %d", &parent) == 1 ? parent : 0;
@@ -98,7 +103,8 @@ void kill_children() {
     ::closedir(processes);
 }
 
-// What lost its parent becomes a child of this process, so each round reaches one generation further.
+// Kills remaining descendants until none is left or time runs out. Orphans are reparented to this process, so
+// each round reaches the next generation.
 void end_strays() {
     const sigset_t child_ended = set_of({SIGCHLD});
     const std::int64_t begin = now();
@@ -108,14 +114,15 @@ void end_strays() {
         while ((ended = ::waitpid(-1, nullptr, WNOHANG)) > 0)
             continue;
         if (ended < 0 || now() > give_up) return;
-        // Most often the last one is ending already, and all processes of the computer are many.
+        // Waits 10 ms first: the last process is usually ending already, and searching all takes time.
         if (now() - begin >= 10) kill_children();
         const timespec moment{0, 10'000'000};
         ::sigtimedwait(&child_ended, nullptr, &moment);
     }
 }
 
-// Until the program has ended, by itself or because it had to.
+// Returns when the program has ended, or could not be killed. After a stop request, a signal or the app's
+// death, gives the program `finishing` milliseconds, then sends SIGTERM and finally SIGKILL.
 void watch(pid_t program, int control, int signals, std::int64_t finishing) {
     enum { running, left_alone, asked, killed } state = running;
     std::int64_t deadline = 0;
