@@ -9,44 +9,46 @@
 #include <string_view>
 #include <vector>
 
-// ZIP archives, whose libraries would slow down every start: they lie in a module that is opened at
-// its first use. Files are given as descriptors; where they stand does not matter. Both long works fail when
-// they are stopped.
+// Reads and writes ZIP archives and compressed data. The libraries would slow down every start, so they are
+// in a module that is loaded at the first use. Files to read are descriptors, whose current offset doesn't
+// matter. unpack() and pack() fail if they are stopped.
 namespace archives {
 
 struct Listed {
     std::string name;
-    std::uint64_t size = 0;  // unpacked, as the archive claims
+    std::uint64_t size = 0;  // unpacked, as stated in the archive
 };
 
-// Bytes that come piece by piece; 0 at their end. Fails where they are damaged.
+// Reads the next bytes and returns their number, 0 at the end. Fails if the data is damaged.
 using Stream = std::function<std::size_t(char* bytes, std::size_t most)>;
 
-// An archive whose members are read one after the other, or in turns. It closes when nothing of it is left.
+// An open archive, whose members can be read one after the other or in turns. It closes when this object and
+// all its streams are gone.
 struct Reading {
     std::vector<Listed> members;
-    std::function<Stream(std::size_t member)> open;  // fails for a damaged or encrypted one
+    std::function<Stream(std::size_t member)> open;  // fails if the member is damaged or encrypted
 };
 
 struct Functions {
-    std::vector<Listed> (*list)(int archive);  // fails when it is no archive
+    std::vector<Listed> (*list)(int archive);  // fails if the file is not an archive
 
-    // Nothing when it has more members; their number is known before the list is read.
+    // Returns nullopt if the archive has more members. Their number is checked before the list is read.
     std::optional<Reading> (*read)(int archive, std::uint64_t most_members);
 
     Stream (*unpack_zstd)(Stream packed);
 
-    // Writes the member to `to`, at most one byte more than `most`, and gives how many there were.
+    // Writes the member to `to` and returns the number of bytes. Stops after `most` + 1 bytes.
     std::uint64_t (*unpack)(int archive, std::size_t member, int to, std::uint64_t most,
                             const std::stop_token& stop);
 
-    // Makes the empty file `archive` an archive of one member, and syncs it.
+    // Writes an archive with `from` as its only member into the empty file `archive`, and syncs it.
     void (*pack)(int from, const char* name, int level, int archive, const std::stop_token& stop);
 
-    // Nothing when it is damaged, or longer than `most`.
+    // Returns nullopt if the data is damaged or longer than `most`.
     std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t most);
 
-    std::string (*pack_gzip)(std::string_view bytes);  // quickly, for an answer that somebody waits for
+    // Compresses fast rather than well, for responses that someone waits for.
+    std::string (*pack_gzip)(std::string_view bytes);
 };
 inline constexpr const char* functions_symbol = "tavrel_archives";
 

@@ -16,7 +16,7 @@ constexpr const char* western = "ibm-850";
 constexpr const char* central_european = "ibm-852";
 
 std::string from_code_page(const char* page, std::string_view bytes) {
-    std::string text(3 * bytes.size(), ' ');  // at most
+    std::string text(3 * bytes.size(), ' ');  // the longest that it can get
     UErrorCode error = U_ZERO_ERROR;
     const auto length = ::ucnv_convert("UTF-8", page, text.data(), static_cast<std::int32_t>(text.size()),
                                        bytes.data(), static_cast<std::int32_t>(bytes.size()), &error);
@@ -25,7 +25,8 @@ std::string from_code_page(const char* page, std::string_view bytes) {
     return text;
 }
 
-// Most letters of a name are small ones. Read in a wrong code page they are capitals and signs.
+// Rates how likely a name was decoded correctly. Most letters of a name are lowercase; the wrong code page
+// turns them into capitals and signs.
 int likeness(std::string_view text) {
     int points = 0;
     while (!text.empty()) {
@@ -101,7 +102,7 @@ Member Archive::open(std::uint64_t index) const {
 
 std::optional<Member> Archive::find(const std::string& name) const {
     zip_int64_t index = ::zip_name_locate(zip_.get(), name.c_str(), ZIP_FL_NOCASE);
-    // Some programs for Windows pack like that.
+    // Some Windows programs write backslashes into archives.
     if (index < 0)
         index = ::zip_name_locate(zip_.get(), base::replace_all(name, "/", "\\").c_str(), ZIP_FL_NOCASE);
     if (index < 0) return std::nullopt;

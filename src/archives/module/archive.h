@@ -11,34 +11,34 @@
 
 namespace archives {
 
-// One member while it is read, piece by piece.
+// An open member of an archive, read piece by piece.
 class Member {
   public:
     Member(zip_file_t* file, std::uint64_t claimed) : claimed_size(claimed), file_(file, &::zip_fclose) {}
-    std::size_t read(char* bytes, std::size_t most);  // 0 at its end; fails when it is damaged
-    std::uint64_t claimed_size;                       // honest archives can be refused before they are read
+    std::size_t read(char* bytes, std::size_t most);  // 0 at the end; fails if the data is damaged
+    std::uint64_t claimed_size;  // as the archive claims, to refuse large members before reading
 
   private:
     std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file_;
 };
 
-// A ZIP archive that is read. Only modules link what it needs.
+// A ZIP archive open for reading. Only for modules, because it links libzip.
 class Archive {
   public:
-    // Both fail when it is no ZIP. The bytes must outlive the archive.
+    // Both fail if the data is not a ZIP archive. `bytes` must outlive the archive.
     explicit Archive(base::Descriptor file);
     explicit Archive(std::string_view bytes);
 
     std::uint64_t size() const;
-    std::string name(std::uint64_t index) const;       // whatever code page the archive keeps it in
-    std::uint64_t size_of(std::uint64_t index) const;  // unpacked, as the archive claims
-    Member open(std::uint64_t index) const;            // fails when it is damaged or encrypted
+    std::string name(std::uint64_t index) const;       // converted to UTF-8 from the archive's code page
+    std::uint64_t size_of(std::uint64_t index) const;  // unpacked, as stated in the archive; 0 if unknown
+    Member open(std::uint64_t index) const;            // fails if the member is damaged or encrypted
     std::optional<Member> find(const std::string& name) const;
-    std::string read(const std::string& name, std::size_t most) const;  // its first bytes; fails without it
+    std::string read(const std::string& name, std::size_t most) const;  // its first bytes; fails if missing
 
   private:
     std::unique_ptr<zip_t, void (*)(zip_t*)> zip_{nullptr, &::zip_discard};
-    mutable const char* code_page_ = nullptr;  // of names that are no UTF-8, once it was needed
+    mutable const char* code_page_ = nullptr;  // of names that are not UTF-8; null until needed
 };
 
 }  // namespace archives

@@ -8,7 +8,7 @@
 
 #include "archives/archives.h"
 
-// What the module's table offers; archives.h tells what each does.
+// Functions of the module, documented in archives.h.
 namespace archives {
 
 std::optional<Reading> read(int archive, std::uint64_t most_members);

@@ -67,7 +67,7 @@ std::string pack_gzip(std::string_view bytes) {
     stream.avail_in = static_cast<uInt>(bytes.size());
     stream.next_out = reinterpret_cast<Bytef*>(packed.data());
     stream.avail_out = static_cast<uInt>(packed.size());
-    ::deflate(&stream, Z_FINISH);  // there is room for all of it
+    ::deflate(&stream, Z_FINISH);  // one call is enough, as the buffer holds all of it
     packed.resize(stream.total_out);
     ::deflateEnd(&stream);
     return packed;

@@ -14,8 +14,8 @@ namespace archives {
 
 namespace {
 
-// Where libzip writes to. On its own it writes a file whose descriptor nobody gets, and whoever syncs
-// something else meanwhile would wait for all of it.
+// A target for libzip that writes to our descriptor. With libzip's own one, the data could not be sent to the
+// disk early, and others who sync a file meanwhile would wait for all of it.
 struct Output {
     int file;
     const std::stop_token& stop;
@@ -112,7 +112,7 @@ void pack(int from, const char* name, int level, int archive, const std::stop_to
     const auto index = static_cast<zip_uint64_t>(entry);
     const zip_uint32_t mode = 0100644U << 16U;
     if (::zip_set_file_compression(opened, index, ZIP_CM_DEFLATE, static_cast<zip_uint32_t>(level)) != 0 ||
-        ::zip_file_set_dostime(opened, index, 0, 0x21, 0) != 0 ||  // 1980-01-01, the first day that it knows
+        ::zip_file_set_dostime(opened, index, 0, 0x21, 0) != 0 ||  // 1980-01-01, the earliest possible date
         ::zip_file_set_external_attributes(opened, index, 0, ZIP_OPSYS_UNIX, mode) != 0)
         refuse();
     if (::zip_close(opened) != 0) refuse();

@@ -28,13 +28,14 @@ std::string bytes_at(int file, off_t place, std::size_t count) {
     return bytes;
 }
 
-// As the record at the archive's end tells it; 0 where there is none. Libzip would read the whole list first.
+// Returns the number of members from the record at the end of the archive, 0 if there is none. libzip would
+// read the whole list first.
 std::uint64_t member_count(int file) {
     constexpr std::size_t record = 22;
     constexpr std::size_t locator = 20;
     constexpr std::size_t large_record = 56;
     constexpr std::size_t longest_comment = 0xFFFF;
-    constexpr std::uint64_t elsewhere = 0xFFFF;  // the archive is a large one, with a record of its own
+    constexpr std::uint64_t elsewhere = 0xFFFF;  // the number is in the ZIP64 record
     struct stat status {};
     if (::fstat(file, &status) != 0) return 0;
     const off_t begin =
@@ -55,8 +56,8 @@ struct Unpacking {
     std::unique_ptr<ZSTD_DCtx, std::size_t (*)(ZSTD_DCtx*)> context{::ZSTD_createDCtx(), &::ZSTD_freeDCtx};
     std::string piece = std::string(::ZSTD_DStreamInSize(), '\0');
     ZSTD_inBuffer input{piece.data(), 0, 0};
-    bool is_whole = true;        // no frame is under way
-    bool may_hold_more = false;  // the last piece had no room for all that was unpacked
+    bool is_whole = true;        // not within a frame
+    bool may_hold_more = false;  // `bytes` was full, so the context may hold more
 
     std::size_t read(char* bytes, std::size_t most) {
         ZSTD_outBuffer output{bytes, most, 0};
