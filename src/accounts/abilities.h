@@ -5,19 +5,19 @@
 
 namespace accounts {
 
-// What a request asks of the account that serves it.
+// Requirements of a request on the account that serves it.
 struct Wanted {
     store::Rights rights = store::Rights::answers;
-    bool files = false;  // photos and files that the person attaches
+    bool files = false;  // photos and files attached by the user
 };
 
 enum class Fit {
-    none,   // it can't do that
-    loose,  // it does, but lets nobody decide who was to be asked
+    none,   // can't serve the request
+    loose,  // serves it, but the user can't approve the agent's actions
     full
 };
 
-// What an account can do, and whether it keeps to what its agent may.
+// Returns whether the account can serve the request within the agent's rights.
 Fit fit(const Json& account, const Wanted& wanted);
 
 }  // namespace accounts

@@ -7,15 +7,15 @@
 
 namespace accounts {
 
-// The agent program that an account names: a known one by its `acpAgent`, or any by its `command` and `args`.
-// It speaks the Agent Client Protocol.
+// Command that starts an account's agent program, which speaks the Agent Client Protocol. The account names
+// either a known agent (`acpAgent`) or any program (`command` and `args`).
 struct AgentCommand {
     std::string program;
     std::vector<std::string> arguments;
-    std::string install;  // how to get a known one
+    std::string install;  // download page or install command of a known agent
 };
 
-// Fails with what the user has to enter.
+// Fails with a message that tells the user what to enter.
 AgentCommand agent_command(const Json& account);
 
 }  // namespace accounts

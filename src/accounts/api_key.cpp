@@ -13,7 +13,8 @@ using store::Table;
 
 namespace {
 
-constexpr std::string_view sealed_mark = "sealed:";  // what lacks it is a plain key of an older version
+// Prefix of sealed keys. Migration: a key without it was saved in plain text by an older version.
+constexpr std::string_view sealed_mark = "sealed:";
 
 std::string row_id(std::string_view account) {
     return "api-key:" + std::string{account};
@@ -42,7 +43,7 @@ void save_api_key(store::Workspace& workspace, const std::string& id, std::strin
     const store::Record stored = load_needed(*db, Table::accounts, id);
     if (!stored) throw Failure{"Account not found"};
     save_record(*db, Table::settings, row);
-    forget_observation(*db, *stored);  // the balance of an earlier key
+    forget_observation(*db, *stored);  // includes the balance of the previous key
     delete_for_person(*db, Table::settings, limit_id(*stored));
     Json account = *stored;
     for (const char* member : {"verifiedIdentityGroup", "verifiedIdentityBinding", "duplicateOf"})
@@ -60,7 +61,7 @@ std::optional<std::string> load_api_key(store::Connection& db, std::string_view 
     try {
         return platform::open_sealed(base::read_base64(key.substr(sealed_mark.size())).value_or(""));
     } catch (const Failure&) {
-        return std::nullopt;  // it came with a copy from another computer, and has to be given again
+        return std::nullopt;  // sealed on another computer, so the user has to enter it again
     }
 }
 

@@ -5,11 +5,10 @@
 
 #include "store/workspace.h"
 
-// The key of an account for a web service is sealed in a settings row of its own and never part of the
-// account.
+// API keys of accounts, each sealed in a settings row of its own and never stored in the account's record.
 namespace accounts {
 
-// The account then counts as not connected until it is checked. An empty key takes the old one away.
+// Saves the key. The account is then not connected until its next check. An empty key deletes the saved one.
 void save_api_key(store::Workspace& workspace, const std::string& account, std::string_view key);
 
 std::optional<std::string> load_api_key(store::Connection& db, std::string_view account);

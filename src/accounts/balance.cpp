@@ -69,7 +69,7 @@ Reading spent(double used, double all) {
             .balance = amount(std::max(all - used, 0.0), "USD")};
 }
 
-// A key may have a limit of its own; else what was paid in is the limit, where the key may see that.
+// Uses the key's own limit if it has one, otherwise the purchased credits, if the key may read them.
 Reading read_openrouter(const Service& service) {
     const Json key = service.get("openrouter", "/api/v1/key");
     const Json& of_key = base::member(key, "data");

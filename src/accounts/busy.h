@@ -11,17 +11,16 @@
 
 namespace accounts {
 
-// One check or sign-in at a time for each account. Taken before the workspace is locked, never the other way
-// round.
+// A mutex per account that allows one check or sign-in at a time. Lock order: before the workspace lock.
 class BusyAccounts {
   public:
-    // Holds an account while it lives.
+    // Holds the account's mutex for its lifetime.
     class Permit {
       public:
         Permit() = default;
         explicit operator bool() const { return held_.owns_lock(); }
 
-        // Somebody needs the account for good, so its holder ends what it does.
+        // Tells the holder to end its work because take_over() needs the account.
         const std::stop_token& stop() const { return stop_; }
 
       private:
@@ -32,7 +31,7 @@ class BusyAccounts {
         std::stop_token stop_;
     };
 
-    Permit take(const std::string& account) {  // waits for its turn
+    Permit take(const std::string& account) {  // blocks until the account is free
         const auto [turn, stop] = find(account);
         return {std::unique_lock{turn}, stop};
     }
@@ -40,10 +39,11 @@ class BusyAccounts {
         const auto [turn, stop] = find(account);
         return {std::unique_lock{turn, std::try_to_lock}, stop};
     }
-    // For work that others needn't wait for, and that ends with the account all the same.
+    // Returns the stop token for work that doesn't hold the account but has to end when it is taken over.
     std::stop_token stop_of(const std::string& account) { return find(account).second; }
 
-    // Tells whoever holds the account, waits for it or comes meanwhile to stop, and takes it after them.
+    // Takes an account that is to be deleted. Requests a stop from its holder, from those who wait for it and
+    // from those who arrive in the meantime, and takes the account after them.
     Permit take_over(const std::string& account) {
         others_of(account).request_stop();
         Permit permit = take(account);
@@ -56,7 +56,7 @@ class BusyAccounts {
   private:
     struct Account {
         base::FairMutex turn;
-        std::stop_source others;  // those who came since somebody took it over
+        std::stop_source others;  // stops everybody who came after the last take_over()
     };
     std::stop_source others_of(const std::string& account) {
         const std::lock_guard held{mutex_};
@@ -69,7 +69,7 @@ class BusyAccounts {
     }
 
     std::mutex mutex_;
-    std::map<std::string, Account> accounts_;  // entries stay where they are, and for good
+    std::map<std::string, Account> accounts_;  // entries are never moved or removed
 };
 
 }  // namespace accounts

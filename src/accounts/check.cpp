@@ -39,7 +39,8 @@ void note_failure(Json& account, const char* sentence) {
     account["capabilities"] = Json::array();
 }
 
-// A run may have found that the sign-in had ended. Of programs that report, only a refresh knows better.
+// Forgets that a run found the sign-in expired. If the account's program reports its own state, only
+// refresh_account() may change that.
 void forget_expiry(store::Connection& db, const Json& account) {
     if (method_of(account).reports) return;
     const store::Record known = load_record(db, Table::settings, observation_id(account));
@@ -75,7 +76,7 @@ Json check_account(store::Workspace& workspace, Accounts& accounts, const std::s
     } catch (const Failure& told) {
         failure = told.what();
     }
-    if (permit.stop().stop_requested()) throw Failure{not_there};  // it is being removed
+    if (permit.stop().stop_requested()) throw Failure{not_there};  // the account is being deleted
 
     const auto db = workspace.lock();
     Asked now = read(*db, id);

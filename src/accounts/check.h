@@ -12,40 +12,41 @@
 
 namespace accounts {
 
-// Asks the account's program or service whether it can be used, as whom and with which models. Gives
-// `status`, `capabilities`, `diagnostics` and, where known, `models`, `modelEfforts`, `identityEmail` and
-// `identityGroup`; fails with the sentence that says why it cannot. The key is there for accounts that have
-// one saved. Ends early when it is told to.
+// Checks whether the account's program or service can be used, as whom and with which models. Returns
+// `status`, `capabilities`, `diagnostics` and, if known, `models`, `modelEfforts`, `remoteModels`,
+// `identityEmail` and `identityGroup`. Fails with the reason if the account can't be used. `key` is nullopt
+// if none is saved. Ends early when a stop is requested.
 using Discover = std::function<Json(const Json& account, const std::optional<std::string>& key,
                                     const std::stop_token& stop)>;
 
-// Asks what an account's program or service tells of it besides: plan, limits, balance, models. Asks no model
-// for it, and ends early when it is told to.
+// Source of an account's plan, limits, balance and models: its program or service. Asking it uses no model
+// and ends early when a stop is requested.
 struct Reporter {
     std::function<Json(const Json& account, const std::optional<std::string>& key,
                        const std::stop_token& stop)>
         ask;
-    std::chrono::seconds time{35};  // at most
-    bool finds_expiry = false;      // it says so when the sign-in has come to its end
+    std::chrono::seconds time{35};  // timeout of `ask`
+    bool finds_expiry = false;      // whether `ask` detects an expired sign-in
 
-    // Brings what `ask` lacked when it failed with the kind `lacks_program`. That may take long, so
-    // fetch_missing_programs() does it beside everything else.
+    // Downloads the program that `ask` needs, after `ask` has failed with the kind `lacks_program`. That can
+    // take long, so fetch_missing_programs() does it in the background.
     std::function<void(const std::stop_token& stop)> fetch{};
 };
 
 struct Accounts {
     BusyAccounts busy;
-    std::map<std::string, Discover> ways;                // by the account's `method`
-    std::map<std::string, Reporter> reporters{};         // the same; some accounts tell nothing
-    std::map<std::string, std::int64_t> models_asked{};  // when, by account; for keep_accounts_up() alone
-    std::function<void()> note_missing_program = [] {};  // begins fetch_missing_programs()
+    std::map<std::string, Discover> ways;         // by the account's `method`
+    std::map<std::string, Reporter> reporters{};  // by `method`, or "antigravity"; some accounts have none
+    // Time of the last request for an account's models, in seconds since 1970. Only for keep_accounts_up().
+    std::map<std::string, std::int64_t> models_asked{};
+    std::function<void()> note_missing_program = [] {};  // starts fetch_missing_programs()
 };
 
-// Checks an account and notes the outcome on its record, which it returns. An account or key that is changed
-// meanwhile is left as the change made it, and who removes the account ends the check.
+// Checks an account, saves the result in its record and returns the record. Fails without a change if the
+// account or its key is changed in the meantime. Deleting the account ends the check.
 Json check_account(store::Workspace& workspace, Accounts& accounts, const std::string& id);
 
-// What a run has found out. The person sees it at the account and can sign in again.
+// Marks an account as disconnected after a run found its sign-in expired, so that the user can renew it.
 void note_expired_sign_in(store::Connection& db, std::string_view id);
 
 }  // namespace accounts

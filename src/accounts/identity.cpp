@@ -33,7 +33,8 @@ bool holds(store::Connection& db, const Json& account, std::string_view group) {
            was_observed(db, account, group);
 }
 
-// The observation may be of this very refresh, so it counts only for an account that was never verified.
+// Whether the account had the identity before this refresh. The observation may come from the refresh itself,
+// so it only counts for an account that was never verified.
 bool held_before(store::Connection& db, const Json& account, std::string_view group) {
     if (!is_connected(account)) return false;
     return is_verified(account) ? base::is_text(account, "verifiedIdentityGroup", group)
@@ -49,7 +50,7 @@ void mark_duplicate_account(Json& account, const Json& holder) {
                              ". Use that connection or sign in with a different account.";
 }
 
-// Without news about the identity a duplicate stays one as long as the other account is connected.
+// Handles a check without an identity: a known duplicate stays one while the other account is connected.
 void keep_known_duplicate(store::Connection& db, Json& account) {
     if (const auto other = base::optional_text(account, "duplicateOf")) {
         const Record holder = load_record(db, Table::accounts, *other);
@@ -67,8 +68,8 @@ void forget_previous_identity(store::Connection& db, const Json& account, std::s
                  [&] { delete_for_person(db, Table::settings, limit_id(account)); });
 }
 
-// The connected account of the same method that has the identity. An account that has it already loses it
-// only to one that was stored before it.
+// Returns the connected account with the same method that has the identity, null if there is none. An account
+// that already had the identity loses it only to one that was stored earlier.
 Record find_holder(store::Connection& db, const Json& account, std::string_view group) {
     const std::vector<Record> all = load_records(db, Table::accounts);
     const Json& id = base::member(account, "id");

@@ -21,7 +21,8 @@ constexpr struct Source {
     {"anthropic", "Claude (import)", "claude-code"},
 };
 
-// Chats are known again only under the account that they came to, also where that is gone since.
+// Returns the account of the last import from this provider, even if it has been deleted. Chats are only
+// recognized as already imported under the same account.
 std::string account_of_earlier_imports(store::Connection& db, const Source& source) {
     store::Rows rows = db.query(
         "SELECT account_id FROM conversations c WHERE provider IN(?1,?2) AND "

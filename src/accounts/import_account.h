@@ -7,9 +7,9 @@
 
 namespace accounts {
 
-// The id of the account to which imported chats of a provider ("openai", "gemini", "anthropic") belong: the
-// one of earlier imports, else the first one of that provider. Where there is none, it is made and can hold
-// imported history only.
+// Returns the id of the account for imported chats of a provider ("openai", "gemini", "anthropic"): that of
+// earlier imports, otherwise the provider's first account. If there is none, creates one that can only hold
+// imported history.
 std::string account_for_import(store::Connection& db, std::string_view provider);
 
 }  // namespace accounts

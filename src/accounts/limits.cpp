@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::int64_t after_refusal = 10 * 60;  // seconds
 
-// What was told before the account was set up otherwise says nothing any more.
+// Returns the settings row, null if the account's configuration has changed since it was written.
 Json load_current(store::Connection& db, const std::string& id, const Json& account) {
     const store::Record row = store::load_record(db, store::Table::settings, id);
     const bool is_current =
@@ -47,7 +47,7 @@ Limits read_limits(store::Connection& db, const Json& account) {
     const std::int64_t refused_at = base::integer(told, "refusedAt");
     const bool was_refused = refused_at > base::integer(observed, "limitsObservedAt") &&
                              std::abs(base::now_seconds() - refused_at) < after_refusal;
-    // Some have further ones for single models.
+    // Some limits apply to single models only, so an account is used up when all of them are reached.
     const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
     limits.take_work =
         !is_rejected && !was_refused && !are_full && !base::is_text(observed, "authStatus", "expired");

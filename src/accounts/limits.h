@@ -4,16 +4,16 @@
 
 namespace accounts {
 
-// What is left of an account, as a run or a check told it last.
+// Usage limits of an account, as last reported by a run or a check.
 struct Limits {
-    Json windows = Json::array();  // in the form of an observation
+    Json windows = Json::array();  // in the format of an observation
     Json plan;
-    bool take_work = true;  // for now: they are not reached, and the sign-in has not ended
+    bool take_work = true;  // false while a limit is reached or the sign-in has expired
 };
 Limits read_limits(store::Connection& db, const Json& account);
 
-// A run was refused because the account is used up. Unless that is known with its end, it takes no work for
-// some minutes.
+// Call when a run was refused because the account is used up. Unless the limit is already known, the account
+// takes no work for 10 minutes.
 void note_refusal(store::Connection& db, std::string_view account);
 
 }  // namespace accounts

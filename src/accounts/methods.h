@@ -6,52 +6,59 @@
 
 #include "base/json.h"
 
-// An account's `method` says which kind it is. What each kind can do stands in methods.json, one row a kind,
-// for this program and its pages; code asks the row instead of comparing words. How an agent program is
-// started and read stands in providers/agent_programs.h.
+// Properties of the connection methods of accounts. The table is methods.json, with a row for each value of
+// an account's `method`; the front end reads it, too. Code tests these properties instead of comparing method
+// names. providers/agent_programs.h describes how agent programs are started and read.
 namespace accounts {
 
 struct Method {
-    std::string name;      // the accounts' word for it
-    std::string title;     // what people call it
-    std::string told;      // what other agents are told that it is
-    std::string provider;  // what such accounts must name as theirs; empty: there are several
-    std::string program;   // the file that must be installed
+    std::string name;      // value of the account's `method`
+    std::string title;     // name shown to the user
+    std::string told;      // name shown to other agents
+    std::string provider;  // the only `provider` allowed; empty: there are several
+    std::string program;   // executable that has to be installed
 
-    bool agent = false;      // works with files and tools; the others only answer
-    bool service = false;    // somewhere on the internet, or at an address that the account tells
-    bool local = false;      // answers on this computer
-    bool login = false;      // knows the user of this computer; a further account gets a sign-in of its own
-    std::string signin;      // from here; "code" wants the code that its page shows, "page" shows one for it,
-                             // "window" asks in a window of its own
-    bool key = false;        // may need a key, which is kept sealed
-    bool reports = false;    // tells who is signed in, and what is left of the limits
-    bool forewarns = false;  // its runs tell how near a limit is; else that has to be asked
-    std::string counts;      // how a run tells the tokens that it takes: "messages" each, then all together;
-                             // "turns", with what came from the cache in the input
+    bool agent = false;    // works with files and tools; false: only answers
+    bool service = false;  // model service on the internet or at the account's `endpoint`
+    bool local = false;    // model service on this computer
+    // One account can use the existing sign-in of the program. Further accounts get their own.
+    bool login = false;
+    // How the user signs in: "code" asks for the code that the provider's page shows, "page" shows a code to
+    // enter on that page, "window" opens the program in a terminal window. Empty: not possible from here.
+    std::string signin;
+    bool key = false;        // may need an API key, which is stored sealed
+    bool reports = false;    // reports who is signed in and what is left of the limits
+    bool forewarns = false;  // runs report how close a limit is; false: that has to be requested
+    // How a run reports its tokens: "messages" for each message and then the total, "turns" with cached
+    // tokens included in the input. Empty: not at all.
+    std::string counts;
 
     bool models = false;             // a check of the account lists its models
-    std::vector<std::string> names;  // of models that it always has
-    std::string family;              // whose models it takes: "claude", "openai", "gemini"; empty: any name
-    std::string credits;             // the model that goes on where a plan lacks credits for another
-    std::string model;  // when none is chosen, the first of the list answers. "own": the program chooses one;
-                        // "offered": likewise, and it takes none but those of the list; "listed": needs one
-                        // of the list; "needed": needs one, of whatever name
+    std::vector<std::string> names;  // models that are always available
+    std::string family;              // accepted models: "claude", "openai" or "gemini"; empty: any
+    std::string credits;             // model to continue with if the plan lacks credits for another
+    // Model used if the user chooses none: the first listed one, or with "own" and "offered" the program's
+    // default. "offered" and "listed" accept only listed models; "listed" and "needed" require one.
+    std::string model;
 
-    bool files = false;   // takes the files that a person attaches
-    bool reads = false;   // can look into a project's folder without working there
-    std::string browser;  // "always", or "needed": only when the request seems to need one
-    std::string decides;  // what an agent that asks may do: "person", "program"; empty: it cannot ask
-    std::vector<std::string> efforts;  // that phones offer where the model lists none
-    bool github = false;               // gets what the person has approved of their GitHub
+    bool files = false;  // accepts files attached by the user
+    bool reads = false;  // can read a project's folder without working in it
+    // When runs get a browser: "always", or "needed" if the request seems to need one. Empty: never.
+    std::string browser;
+    // Who approves the actions of an agent that has to ask: "person" or "program". Empty: it can't ask.
+    std::string decides;
+    std::vector<std::string> efforts;  // offered on phones if the model lists none
+    bool github = false;               // can use GitHub data that the user has approved
     bool quick = false;                // can be told to answer without its tools
     bool recalls = false;              // is told that it can search earlier chats
-    std::string skills;                // whose skills it knows, if not those of Claude Code
-    std::string instructions;          // the file in its home with what the user wants of all its sessions
+    std::string skills;                // skill format, if not that of Claude Code
+    // File in the program's home folder with the user's instructions for all sessions.
+    std::string instructions;
 };
 
 const std::vector<Method>& methods();
 const Method* find_method(std::string_view name);
-const Method& method_of(const Json& account);  // one that can do nothing when the account's is not known
+// Returns a method without any abilities if the account's is unknown.
+const Method& method_of(const Json& account);
 
 }  // namespace accounts

@@ -43,7 +43,8 @@ Names parse_model_list_answer(const Json& answer) {
     return ids;
 }
 
-// Where nobody has chosen a model the first one answers, and many services begin with one that cannot.
+// Moves models that can't chat to the end. If the user chooses no model, the first one answers, and many
+// services list others first.
 void put_chat_models_first(Names& models) {
     constexpr std::string_view other_uses[] = {"embed", "image",   "dall-e", "whisper",
                                                "tts",   "transcr", "rerank", "moderation"};

@@ -29,7 +29,7 @@ Json percentage(const Json& value) {
     return std::isfinite(percent) && percent >= 0 && percent <= 100 ? Json(percent) : Json{};
 }
 
-// A run tells how much of a window is used from 0 to 1.
+// Converts a limit window reported by a run, which gives the used part as a number from 0 to 1.
 Json window_in(const Json& told, const char* name, std::int64_t minutes) {
     const Json& window = base::member(base::member(told, "unifiedWindows"), name);
     const Json& used = base::member(window, "utilization");
@@ -39,7 +39,7 @@ Json window_in(const Json& told, const char* name, std::int64_t minutes) {
                                    {"resetsAt", base::member(window, "resetsAt")}});
 }
 
-// In the form of an observation, which may be older.
+// Returns the limits reported by a run in the format of an observation.
 Json limits_in(const Json& told) {
     Json session = window_in(told, "five_hour", 300);
     Json week = window_in(told, "seven_day", 10080);
@@ -103,7 +103,7 @@ Json build_connected_account(const Json& account, const Json& observation) {
         "Authenticated by the selected official CLI profile. Model access is confirmed on execution.";
 
     const Json& models = base::member(observation, "models");
-    const bool has_names = !method.names.empty();  // then only further ones are told
+    const bool has_names = !method.names.empty();  // only additional models are reported then
     if (!has_names && models.is_array() &&
         !base::is_text(observation, "modelCatalogStatus", "not-reported")) {
         connected["models"] = Json::array();

@@ -2,21 +2,21 @@
 
 #include "base/json.h"
 
-// What an official program told about an account, brought into the form in which it is kept.
+// Converts what official programs report about an account to the format in which it is stored.
 namespace accounts {
 
-// {usedPercent, windowDurationMins, resetsAt}, each null when it was not told or makes no sense. Null for
-// anything but an object.
+// Returns {usedPercent, windowDurationMins, resetsAt}, with null for missing or invalid values. Returns null
+// if `window` is not an object.
 Json normalize_limit_window(const Json& window);
 bool has_usage_limits(const Json& limits);
 
-// An answer without limits keeps those of the previous observation (null: none), with their time.
+// If the new observation has no limits, copies those of the previous one (null: none) with their time.
 void carry_forward_usage_limits(Json& observation, const Json& previous);
 
-// The account as it stands after a successful observation; null when that does not make it connected.
+// Returns the account as updated by a successful observation, null if that doesn't make it connected.
 Json build_connected_account(const Json& account, const Json& observation);
 
-// The row that says how near the account is to its limit, from what Claude Code told during a run.
+// Returns the settings row with the limits that Claude Code reported during a run.
 Json limit_record(const Json& account, const Json& told);
 
 }  // namespace accounts

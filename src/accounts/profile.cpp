@@ -13,7 +13,7 @@ namespace accounts {
 
 namespace {
 
-// Where services that speak the common chat protocol have it, below the host that net/hosts.cpp gives.
+// Base paths of OpenAI-compatible chat services. Their hosts are in net/hosts.cpp.
 constexpr struct {
     std::string_view provider;
     const char* path;
@@ -43,7 +43,7 @@ bool is_on_this_computer(const net::Url& url) {
     return url.host == "localhost" || url.host == "127.0.0.1" || url.host == "[::1]";
 }
 
-// A service whose address the person tells.
+// Whether the user enters the address of the service.
 bool has_own_address(std::string_view provider) {
     return provider == "local" || provider == "custom";
 }
@@ -56,7 +56,7 @@ std::string service_address(const Json& account) {
         throw Failure{"Unsupported provider"};
     }
     std::string address{base::text(account, "endpoint")};
-    address.resize(std::min(address.size(), address.find('#')));  // else the "/" would go into the fragment
+    address.resize(std::min(address.size(), address.find('#')));  // otherwise "/" is added to the fragment
     if (!address.ends_with('/')) address += '/';
     return address;
 }

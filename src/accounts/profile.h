@@ -5,21 +5,21 @@
 #include "base/json.h"
 #include "net/url.h"
 
-// Checks of an account record before it is saved or used. Each fails with the sentence that the user reads.
+// Validates account records before they are saved or used. Failures are messages for the user.
 namespace accounts {
 
 void validate_account_profile(const Json& account);
 
-// Whether its models are on this computer: it answers without the internet.
+// Whether the account's models run on this computer, so that it works without the internet.
 bool answers_offline(const Json& account);
 
-// Whether an account can have this `provider`.
+// Whether accounts can have this `provider`.
 bool is_provider(std::string_view name);
 
-// The base address of an "api" account's service; its path ends with "/".
+// Returns the base URL of an "api" account's service. Its path ends with "/".
 net::Url validate_provider_endpoint_url(const Json& account);
 
-// The address of a model service that runs on this computer without any login, such as Ollama.
+// Returns the address of a model service on this computer that needs no login, such as Ollama.
 net::Url validate_local_endpoint(const Json& account);
 
 }  // namespace accounts

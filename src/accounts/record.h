@@ -6,50 +6,48 @@
 
 #include "store/connection.h"
 
-// An account is a record of the table `accounts`: one way to reach an AI provider. What its program last told
-// about it (identity, plan, limits, models) is its observation, a settings row of its own.
+// An account is a record of the table `accounts`: one way to reach an AI provider. Its observation is a
+// settings row with what its program last reported: identity, plan, limits and models.
 namespace accounts {
 
-// All that decides whom an account reaches and how. Whoever was asked about an account, or found something
-// out about it, has to be asked again when one of them changes.
+// Members that determine what an account connects to and how. If one of them changes, approvals and check
+// results for the account are no longer valid.
 inline constexpr const char* connection_members[] = {"method",   "profile",    "executable", "endpoint",
                                                      "provider", "execution",  "acpAgent",   "command",
                                                      "args",     "homeAccount"};
 
-// Those of them that say which program and sign-in it starts: {method, profile, executable}. Observations,
-// limits and what was reviewed for the account keep them beside themselves, and count while they are the
-// same.
+// Returns the connection members that select the program and its sign-in: {method, profile, executable}.
+// Observations, limits and reviewed data contain a copy and are valid while it is unchanged.
 Json configuration_of(const Json& account);
 
-// Equal for two readings of an account exactly when they connect the same way. Everything that was observed
-// under another fingerprint is out of date.
+// Returns a hash that is equal for two versions of an account exactly if they connect the same way.
+// Observations with another fingerprint are outdated.
 std::string connection_fingerprint(const Json& account);
 
-// Stands for the identity behind an account without telling it: who is signed in, or which key. Null when
-// nothing is known.
+// Returns a hash that identifies who is signed in, or which key is used. Null if unknown.
 Json identity_group(std::string_view kind, const Json& values);
-Json claude_identity_group(const Json& status);  // of what Claude Code says about its sign-in
+Json claude_identity_group(const Json& status);  // from Claude Code's sign-in status
 Json api_key_identity_group(std::string_view service, const std::optional<std::string>& key);
 
-// The kind of a failure: the owner of the account has to sign in again, whatever the words are.
+// Failure kind: the owner of the account has to sign in again, whatever the message says.
 inline constexpr const char* signed_out = "signin";
-// The program that could answer has yet to be fetched.
+// Failure kind: the program that could answer has to be downloaded first.
 inline constexpr const char* lacks_program = "program";
 
-std::string observation_id(const Json& account);  // of the settings row
-std::string limit_id(const Json& account);        // of the row that a run leaves when it meets a usage limit
+std::string observation_id(const Json& account);  // id of the settings row
+std::string limit_id(const Json& account);        // id of the row with the limits that a run reported
 
-// The observation, or null when it was made under another configuration of the account.
+// Returns the observation, null if the account connects differently since it was made.
 const Json& keep_current_observation(const Json& observation, const Json& account);
 
-// `plan`, `identityGroup` and `observedAt` of the current observation; null when the program told nothing.
+// Returns `plan`, `identityGroup` and `observedAt` of the current observation, null if nothing was reported.
 Json read_account_observation(store::Connection& db, const Json& account);
 
-// For whoever finds that it no longer holds: the sign-in or key is another one, or works again.
+// Deletes the observation. Call when the sign-in or key has changed or works again.
 void forget_observation(store::Connection& db, const Json& account);
 
-bool read_logged_in_flag(const Json& status);  // true when nothing is said about it
-bool reads_projects(const Json& account);      // it was made to look into the folders of projects
+bool read_logged_in_flag(const Json& status);  // true if the status doesn't tell
+bool reads_projects(const Json& account);      // whether the account is meant for reading project folders
 bool is_antigravity_account(const Json& account);
 
 }  // namespace accounts

@@ -24,14 +24,15 @@ namespace {
 
 constexpr std::int64_t hour = 3600;
 
-// An observation's `program`, when the one that could tell the figures isn't there.
+// Values of an observation's `program` while the program that reports the figures is not installed: its
+// download is pending, or has failed with the reason in `error`.
 constexpr const char* program_is_coming = "coming";
-constexpr const char* program_is_missing = "missing";  // `error` says why it didn't come
+constexpr const char* program_is_missing = "missing";
 
 struct Known {
     Json account;
     std::optional<std::string> key;
-    Json observation;  // null when there is none of the account as it is now
+    Json observation;  // null if there is none for the current configuration
 };
 
 Known read(store::Connection& db, const std::string& id) {
@@ -42,23 +43,25 @@ Known read(store::Connection& db, const std::string& id) {
             observation ? keep_current_observation(*observation, *account) : Json{}};
 }
 
-// What a clock that was ahead has dated is old.
+// Returns the distance from now in seconds, so that a time in the future, from a clock that was ahead,
+// doesn't stay fresh.
 std::int64_t seconds_since(const Json& observation, const char* time) {
     return std::abs(base::now_seconds() - base::integer(observation, time));
 }
 
-// Antigravity speaks the protocol of many agents, and tells its limits in its own way.
+// Returns the account's reporter, null if it has none. Antigravity connects like other agents (`acp`) but
+// reports its limits in its own way.
 const Reporter* find_reporter(const Accounts& accounts, const Json& account) {
     const auto found = accounts.reporters.find(
         is_antigravity_account(account) ? "antigravity" : std::string{base::text(account, "method")});
     return found == accounts.reporters.end() ? nullptr : &found->second;
 }
 
-// What the program or service told, or why it told nothing.
+// Answer of the program or service, or the reason why there is none.
 struct Told {
     Json answer;
     std::string failure;
-    std::string_view kind;  // of the failure
+    std::string_view kind;  // kind of the failure
 };
 
 Told ask(const Reporter* reporter, const Known& known, const std::stop_token& stop) {
@@ -80,7 +83,8 @@ Told ask(const Reporter* reporter, const Known& known, const std::stop_token& st
     }
 }
 
-// Some programs answer all the same, and only the limits are missing.
+// Whether the limits are missing because the sign-in has expired. Some programs report everything else all
+// the same.
 bool lacks_sign_in(const Json& answer) {
     return base::text(answer, "limitsError").find("(HTTP 401)") != std::string_view::npos;
 }
@@ -110,7 +114,8 @@ Json observation_of(const Known& known, const Told& told, bool has_expired) {
     return observation;
 }
 
-// Half an identity would look like another person's.
+// Returns the observed identity group. Null if it is partial and the account is already verified, because a
+// partial identity would look like another person's.
 Json identity_in(const Json& observation, const Json& account) {
     const bool is_verified =
         base::is_text(account, "verifiedIdentityBinding", connection_fingerprint(account)) &&
@@ -161,7 +166,7 @@ Names fetch_models(const Known& known, const std::stop_token& stop) {
     return models.is_array() ? models.get<Names>() : Names{};
 }
 
-// New models of a service are there without anybody asking for them.
+// Updates the model list of a service, so that new models appear without a check by the user.
 void refresh_models(store::Workspace& workspace, const std::string& id, const std::stop_token& stop) {
     const Known known = read(*workspace.lock(), id);
     const Names fetched = fetch_models(known, stop);
@@ -201,7 +206,7 @@ void keep_up(store::Workspace& workspace, Accounts& accounts, const std::string&
 
 void note_program_that_did_not_come(store::Connection& db, const Json& account, const char* why) {
     const store::Record known = load_record(db, Table::settings, observation_id(account));
-    // The person may have updated theirs meanwhile.
+    // The user may have updated their program in the meantime.
     if (!known || !base::is_text(*known, "program", program_is_coming)) return;
     Json observation = *known;
     observation["program"] = program_is_missing;
@@ -223,14 +228,14 @@ bool fetch_missing_program(store::Workspace& workspace, Accounts& accounts, cons
         note_program_that_did_not_come(*workspace.lock(), known.account, failure.what());
         return true;
     }
-    ask_in_next_round(*workspace.lock(), id);  // unless it is free now
+    ask_in_next_round(*workspace.lock(), id);  // in case the account is busy now
     const BusyAccounts::Permit permit = accounts.busy.try_take(id);
     if (permit && !ending.token().stop_requested())
         refresh_held(workspace, accounts, id, true, ending.token());
     return true;
 }
 
-// What fails for one account concerns no other.
+// Calls `work` for each account. A failure doesn't affect the others.
 void for_each_account(store::Workspace& workspace, const std::stop_token& stop,
                       const std::function<void(const std::string& id)>& work) {
     const std::vector<std::string> ids = find_ids(*workspace.lock(), Table::accounts, {});
@@ -239,7 +244,7 @@ void for_each_account(store::Workspace& workspace, const std::stop_token& stop,
         try {
             work(id);
         } catch (const Failure&) {
-            // The next round tries again; a person who asks for a check is told.
+            // The next round tries again. Checks requested by the user report their failure.
         }
     }
 }

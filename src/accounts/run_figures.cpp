@@ -13,7 +13,7 @@ namespace {
 
 using store::QuickRecord;
 
-// Thousands of runs name the same few agents, accounts and models: each text is kept once.
+// Returns the interned text, which is never freed. Thousands of runs name the same few agents and models.
 std::string_view kept(std::string_view text) {
     struct Hash : std::hash<std::string_view> {
         using is_transparent = void;
@@ -22,8 +22,8 @@ std::string_view kept(std::string_view text) {
         std::mutex mutex;
         std::unordered_set<std::string, Hash, std::equal_to<>> texts GUARDED_BY(mutex);
     };
-    static std::array<Shelf, 1024> shelves;                 // so that the readers seldom wait for each other
-    thread_local std::array<std::string_view, 512> latest;  // most texts come again at once
+    static std::array<Shelf, 1024> shelves;  // many, so that threads rarely wait for each other
+    thread_local std::array<std::string_view, 512> latest;  // finds repeated texts without a lock
     if (text.empty()) return {};
     const std::size_t hash = Hash{}(text);
     std::string_view& known = latest[hash % latest.size()];
@@ -51,7 +51,7 @@ std::optional<std::int64_t> time(const Json& value) {
                    : std::nullopt;
 }
 
-// The total, or its parts, in the words of whoever told them.
+// Returns the reported total, otherwise input plus output, under the names of any program or service.
 std::uint64_t all_tokens(const Json& usage) {
     if (const auto total = count(base::member(usage, "totalTokens"))) return *total;
     for (const auto& [in, out] : {std::pair{"inputTokens", "outputTokens"},

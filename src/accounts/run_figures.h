@@ -11,43 +11,43 @@
 #include "store/kept_list.h"
 #include "store/purposes.h"
 
-// What statistics, reports and the journal need of every run, without opening the runs themselves. The texts
-// are there for as long as the program runs.
+// Figures of all runs for statistics, reports and the journal, which then don't have to open the runs. The
+// string views stay valid until the program ends.
 namespace accounts {
 
 enum Tokens { input, output, cache_read, cache_write, reasoning, total, token_kinds };
 inline constexpr std::uint64_t not_told = ~std::uint64_t{0};
 
-// What one account did of a run.
+// One account's part in a run.
 struct RunShare {
     std::string_view account;
     std::string_view model;           // the one that was chosen
-    std::string_view answered_model;  // where the program told it
-    std::string_view identity_group;  // of who was signed in
+    std::string_view answered_model;  // the one that answered, if reported
+    std::string_view identity_group;  // of the user who was signed in
     std::string_view plan;
-    std::optional<std::int64_t> plan_seen;  // when
+    std::optional<std::int64_t> plan_seen;  // when the plan was observed
     std::array<std::uint64_t, token_kinds> tokens;
-    bool is_measured = false;  // some of them are known
-    bool is_partial = false;   // and others may be missing
+    bool is_measured = false;  // some token counts are known
+    bool is_partial = false;   // some token counts may be missing
     bool has_several_models = false;
     std::optional<bool> has_cache_in_input;
 };
 
 struct RunFigures {
-    std::int64_t row;  // of the task, for store::load_row()
+    std::int64_t row;  // rowid of the task, for store::load_row()
     const store::Purpose* purpose;
     std::string_view status;
     std::string_view conversation;
     std::string_view agent;
     std::string_view project;
-    bool is_hidden;                       // no list shows it
+    bool is_hidden;                       // omitted from lists
     std::optional<std::int64_t> created;  // seconds since 1970
     std::optional<std::int64_t> finished;
-    std::string_view usage_source;      // what told the tokens, such as "codex official CLI"
-    std::uint64_t tokens = 0;           // all that the run took, as far as it is known
-    RunShare share;                     // of the account that ended it
-    std::vector<RunShare> earlier;      // of those that it went on from
-    std::vector<PictureMark> pictures;  // in order
+    std::string_view usage_source;      // source of the token counts, such as "codex official CLI"
+    std::uint64_t tokens = 0;           // total of the run, as far as known
+    RunShare share;                     // of the account that finished the run
+    std::vector<RunShare> earlier;      // of the accounts that worked on it before
+    std::vector<PictureMark> pictures;  // sorted
 };
 
 // All runs, oldest first.

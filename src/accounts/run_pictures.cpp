@@ -11,7 +11,7 @@ namespace {
 
 constexpr std::string_view endings[] = {".png", ".jpg", ".jpeg", ".webp", ".gif", ".avif", ".heic", ".heif"};
 
-// Its length when one begins there; 0 when none does.
+// Returns the length of the image file extension at the start of the text, 0 if there is none.
 std::size_t ending_at(std::string_view text) {
     const std::string beginning = base::ascii_lower(text.substr(0, 5));
     for (const std::string_view ending : endings)
@@ -28,7 +28,7 @@ bool is_image_file_name(std::string_view name) {
 }
 
 PictureMark mark_of_picture(std::string_view path) {
-    constexpr std::size_t enough = 10;  // "/a/b1.webp"
+    constexpr std::size_t enough = 10;  // bytes, as in "/a/b1.webp"
     const std::string_view end = path.substr(path.size() - std::min(enough, path.size()));
     return static_cast<PictureMark>(base::quick_hash(end));
 }

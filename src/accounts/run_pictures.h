@@ -6,16 +6,16 @@
 
 #include "store/quick_record.h"
 
-// Which runs hold or name a picture, for whoever was asked to show it.
+// Marks that tell which runs contain or mention a picture, for checking whether it may be shown.
 namespace accounts {
 
 bool is_image_file_name(std::string_view name);
 
-// A number that stands for the end of a picture's path. Two pictures may share it.
+// Hash of the end of a picture's path. Different pictures may have the same mark.
 using PictureMark = std::uint32_t;
 PictureMark mark_of_picture(std::string_view path);
 
-// Of the pictures that came with the request, that the agent made, and that its answer names.
+// Returns the marks of pictures that came with the request, were made by the agent or are in its answer.
 std::vector<PictureMark> marks_of_pictures(const store::QuickRecord& task);
 
 }  // namespace accounts

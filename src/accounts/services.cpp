@@ -95,7 +95,7 @@ Json discover_service(const Json& account, const std::optional<std::string>& key
     return answer;
 }
 
-// Ollama passes what they are asked on to its own service.
+// Returns the models that Ollama forwards to its online service.
 Names remote_models(const Json& catalog) {
     Names names;
     for (const Json& entry : catalog) {
@@ -117,7 +117,7 @@ Json discover_ollama(const Json& account, const std::stop_token& stop) {
     Names models = collect_name_members(catalog);
     put_chat_models_first(models);
     const Names remote = remote_models(catalog);
-    // Without a choice the first one answers, and who connects Ollama expects that on this computer.
+    // If the user chooses no model, the first one answers, and users of Ollama expect a local one.
     std::ranges::stable_partition(
         models, [&](const std::string& name) { return std::ranges::count(remote, name) == 0; });
     return {{"status", "connected"},

@@ -59,7 +59,7 @@ Json models_of(const Json& usage_by_model) {
 }  // namespace
 
 Json token_counts(std::string_view method, const Json& usage) {
-    const bool has_cache = counts_of(method) == "turns";  // in its input
+    const bool has_cache = counts_of(method) == "turns";  // included in the input count
     const auto input = count(usage, "input_tokens");
     const auto output = count(usage, "output_tokens");
     const auto cache_read = count(usage, has_cache ? "cached_input_tokens" : "cache_read_input_tokens");
@@ -124,7 +124,7 @@ bool RunUsage::add(const Json& event) {
 
 void RunUsage::add_total(const Json& event) {
     Json counts = token_counts(method_, event["usage"]);
-    // Each answer of a stream tells its own part.
+    // Each answer of a stream reports only its own part.
     if (base::integer(event, "result_index") > 0) add_counts(counts, total_);
     total_ = std::move(counts);
     models_ = models_of(base::member(event, "modelUsage"));
@@ -138,7 +138,7 @@ bool RunUsage::add_to_messages(const Json& event) {
     return true;
 }
 
-// A message comes in several events, each with its usage so far.
+// Replaces the earlier counts of the message. A message comes in several events, each with its usage so far.
 void RunUsage::add_message(const std::string& id, const Json& usage) {
     const Json counts = token_counts(method_, usage);
     MessageCounts& known = messages_[id];
@@ -155,8 +155,8 @@ void RunUsage::add_message(const std::string& id, const Json& usage) {
     }
 }
 
-// What is told of each model is summed up since the session began. Of a single one the run's own part is
-// known.
+// Returns the usage by model. In a resumed session, the program reports totals since the session began: with
+// a single model the counts of this run replace them, with several they are unknown.
 Json RunUsage::models() const {
     Json models = models_;
     if (!goes_on_ || !models.is_object()) return models;

@@ -9,14 +9,15 @@ namespace {
 
 using namespace std::chrono;
 
-// What follows the last mark, and what stands before it; all of it when there is none.
+// Splits the text at the last `mark` into the parts before and after it. Without a mark, the second part is
+// the whole text.
 std::pair<std::string_view, std::string_view> split_last(std::string_view text, std::string_view mark) {
     const std::size_t at = text.rfind(mark);
     if (at == std::string_view::npos) return {"", text};
     return {text.substr(0, at), text.substr(at + mark.size())};
 }
 
-// "10:56pm" or "3am"
+// Parses a time such as "10:56pm" or "3am".
 std::optional<seconds> read_time(std::string_view text) {
     const bool afternoon = text.ends_with("pm");
     if (!afternoon && !text.ends_with("am")) return std::nullopt;
@@ -28,7 +29,8 @@ std::optional<seconds> read_time(std::string_view text) {
     return hours{*hour % 12 + (afternoon ? 12 : 0)} + minutes{*minute};
 }
 
-// "Jan 3" is this year's or the next one's; "Jan 3, 2027" says which. Nothing is today or tomorrow.
+// Returns the dates that a text can mean. "Jan 3" is in this or the next year, "Jan 3, 2027" is exact, and an
+// empty text is today or tomorrow.
 std::vector<local_days> read_dates(std::string_view text, local_days today) {
     if (text.empty()) return {today, today + days{1}};
     constexpr std::string_view months[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
@@ -57,7 +59,8 @@ std::vector<local_days> read_dates(std::string_view text, local_days today) {
     return dates;
 }
 
-// "resets Jan 3, 2027, 8:09pm (UTC)"
+// Parses the time in a text such as "resets Jan 3, 2027, 8:09pm (UTC)". Returns nullopt unless it is between
+// `now` and `latest`.
 std::optional<std::int64_t> read_reset(std::string_view text, std::int64_t now, std::int64_t latest) {
     constexpr std::string_view word = "resets ";
     const std::size_t begin = text.find(word);
@@ -90,7 +93,7 @@ Json parse_usage_limit_line(std::string_view text, std::int64_t now, std::string
         if (end == std::string_view::npos) return nullptr;
         const auto percent = base::read_number<double>(base::trim(told.substr(0, end)));
         if (!percent || !(*percent >= 0 && *percent <= 100)) return nullptr;
-        // The program rounds, so that a window may seem to last a little longer than it can.
+        // The program rounds, so a window may seem to last a little longer than it can.
         const auto reset = read_reset(told.substr(end + used.size()), now, now + minutes * 60 + 3600);
         return {{"usedPercent", *percent},
                 {"resetsAt", reset ? Json(*reset) : Json{}},
