@@ -21,7 +21,7 @@ using std::chrono::steady_clock;
 using store::Table;
 
 constexpr std::size_t longest_input = 512 << 10;
-constexpr std::size_t largest_file = 8 << 20;  // a request holds its input once more, escaped
+constexpr std::size_t largest_file = 8 << 20;  // leaves room for escaping the input in JSON
 constexpr std::chrono::minutes longest_wait{30};
 constexpr std::chrono::milliseconds between_looks{500};
 constexpr std::string_view request_ending = ".request.json";
@@ -45,7 +45,7 @@ std::filesystem::path decision_file(const std::filesystem::path& folder, std::st
     return folder / (std::string{id} + ".decision.json");
 }
 
-// Nothing when the file is missing or cannot be read; JSON null when it holds no JSON.
+// Returns nullopt if the file is missing or unreadable, and JSON null if it contains no valid JSON.
 std::optional<Json> read_record(const std::filesystem::path& file) {
     try {
         return base::read_json(base::read_file(file, largest_file, false)).value_or(nullptr);
@@ -79,7 +79,7 @@ Json wait_for_decision(const std::filesystem::path& file, const Json& input,
     return refusal(no_decision);
 }
 
-// Two answers at once must not lose each other's tool.
+// The mutex keeps two simultaneous answers from overwriting each other's tool.
 void allow_in_run(const std::filesystem::path& folder, const std::string& tool) {
     static std::mutex mutex;
     const std::lock_guard held{mutex};
@@ -112,7 +112,8 @@ std::string tool_to_allow(const std::filesystem::path& folder, std::string_view 
     return tool;
 }
 
-// A file that is written anew loses this, which the person has to see. What is no short text is not compared.
+// Returns the text that a Write call would replace, so that the user sees it before the decision. Returns
+// nullopt if there is none, or if it is too long or not a text.
 std::optional<std::string> replaced_text(const Json& tool, const Json& input) {
     constexpr std::size_t longest_compared = 128 << 10;
     const std::filesystem::path file = base::text(input, "file_path");
@@ -122,11 +123,11 @@ std::optional<std::string> replaced_text(const Json& tool, const Json& input) {
         const bool is_shown = base::is_utf8(text) && text.find('\0') == std::string::npos;
         return is_shown ? std::optional{std::move(text)} : std::nullopt;
     } catch (const std::exception&) {
-        return std::nullopt;  // a new one, as a rule
+        return std::nullopt;  // usually a new file
     }
 }
 
-// An agent that was stopped leaves its end of the connection; a socket says so without being read.
+// Whether the agent program has closed the connection, as when it is stopped. Doesn't read from the socket.
 bool has_hung_up() {
     pollfd input{STDIN_FILENO, POLLRDHUP, 0};
     return ::poll(&input, 1, 0) > 0 && (input.revents & (POLLHUP | POLLRDHUP | POLLERR | POLLNVAL)) != 0;
@@ -165,7 +166,7 @@ Json ask_for_approval(const std::filesystem::path& folder, const Json& arguments
     Json answer = wait_for_decision(decision_file(folder, id), input, is_over);
     std::error_code ignored;
     if (!std::filesystem::exists(decision_file(folder, id), ignored))
-        std::filesystem::remove(request_file(folder, id), ignored);  // nobody would hear an answer
+        std::filesystem::remove(request_file(folder, id), ignored);  // nobody would receive the decision
     return answer;
 }
 
@@ -173,7 +174,7 @@ void forget_requests(const std::filesystem::path& profile, std::string_view run_
     try {
         std::filesystem::remove_all(approval_folder(profile, run_id));
     } catch (const std::exception&) {
-        // The next start removes what is left.
+        // The next start removes the remaining files.
     }
 }
 
@@ -232,7 +233,7 @@ void serve_approvals(const std::filesystem::path& profile, std::string_view run_
         const std::string answer = base::write_json(ask_for_approval(folder, arguments, has_hung_up));
         return Json{{"content", {{{"type", "text"}, {"text", answer}}}}};
     };
-    // The answer brings back what was asked for, such as a whole file.
+    // The answer repeats the input, which can contain a whole file.
     serve(approval_server, {{.descriptor = descriptor, .run = approve, .is_long = true}});
 }
 

@@ -8,26 +8,26 @@
 
 #include "store/workspace.h"
 
-// An agent that wants to act asks first. The asking side is a tool server that the agent program started, the
-// answering side the app: they meet in small files, one folder for each run.
+// Approval of an agent's actions by the user. The agent program starts a tool server that asks, and the app
+// answers. Both use small files in a folder of the run.
 namespace tools {
 
-// The folder of a run's requests. Fails with "Invalid run" for an id that could lead elsewhere.
+// Returns the folder of the run's requests. Fails with "Invalid run" if the id is not a valid folder name.
 std::filesystem::path approval_folder(const std::filesystem::path& profile, std::string_view run_id);
 
 inline constexpr const char* declined = "The user declined this action in Tavrel";
 
-// Asks the user and waits for the answer, for 30 minutes at most. Whatever goes wrong is a refusal that tells
-// the agent why. `is_over` ends the wait when nobody listens any more.
+// Asks the user and waits up to 30 minutes for the decision. Errors count as a refusal that tells the agent
+// the reason. `is_over` ends the wait when the answer is no longer needed.
 Json ask_for_approval(
     const std::filesystem::path& folder, const Json& arguments,
     const std::function<bool()>& is_over = [] { return false; });
 
-// When the run has ended: what it asked for may hold whole files.
+// Deletes the requests of a run that has ended. They can contain whole files.
 void forget_requests(const std::filesystem::path& profile, std::string_view run_id);
 
-std::vector<Json> waiting_requests(const std::filesystem::path& profile,
-                                   std::string_view run_id);  // oldest first
+// Returns the requests without a decision, oldest first.
+std::vector<Json> waiting_requests(const std::filesystem::path& profile, std::string_view run_id);
 
 struct Answer {
     bool allow = false;
@@ -36,7 +36,7 @@ struct Answer {
 void answer_request(store::Workspace& workspace, const std::filesystem::path& profile,
                     std::string_view run_id, std::string_view request_id, Answer answer);
 
-// The tool server through which Claude Code asks.
+// Runs the tool server through which Claude Code asks for approval.
 void serve_approvals(const std::filesystem::path& profile, std::string_view run_id);
 
 }  // namespace tools

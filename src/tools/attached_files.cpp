@@ -51,8 +51,8 @@ std::string list_attachments(const fs::path& folder) {
     return text + "Folder: " + folder.string();
 }
 
-// Both separators are known to agents. Whatever could lead out of the folder is refused before it is looked
-// at.
+// Converts a path written by an agent, which may use both separators. Fails for a path that could lead out of
+// the folder, before accessing it.
 fs::path inner_path(const std::string& given) {
     const std::string path = base::replace_all(given, "\\", "/");
     const auto steps = base::split(path, '/');
@@ -61,7 +61,8 @@ fs::path inner_path(const std::string& given) {
     return path;
 }
 
-// Held open, and reached without following any link: whatever takes its place meanwhile is not read.
+// An attached file, opened without following links. It is held open, so that it can't be replaced before it
+// is read.
 class Attachment {
   public:
     Attachment(const fs::path& folder, const Json& arguments) {
@@ -74,7 +75,7 @@ class Attachment {
         if (parent) file_.reset(::openat(parent.get(), name.filename().c_str(), flags));
         if (!file_) throw Failure{errno == ELOOP || errno == ENOTDIR ? not_listed : not_found};
         if (::fstat(file_.get(), &status) != 0 || !S_ISREG(status.st_mode)) throw Failure{not_found};
-        if (status.st_nlink > 1) throw Failure{not_listed};  // its other name may lie anywhere
+        if (status.st_nlink > 1) throw Failure{not_listed};  // another hard link may be outside the folder
     }
     fs::path path() const { return fmt::format("/proc/self/fd/{}", file_.get()); }
 
@@ -85,7 +86,8 @@ class Attachment {
     base::Descriptor file_;
 };
 
-// A long text is asked for page by page: it is extracted once, and the next page begins where the last ended.
+// Reads long texts page by page. Keeps the extracted text and the position, because the next page usually
+// starts where the last one ended.
 class Reader {
   public:
     explicit Reader(std::string language) : language_(std::move(language)) {}
@@ -108,7 +110,7 @@ class Reader {
                               status.st_mtim.tv_nsec};
         if (version == version_) return;
         version_ = {};
-        text_ = {};  // two long texts need not fit side by side
+        text_ = {};  // frees the old text before the new one is extracted
         text_ = attachments::extract_text(file.path(), attachments::any_length, file.name, language_);
         version_ = version;
         character_ = byte_ = 0;
@@ -125,7 +127,7 @@ class Reader {
     const std::string language_;
     Version version_;
     std::string text_;
-    std::uint64_t character_ = 0;  // where the last page ended
+    std::uint64_t character_ = 0;  // end of the last page
     std::size_t byte_ = 0;
 };
 

@@ -13,12 +13,12 @@ namespace {
 
 constexpr std::string_view oldest_protocol = "2024-11-05";
 
-// Request lines from standard input. A line past the limit comes in pieces of that size.
+// Reads request lines from standard input. A line longer than the limit is returned in pieces of that size.
 class Input {
   public:
     explicit Input(std::size_t limit) : limit_(limit) {}
 
-    // Empty at the end of the input. Valid until the next call.
+    // Returns the next line, an empty one at the end of the input. Valid until the next call.
     std::string_view next() {
         buffer_.erase(0, taken_);
         std::size_t scanned = 0;

@@ -11,17 +11,19 @@
 
 namespace tools {
 
-// How one tool server differs from the others.
+// Properties in which the tool servers differ.
 struct ServerProfile {
     std::string_view name;
     std::string_view version;
-    std::size_t read_limit;  // bytes taken at once for one request line, its line feed included
+    std::size_t read_limit;  // bytes of a request line that are read at once, including the line feed
     enum LongLine { read_on_in_pieces, end_server } long_line = read_on_in_pieces;
-    enum Protocol { of_client, as_sent, fixed } protocol = of_client;  // as_sent: null where none is
+    // Protocol version in the answer to "initialize": that of the client or, with `fixed`, always the oldest.
+    // If the client sends none, `of_client` answers with the oldest one and `as_sent` with null.
+    enum Protocol { of_client, as_sent, fixed } protocol = of_client;
     bool lists_prompts_and_resources = false;
     const char* unsupported = "Unsupported method";
-    bool unsupported_is_a_result = false;  // told as a failing tool result, not as an error of the protocol
-    const char* unknown_tool = "Unknown tool";  // null: answered like an unsupported method
+    bool unsupported_is_a_result = false;       // reported as a failed tool result, not as a protocol error
+    const char* unknown_tool = "Unknown tool";  // null: same answer as for an unsupported method
 };
 
 inline constexpr ServerProfile projects_server{"tavrel-projects", "1.0.0", 65'537};
@@ -53,7 +55,7 @@ inline constexpr ServerProfile skills_server{.name = "tavrel-skills",
                                              .lists_prompts_and_resources = true,
                                              .unsupported = "Unknown method",
                                              .unknown_tool = nullptr};
-// Its version is that of the guides, which whoever serves them puts in.
+// The version is that of the guides. It is set where they are served.
 inline constexpr ServerProfile marketing_playbook_server{.name = "tavrel-marketing-playbook",
                                                          .version = {},
                                                          .read_limit = 8'193,
@@ -78,24 +80,24 @@ inline constexpr ServerProfile media_server{.name = "tavrel-managed-media",
                                             .unknown_tool = "Unknown managed media tool"};
 
 struct Tool {
-    Json descriptor;  // name, description, inputSchema and what else the client is told
-    // Gives the tool's text, or an object that is the whole result. Its Failure is told to the agent as a
-    // failing result. The arguments are null when the call has none.
+    Json descriptor;  // name, description, inputSchema and other data for the client
+    // Returns the tool's text, or an object that is the whole result. A failure is reported to the agent as a
+    // failed result. `arguments` is null if the call has none.
     std::function<Json(const Json& arguments)> run;
-    bool is_long = false;   // may answer with more text than Claude Code takes unasked
-    bool is_listed = true;  // else it is known, and says when called why it cannot help
+    bool is_long = false;   // may exceed the result size that Claude Code accepts by default
+    bool is_listed = true;  // false: omitted from the tool list, but can be called
 };
 
-// The descriptor of a tool that takes these arguments and no others.
+// Returns the descriptor of a tool that accepts only these arguments.
 Json describe(const char* name, const char* description, Json properties, const Json& required = {},
               bool only_reads = true);
 
-// Of a list of such descriptors, for as long as that lives.
+// Returns the names in a list of descriptors. Valid as long as the list.
 std::vector<const char*> names_of(const Json& descriptors LIFETIME_BOUND);
 
-// The result of a tool call that holds one text.
+// Returns a tool result that contains one text.
 Json text_result(std::string_view text, bool is_error = false);
-Json plain_text(std::string_view text);  // the same, where clients expect not a word on failure
+Json plain_text(std::string_view text);  // without `isError`, for clients that don't expect it
 
 // Answers requests on standard input until it ends. Fails with "MCP input failed", "MCP request too large" or
 // "MCP output failed".

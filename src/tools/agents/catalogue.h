@@ -6,7 +6,7 @@
 
 namespace agent_tools {
 
-// What an agent is told of its tools, in their order.
+// Returns the descriptors of the agent tools, in the order in which agents see them.
 const Json& catalogue();
 std::vector<const char*> tool_names();
 

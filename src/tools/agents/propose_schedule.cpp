@@ -67,7 +67,7 @@ std::string read_time(const Json& arguments, const char* key, std::string_view o
     return time;
 }
 
-// "2026-11-20 13:30" on this computer's clocks, also with single digits.
+// Parses a local time such as "2026-11-20 13:30". Single digits are accepted, too.
 std::optional<std::int64_t> read_local_date_time(const std::string& text) {
     int year = 0;
     unsigned month = 0;

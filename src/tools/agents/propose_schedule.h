@@ -7,10 +7,11 @@
 
 namespace agent_tools {
 
-// Notes what an agent would like to do regularly. Fails with what is wrong with it, for the agent.
+// Records a schedule that the agent proposes, and returns the tool's answer. Fails with a message for the
+// agent if the arguments are invalid.
 std::string propose_schedule(const std::filesystem::path& folder, const Json& arguments);
 
-// A run that a schedule has started proposes none.
+// Whether the run may propose schedules. False if a schedule has started it.
 bool may_propose_schedules(const std::filesystem::path& folder);
 
 }  // namespace agent_tools

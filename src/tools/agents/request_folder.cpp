@@ -50,7 +50,7 @@ Json colleagues(store::Connection& db, const Json& task) {
     return others;
 }
 
-// Whoever has a calendar's address reads all of it, and agents may look into this folder.
+// Seals the calendar's address: it gives access to the whole calendar, and agents can read this folder.
 std::string sealed_address(const Json& calendar) {
     try {
         return base::base64(platform::seal(base::text(calendar, "url")));
@@ -66,7 +66,7 @@ Json sealed_calendars(const std::vector<Record>& calendars) {
     return sealed;
 }
 
-// Not synced as other files are: nobody needs it after a crash.
+// Writes the file without syncing it to the disk, since nobody needs it after a crash.
 void write(const fs::path& file, std::string_view text) {
     const base::Descriptor open{
         ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600)};
@@ -106,7 +106,7 @@ fs::path prepare_request_folder(store::Workspace& workspace, const fs::path& pro
         write(folder / "plans.json", base::write_json(plans));
         write(folder / "todos.json", base::write_json(todos));
         write(folder / "calendars.json", base::write_json(sealed_calendars(calendars)));
-        // Such a run sets up no further ones.
+        // Marks a scheduled run, which can't propose further schedules.
         if (base::member(task, "scheduleId").is_string()) write(folder / "scheduled", "");
     });
     return folder;

@@ -6,22 +6,21 @@
 
 #include "store/workspace.h"
 
-// Each run whose agent gets these tools has a folder: the app writes into it what the tools answer from, and
-// the agent's requests come back there.
+// Folder of a run whose agent has these tools. The app writes the data for the tools' answers into it, and
+// the agent's requests are recorded there.
 namespace agent_tools {
 
-// Where the folders of all runs lie.
+// Returns the parent of all these folders.
 std::filesystem::path request_folders(const std::filesystem::path& profile);
 
-// Fails for an id that could lead elsewhere.
+// Returns the run's folder. Fails if the task's id is not a valid folder name.
 std::filesystem::path request_folder(const std::filesystem::path& profile, std::string_view task);
 
-// A file of this name says that the run has read the person's mail, and its answer is private
-// (store/private_answers.h). It outlives the app, as the requests do.
+// Marker file of a run that has read the user's mail, so that its answer is private
+// (store/private_answers.h). Like the requests, it survives the end of the app.
 inline constexpr const char* private_mark = "private";
 
-// Writes what the agent's tools know of its colleagues, plans, tasks and calendars at this moment. Gives the
-// folder.
+// Writes the current colleagues, plans, tasks and calendars for the agent's tools. Returns the folder.
 std::filesystem::path prepare_request_folder(store::Workspace& workspace,
                                              const std::filesystem::path& profile, const Json& task);
 

@@ -21,7 +21,7 @@ base::Descriptor open_log(const std::filesystem::path& folder, int flags) {
     return base::Descriptor{::open((folder / "requests.jsonl").c_str(), flags | always, 0600)};
 }
 
-// A line that a full disk cut off must not swallow the next one.
+// Whether the last line was cut off, for example by a full disk. The next entry then needs a new line.
 bool ends_within_line(int file, off_t size) {
     char last = '\n';
     return size > 0 && ::pread(file, &last, 1, size - 1) == 1 && last != '\n';
@@ -37,7 +37,7 @@ void append(int file, const std::string& line) {
     throw Failure{"Cannot record the request"};
 }
 
-// How often each line stands in an attempt, and how often it has counted before.
+// Occurrences of a line in the current attempt (`here`), and the most in any attempt so far (`counted`).
 struct Count {
     std::size_t attempt = 0;
     std::size_t here = 0;

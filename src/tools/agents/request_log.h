@@ -5,22 +5,22 @@
 
 #include "base/json.h"
 
-// What an agent asks for with its tools is noted in its run's folder, one object a line. The app carries it
-// out when the run has ended (agents/requests.h, vision/requests.h).
+// Log of the requests that an agent makes with its tools: a file in the run's folder with one JSON object per
+// line. The app carries them out after the run (agents/requests.h, vision/requests.h).
 namespace agent_tools {
 
-// So many of these are carried out for one run.
+// Maximum numbers of requests that are carried out for one run.
 inline constexpr std::size_t most_todo_changes = 20;
-inline constexpr std::size_t most_proposals = 3;  // of skills and for the project card
+inline constexpr std::size_t most_proposals = 3;  // skills and project card updates together
 inline constexpr std::size_t most_schedules = 2;
 
 void note_request(const std::filesystem::path& folder, const Json& request);
 
-// A run can begin anew in the same folder: what it then asks for again counts once.
+// Marks the start of a new attempt of the run in the same folder. Requests that it repeats count once.
 void note_new_attempt(const std::filesystem::path& folder);
 
-// In their order; each has a text for what it asks, under that name. The agent may have written the file by
-// itself, so nothing else in it is checked.
+// Returns the requests that have a text member called `name`, in order. Nothing else in them is validated,
+// although the agent may have written the file itself.
 std::vector<Json> read_requests(const std::filesystem::path& folder, const char* name = "kind");
 
 }  // namespace agent_tools

@@ -26,7 +26,7 @@ std::string needed(const Json& arguments, const char* key) {
     return std::string{given};
 }
 
-// A list that the app has written before the run.
+// Reads a list that the app wrote before the run. Returns an empty one if it is missing.
 std::string read_list(const Folder& folder, const char* name) {
     try {
         return base::read_file(folder / name, 64 << 20);
@@ -182,7 +182,7 @@ std::string update_todo(const Folder& folder, const Json& arguments) {
         is_empty(todos) ? "none" : base::first_characters(todos, 6000));
 }
 
-// What answers each tool of the catalogue. A request that it notes is carried out by agents/requests.cpp.
+// Function that answers a tool of catalogue(). agents/requests.cpp carries out the requests that it records.
 struct Handler {
     std::string_view tool;
     std::string (*answer)(const Folder& folder, const Json& arguments);
@@ -201,7 +201,7 @@ constexpr Handler handlers[] = {
     {.tool = "read_plans", .answer = read_plans, .is_long = true},
     {.tool = "show_steps", .answer = show_steps},
     {.tool = "save_plan", .answer = save_plan},
-    {.tool = "update_plan", .answer = save_plan, .is_listed = false},  // agents try that name, too
+    {.tool = "update_plan", .answer = save_plan, .is_listed = false},  // agents also try this name
     {.tool = "read_todos", .answer = read_todos, .is_long = true},
     {.tool = "update_todo", .answer = update_todo},
     {.tool = "propose_schedule", .answer = propose_schedule},
@@ -214,7 +214,8 @@ Json describe(std::string_view tool) {
     return {{"name", tool}};
 }
 
-// Tools of which one run may ask only so much. Nobody is told that something is saved which is passed over.
+// Limit for a group of tools in one run. Calls beyond it fail, because their requests would be ignored
+// although the agent tells the user that they are saved.
 struct Room {
     std::vector<std::string_view> tools;
     std::size_t most;

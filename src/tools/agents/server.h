@@ -4,8 +4,8 @@
 
 namespace agent_tools {
 
-// The tool server through which an agent reaches its colleagues, its plans and the shared tasks. It answers
-// from the run's folder alone and changes nothing itself.
+// Runs the tool server for an agent's colleagues, plans and shared tasks. It works only with the run's folder
+// and never changes the workspace.
 void serve(const std::filesystem::path& folder);
 
 }  // namespace agent_tools

@@ -6,40 +6,41 @@
 
 #include "store/connection.h"
 
-// What a person has reviewed and given to an agent for its runs with one account. A binding holds the
-// reviewed text itself: what changes on the disk afterwards reaches no run.
+// Content that the user has reviewed and assigned to an agent for its runs with one account. A binding
+// contains the reviewed text itself, so later changes on the disk have no effect on runs.
 namespace environments {
 
 inline constexpr std::string_view binding_prefix = "environment-binding:";
 
 struct Place {
     std::string agent;
-    std::string project;  // empty: all of them
+    std::string project;  // empty: all projects
 };
 
-// The account, of one of the programs whose set-up is known.
+// Returns the account. Fails unless is_known() is true for it.
 Json official_account(store::Connection& db, std::string_view id);
 
-// The agent's bindings of one kind that count for a run, oldest first.
+// Returns the agent's active bindings with this mode for a run, oldest first.
 std::vector<store::Record> bindings_for(store::Connection& db, const Json& account, const Place& place,
                                         std::string_view mode);
 
-// The id under which this is given there already, else a new one. Without a mode, whatever it was given as.
+// Returns the id of the existing binding for this path and place, otherwise a new id. An empty `mode` matches
+// all modes.
 std::string binding_id(store::Connection& db, std::string_view account, const Json& path, const Place& place,
                        std::string_view mode = {});
 
-// The account's bindings that are switched on, without the one of that id. What a deleted agent had takes no
-// room: nobody could take it away any more.
+// Returns the account's enabled bindings that count towards its limits: all except the one with the id
+// `left_out` and those of deleted agents, which nobody could disable.
 std::vector<store::Record> other_active(store::Connection& db, std::string_view account,
                                         std::string_view left_out);
 
-// Gives an item as preview_item() shows it now to an agent, if it is still what the person saw.
+// Assigns an item from preview_item() to an agent. Fails if it has changed since the user saw it.
 Json bind_instructions(store::Connection& db, const Json& account, const Json& item, std::string_view digest,
                        const Place& place);
 
 void disable_binding(store::Connection& db, std::string_view account, std::string_view id);
 
-// The texts that go along with a run, and what its record says about them.
+// Reviewed texts for a run, and the entries about them in its record.
 struct Instructions {
     std::string text;
     Json list = Json::array();

@@ -42,7 +42,7 @@ fs::path resolve_folder(const std::string& folder) {
     return root;
 }
 
-// The files that lie in the folder, also behind links that stay inside.
+// Lists known files in the selected folder. Follows links that stay inside it.
 class Inventory {
   public:
     Inventory(std::string_view method, fs::path root) : method_(method), root_(std::move(root)) {}
@@ -68,7 +68,7 @@ class Inventory {
     }
 
   private:
-    // Where the path leads, if that is inside.
+    // Returns the resolved path, nullopt if it leads out of the folder.
     std::optional<fs::path> inside(const fs::path& path) const {
         std::error_code error;
         const fs::path real = fs::canonical(path, error);
@@ -157,7 +157,7 @@ std::string read_item(const fs::path& file) {
     return text;
 }
 
-// What the text asks for beside being read. These are hints for the person, no verdict.
+// Returns what the text seems to need besides being read. These are only hints for the user.
 Json requirements_of(std::string_view text) {
     constexpr std::pair<const char*, const char*> markers[] = {
         {"!`", "Dynamic shell interpolation"}, {"```!", "Dynamic shell block"},

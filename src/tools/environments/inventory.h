@@ -5,17 +5,17 @@
 
 #include "base/json.h"
 
-// What a person has set up for their agent programs elsewhere: instructions, skills, plugins, settings.
+// Inventory of the user's own configuration of agent programs: instructions, skills, plugins and settings.
 namespace environments {
 
-// Whether accounts of this method have a program whose set-up is known here.
+// Whether the inventory supports the program of this account.
 bool is_known(const Json& account);
 
-// Names what the folder of an agent program holds and opens none of it.
+// Lists the contents of an agent program's folder without opening a file.
 Json list_profile(std::string_view method, const std::string& folder, bool confirmed);
 
-// Reads one item of that list: the text of instructions and skills, of anything else only which settings it
-// knows.
+// Reads one item of that list. Returns the text of instructions and skills, and for other items only the
+// names of known settings that occur in them.
 Json preview_item(std::string_view method, const std::string& folder, const std::string& item,
                   bool confirmed);
 

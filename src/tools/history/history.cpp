@@ -17,7 +17,7 @@ namespace history {
 namespace {
 
 constexpr std::size_t page = 40;
-constexpr std::size_t longest_text = 4'000;  // characters of one message
+constexpr std::size_t longest_text = 4'000;  // characters per message
 
 Json shown_message(const Json& message) {
     const std::string_view text = store::is_private(base::member(message, "metadata"))
@@ -81,7 +81,7 @@ void Connections::give_back(std::unique_ptr<store::Connection> connection) {
     idle_.push_back(std::move(connection));
 }
 
-// Nothing also for one that can't be read: whether it may be seen stands there.
+// Returns nullopt also for an unreadable conversation, because its record tells whether agents may see it.
 std::optional<Conversation> find_visible(store::Connection& db, const Scope& scope, std::string_view id) try {
     store::Rows rows = db.query(
         "SELECT c.payload,o.payload FROM conversations c LEFT JOIN organization o ON o.conversation_id=c.id "

@@ -10,12 +10,12 @@
 #include "base/guarded.h"
 #include "store/connection.h"
 
-// Earlier conversations, as agents may search and read them.
+// Lets agents search and read earlier conversations.
 namespace history {
 
 struct Scope {
-    std::string project;   // "*": all of them; empty: conversations without a project
-    std::string excluded;  // the conversation that asks: no search finds it
+    std::string project;   // "*": all projects; empty: conversations without one
+    std::string excluded;  // conversation that asks; omitted from the search
 };
 
 struct Conversation {
@@ -24,7 +24,7 @@ struct Conversation {
 };
 std::optional<Conversation> find_visible(store::Connection& db, const Scope& scope, std::string_view id);
 
-// Connections that only read, one for each thread of a search.
+// Pool of read-only connections, one for each thread of a search.
 class Connections {
   public:
     explicit Connections(std::filesystem::path file) : file_(std::move(file)) { give_back(take()); }
@@ -46,14 +46,14 @@ class Connections {
     std::vector<std::unique_ptr<store::Connection>> idle_ GUARDED_BY(mutex_);
 };
 
-// The answers of both tools. `arguments` are as the agent sent them.
+// Return the answers of the two tools. `arguments` come from the agent and are not validated.
 std::string search(Connections& connections, const Scope& scope, const Json& arguments);
 std::string read_conversation(store::Connection& db, const Scope& scope, const Json& arguments);
 
 double in_seconds(double time);      // some imports wrote milliseconds
 std::string day_of(double seconds);  // "2024-01-31"
 
-// The tool server.
+// Runs the tool server for the history.
 void serve(const std::filesystem::path& workspace, const Scope& scope);
 
 }  // namespace history

@@ -26,8 +26,8 @@ struct Question {
     std::size_t most = 10;
 };
 
-// Letters and digits in a row, if there are three or more. Where each takes three bytes, as in Chinese or
-// Korean, two are a whole word.
+// Returns the words of the text: at least three letters or digits in a row. Two are enough in scripts with
+// three bytes per character, such as Chinese or Korean.
 std::vector<std::string> words_of(std::string_view text) {
     std::vector<std::string> words;
     const char* start = text.data();
@@ -45,7 +45,8 @@ std::vector<std::string> words_of(std::string_view text) {
     return words;
 }
 
-// Of the person's day: an agent that is asked for today's chats knows the date from their calendar.
+// Returns the start of the day in the user's time zone: an agent that is asked for today's chats has the date
+// from the user's calendar.
 std::optional<double> start_of_day(const Json& arguments, const char* name, std::chrono::days after = {}) {
     const auto written = base::read_date_time(std::string{base::text(arguments, name)} + "T00:00:00Z");
     if (!written) return std::nullopt;
@@ -63,7 +64,7 @@ Question read_question(const Json& arguments) {
     return question;
 }
 
-// The surroundings of the first word that is found.
+// Returns the text around the first match.
 std::string snippet(std::string_view text, const std::vector<std::string>& words) {
     const std::string lowered = base::lower(text);
     std::size_t start = std::string::npos;
@@ -76,7 +77,7 @@ std::string snippet(std::string_view text, const std::vector<std::string>& words
     return base::collapse(base::first_characters(text, 320));
 }
 
-// What the messages of one conversation say to the question.
+// Search result for one conversation.
 class Hit {
   public:
     Hit(const Question& question, std::string id, Conversation conversation)
@@ -92,7 +93,7 @@ class Hit {
                 const double time = in_seconds(message.seconds("timestamp"));
                 if (time >= question_->from && time < question_->before) consider(message.text("text"), time);
             } catch (const Failure&) {
-                // One that is broken hides no others.
+                // Skip an unreadable message; the others are still searched.
             }
         }
     }

@@ -88,7 +88,7 @@ void check_plan(const Json& plan, const Json& wish) {
     }
 }
 
-// Only one installation runs at a time, and each plan once.
+// Marks the plan as running. Allows one installation at a time, and each plan only once.
 Json begin(store::Connection& db, const Entry& entry, const Json& wish, const std::string& program) {
     if (!store::find_ids(db, Table::settings, {.kind = kind, .statuses = {"running"}}).empty())
         throw Failure{"Another program installation is already running. Wait for it to finish."};

@@ -2,8 +2,8 @@
 
 #include "store/workspace.h"
 
-// A missing program is installed by the system's package manager, where there is one: first the person sees
-// what exactly, then that is done once.
+// Installs a missing program with the system's package manager, if there is one. The user confirms a preview,
+// which can be carried out once.
 namespace local_programs {
 
 Json preview_installation(store::Workspace& workspace, const Json& wish);

@@ -21,7 +21,7 @@ constexpr Entry entries[] = {
     {"gh", "GitHub CLI", "gh.exe", "gh", "GitHub.cli", "https://cli.github.com/"},
 };
 
-// The search path of a desktop session is often short.
+// Returns the search path with the usual folders added, because that of a desktop session is often short.
 std::string every_folder() {
     std::string path = platform::persons_variable("PATH").value_or("");
     for (const std::filesystem::path& folder : platform::installers_folders())

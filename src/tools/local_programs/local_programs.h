@@ -6,19 +6,19 @@
 
 #include "base/json.h"
 
-// Programs of others that agents and people often need: which of them are here. None is started to find out.
+// Finds common third-party programs on this computer without starting them.
 namespace local_programs {
 
 struct Entry {
     const char* id;
     const char* name;
-    const char* file;     // as other systems name it
-    const char* program;  // as this one does
-    const char* package;  // of the package manager
-    const char* page;     // where its makers offer it
+    const char* file;     // file name on Windows
+    const char* program;  // file name on this system
+    const char* package;  // id in the package manager
+    const char* page;     // official download page
 };
 
-const Entry& find_entry(std::string_view id);  // fails for any other program
+const Entry& find_entry(std::string_view id);  // fails for an unknown id
 std::optional<std::filesystem::path> locate(const Entry& entry);
 
 Json inventory();

@@ -65,12 +65,13 @@ Json Dialog::ask_for_tools() {
     return {{"ok", true}, {"server", base::member(introduction, "serverInfo")}, {"tools", summarize(tools)}};
 }
 
-// A server that has ended may have said why before: what it wrote is read all the same.
+// A write error is ignored: a server that has ended may have written the reason, which is still read.
 void Dialog::send(const Json& message) {
     server_.write(base::write_json(message) + '\n');
 }
 
-// Servers also print words of their own, notifications and requests: those are passed over.
+// Returns the response with this id, and skips log lines, notifications and requests of the server. Fails
+// with the message `none` if it doesn't come in time.
 Json Dialog::answer_to(int id, const char* none) {
     while (true) {
         const auto left = std::chrono::duration_cast<std::chrono::milliseconds>(end_ - Clock::now());

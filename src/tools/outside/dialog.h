@@ -9,13 +9,12 @@
 
 namespace outside {
 
-// The Model Context Protocol as its client speaks it, with a server that has just been started. All of it has
-// to be over in the given time.
+// Client of the Model Context Protocol for a server that was just started. `time` limits the whole exchange.
 class Dialog {
   public:
     Dialog(platform::Child& server, std::chrono::milliseconds time);
 
-    // Greets the server and asks for its tools: {ok, server, tools}.
+    // Initializes the connection and asks for the server's tools. Returns {ok, server, tools}.
     Json ask_for_tools();
 
   private:

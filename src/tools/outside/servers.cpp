@@ -17,7 +17,8 @@ constexpr std::size_t longest_command = 399;
 constexpr std::chrono::seconds longest_test{60};
 constexpr std::size_t kept_errors = 8192;
 
-// Agent programs are given these in settings of their own, where a line end or a quote would change more.
+// Whether the value can be written to the settings of agent programs, where a line break or quote would
+// change more than this value.
 bool is_plain(const Json& value) {
     return value.is_string() &&
            value.get_ref<const std::string&>().find_first_of("\r\n'") == std::string::npos;
@@ -33,7 +34,7 @@ bool is_for(const Json& server, std::string_view agent) {
     return agents == "all" || (agents.is_array() && std::ranges::find(agents, Json(agent)) != agents.end());
 }
 
-// A command is written as in a terminal, where a shell would do this.
+// Expands "~/" in the command and its arguments, as a shell would.
 Json with_home(Json server) {
     const auto fill_in = [](Json& word) {
         if (word.is_string() && word.get_ref<const std::string&>().starts_with("~/"))
@@ -46,7 +47,7 @@ Json with_home(Json server) {
     return server;
 }
 
-// Batch files would read these as commands.
+// Fails for arguments with characters that batch files would execute.
 void check_batch_arguments(const std::string& program, const std::vector<std::string>& arguments) {
     const std::string name = base::ascii_lower(program);
     if (!name.ends_with(".cmd") && !name.ends_with(".bat")) return;

@@ -6,18 +6,18 @@
 
 #include "base/json.h"
 
-// Tool servers that the person brings along: programs of others, kept in the settings row "mcp-servers" and
+// Third-party tool servers that the user has added. They are stored in the settings row "mcp-servers" and
 // started by the agent programs.
 namespace outside {
 
-// Whether the server can be started as it stands.
+// Whether the server's settings are valid, so that it can be started.
 bool is_complete(const Json& server);
 
-// Those of the row's servers that an agent gets, in their order.
+// Returns the enabled servers of the row that the agent may use, in order.
 std::vector<Json> servers_for(const Json& row, std::string_view agent);
 
-// Starts the server once and asks it what it can do: {ok, server, tools}. It has ended when this returns.
-// Fails with what the server, or the system, had against it.
+// Starts the server, asks for its tools and stops it. Returns {ok, server, tools}. Fails with the error of
+// the server or the system.
 Json test_server(const Json& server);
 
 }  // namespace outside

@@ -5,7 +5,7 @@
 namespace outside {
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "mcp-servers"},  // the page shows it whole
+    {.id = "mcp-servers"},  // the page gets the whole row
 };
 
 }  // namespace outside

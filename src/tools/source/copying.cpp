@@ -26,7 +26,7 @@ constexpr const char* other_note =
     "The work folder already contains a different source note; existing files were kept";
 constexpr const char* no_work_folder = "The work folder is unavailable";
 
-// A new file that appears under its name whole or not at all, and never in place of another.
+// A new file that gets its name only when it is complete, and never replaces an existing one.
 class NewFile {
   public:
     NewFile(int folder, const char* failure)
@@ -43,12 +43,12 @@ class NewFile {
 
     int file() const { return file_.get(); }
 
-    bool publish(const char* name) {  // false: there is one already
+    bool publish(const char* name) {  // false if the name is taken
         if (::renameat2(folder_, aside_.c_str(), folder_, name, RENAME_NOREPLACE) == 0) {
             aside_.clear();
             return true;
         }
-        // Some file systems cannot rename so; a second name is refused the same way.
+        // Some file systems lack RENAME_NOREPLACE. Creating a hard link also fails if the name is taken.
         if (errno == EINVAL && ::linkat(folder_, aside_.c_str(), folder_, name, 0) == 0) return true;
         if (errno == EEXIST) return false;
         throw Failure{"Cannot publish the copied file; existing files were kept"};
@@ -75,7 +75,7 @@ std::string read_note(int folder) {
     return read_text(open_entry(folder, note_name), 65'536);
 }
 
-// Whether the folder is, from now on, the copy of the project that this note names.
+// Marks the folder as the copy of the project that `note` names. Returns false if it belongs to another one.
 bool claim(int folder, const std::string& note) {
     if (!exists(folder, note_name, "Cannot inspect the existing source note")) {
         NewFile file{folder, "Cannot stage the source note"};
@@ -123,7 +123,7 @@ Target choose_target(const OpenedFolders& opened, const Project& project) {
     target.folder.reset(::open(target.path.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!target.folder) throw Failure{no_work_folder};
 
-    // The note comes first: a copy that is cut short is still known to be this project's.
+    // The note is written first, so that an interrupted copy can be matched to its project.
     const std::string note = base::valid_utf8(project.path().native());
     if (claim(target.folder.get(), note)) return target;
     const std::string name = subfolder_for(project.path());
@@ -137,7 +137,7 @@ void copy_content(const Opening& source, int target, const std::string& path) {
     do
         count = ::sendfile(target, source.file.get(), nullptr, 1 << 30);
     while (count > 0 || (count < 0 && errno == EINTR));
-    // The agent may change its copy, whatever holds for the original.
+    // The agent may change its copy even if the original is read-only.
     const mode_t mode = (source.status.st_mode & 0777) | S_IWUSR;
     const timespec times[] = {source.status.st_atim, source.status.st_mtim};
     if (count < 0 || ::fchmod(target, mode) != 0 || ::futimens(target, times) != 0)
@@ -157,7 +157,7 @@ class Copy {
     }
 
     std::size_t copied = 0;
-    std::size_t kept = 0;  // were there already
+    std::size_t kept = 0;  // existing files that were kept
 
   private:
     bool copy(const std::string& path) {

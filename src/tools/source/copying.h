@@ -7,8 +7,8 @@
 
 namespace source {
 
-// Copies a project into the agent's own folder. What is there already stays, and a folder that holds one
-// project never takes in another.
-std::string copy_project(const OpenedFolders& opened, const Json& arguments);  // project
+// Copies a project into the agent's work folder. Existing files are kept, and a folder with one project never
+// receives another.
+std::string copy_project(const OpenedFolders& opened, const Json& arguments);  // uses project
 
 }  // namespace source

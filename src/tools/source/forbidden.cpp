@@ -26,11 +26,11 @@ std::vector<std::string> steps_of(std::string_view path) {
 
 std::vector<std::string> pattern_of(std::string_view path) {
     std::vector<std::string> steps = steps_of(path);
-    if (steps.size() > 1 && steps.back() == "**") steps.pop_back();  // the folder means the same
+    if (steps.size() > 1 && steps.back() == "**") steps.pop_back();  // "folder/**" is treated like "folder"
     return steps;
 }
 
-// The path in "Read(…)"; of "Read" alone everything, and nothing where a rule is about something else.
+// Returns the path of a rule "Read(…)", "**" for "Read" alone, and an empty text for rules about other tools.
 std::string_view path_in(std::string_view rule) {
     if (rule == "Read") return "**";
     if (!rule.starts_with("Read(") || !rule.ends_with(')')) return "";
@@ -38,10 +38,10 @@ std::string_view path_in(std::string_view rule) {
     return path.substr(path.starts_with("./") ? 2 : 0);
 }
 
-// As in a .gitignore, capital letters are as good as small ones, and with a folder goes all that is in it.
+// Matches like a .gitignore, but ignores case. A matching folder includes everything below it.
 bool matches(std::span<const std::string> pattern, std::span<const std::string> path) {
     std::size_t next = 0, at = 0;
-    std::size_t after_stars = 0, tried = 0;  // where a "**" lets the rest of the pattern begin
+    std::size_t after_stars = 0, tried = 0;  // where to continue if the part after "**" doesn't match
     while (next < pattern.size()) {
         if (pattern[next] == "**") {
             if (++next == pattern.size()) return at < path.size();
@@ -73,7 +73,7 @@ std::vector<std::string> forbidden_by_settings(const fs::path& program_home, con
     for (const fs::path& file : files) {
         const Json settings = base::read_json_file(file);
         for (const std::string& rule : base::texts(base::member(settings, "permissions"), "deny")) {
-            // They become arguments.
+            // Rules are passed on as command-line arguments.
             const bool is_rule = !rule.empty() && rule.size() <= longest_rule && rule[0] != '-' &&
                                  rule.find('\0') == std::string::npos;
             if (is_rule && std::ranges::count(rules, rule) == 0) rules.push_back(rule);
@@ -103,7 +103,7 @@ void Forbidden::add(std::string_view path) {
         return;
     }
     Steps steps = pattern_of(path);
-    // A name alone is meant wherever it stands.
+    // A single name applies in every folder.
     if (steps.size() == 1 && path[0] != '/') steps.insert(steps.begin(), "**");
     rules_.push_back({std::move(steps), path.starts_with("//")});
 }

@@ -7,21 +7,21 @@
 
 namespace source {
 
-// What the person and their project forbid an agent program in its settings (`permissions.deny`), as its
-// rules. `program_home` is the person's for that program, `settings_folder` its folder in projects.
+// Returns the rules in the settings of the user and the project that deny an agent program access
+// (`permissions.deny`). `program_home` is the program's folder in the user's home, `settings_folder` its
+// folder in projects.
 std::vector<std::string> forbidden_by_settings(const std::filesystem::path& program_home,
                                                const std::filesystem::path& project,
                                                std::string_view settings_folder);
 
-// The files of a folder that Claude Code's settings withhold from every agent: "Read(./secrets/**)".
+// Files of a folder that the settings of Claude Code hide from all agents, such as "Read(./secrets/**)".
 class Forbidden {
   public:
-    // All the paths by which the person knows the folder, such as the one of which it is a copy; some may be
-    // empty.
+    // `folders`: all paths by which the user knows the folder, such as a copy's original. Some may be empty.
     Forbidden() = default;
     Forbidden(const std::filesystem::path& claude_home, std::vector<std::filesystem::path> folders);
 
-    bool has(const std::filesystem::path& inner) const;  // below the folder
+    bool has(const std::filesystem::path& inner) const;  // relative to the folder
 
   private:
     using Steps = std::vector<std::string>;

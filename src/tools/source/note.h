@@ -5,10 +5,10 @@
 
 namespace source {
 
-// The file that says which project a folder is a copy of.
+// Name of the file that tells which project a folder is a copy of.
 inline constexpr const char* note_name = ".tavrel-source";
 
-// That project; empty for a folder that is no copy.
+// Returns the path of the original project, an empty one if the folder is not a copy.
 std::string copied_from(const std::filesystem::path& folder);
 
 }  // namespace source

@@ -76,7 +76,7 @@ std::string list_projects(const OpenedFolders& opened) {
         try {
             lines.push_back("- " + name + ": " + describe(Project{opened, name}));
         } catch (const Failure&) {
-            // Not there at the moment; the others are.
+            // Omit a folder that is unavailable; the others are still listed.
         }
     }
     return lines.empty() ? "No project folders are opened to agents." : base::join(lines, "\n");

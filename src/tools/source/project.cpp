@@ -22,7 +22,7 @@ constexpr const char* withheld =
     "The user's settings keep this from agents (permissions.deny of Claude Code). Work without it";
 constexpr const char* unavailable = "Source path is unavailable";
 
-// Agents write paths in the manner of any system.
+// Converts an agent's path, in the notation of any operating system, to one relative to the project.
 fs::path read_path(std::string_view written) {
     std::string path{written};
     std::ranges::replace(path, '\\', '/');
@@ -38,7 +38,8 @@ fs::path read_path(std::string_view written) {
     return inner;
 }
 
-// The same path as the disk has it. Agents write accents in one way only, and files from a Mac have another.
+// Returns the path as it is on the disk. Agents write accents in one form only, but files from a Mac use
+// another one.
 fs::path as_stored(const fs::path& folder, const fs::path& path) {
     fs::path found;
     for (const fs::path& step : path) {
@@ -72,7 +73,7 @@ OpenedFolders::OpenedFolders(fs::path folder, std::string_view separated_names, 
 }
 
 Opening open_entry(int folder, const char* name) {
-    // Not blocking, or a pipe without a writer would hold the server up.
+    // O_NONBLOCK: a pipe without a writer would block the server.
     constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_NOCTTY | O_CLOEXEC;
     Opening opening{base::Descriptor{::openat(folder, name, flags)}};
     if (!opening.file) throw Failure{"Source file is unavailable"};
@@ -80,7 +81,7 @@ Opening open_entry(int folder, const char* name) {
         throw Failure{"Cannot verify the source file identity"};
     if (S_ISDIR(opening.status.st_mode)) return opening;
     if (!S_ISREG(opening.status.st_mode)) throw Failure{"Source file is unavailable"};
-    // Its other name may lie anywhere.
+    // Another hard link may be outside the project.
     if (opening.status.st_nlink > 1)
         throw Failure{"Hard-linked files are not available through source tools"};
     return opening;

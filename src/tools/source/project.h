@@ -10,42 +10,42 @@
 #include "tools/source/forbidden.h"
 #include "tools/source/sensitive.h"
 
-// What agents may read of the folders that the user opened to them. Every refusal is a sentence for the
-// agent.
+// Read access of agents to the folders that the user has opened to them. Failures are messages for the agent.
 namespace source {
 
 struct OpenedFolders {
-    // Names are separated by "|"; without a target, or with "-", agents may copy nothing.
+    // `separated_names` is separated by "|". Without a target, or with "-", agents can't copy anything.
     OpenedFolders(std::filesystem::path folder, std::string_view separated_names,
                   std::string_view target = {});
 
     std::filesystem::path base;
     std::vector<std::string> names;
     std::filesystem::path copy_target;
-    std::filesystem::path original = {};  // of a folder that is a copy for one run
-    // The person's, where they have moved it. A tool server's own variables name that of the agent's account.
+    std::filesystem::path original = {};  // the user's folder if this one is a copy for a run
+    // The user's folder of Claude Code, if they have moved it. The environment variables of a tool server
+    // contain the folder of the agent's account instead.
     std::filesystem::path claude_home = {};
 };
 
-// A file or folder that may be read, held open.
+// A file or folder that agents may read, held open.
 struct Opening {
     base::Descriptor file;
     struct stat status {};
-    std::filesystem::path path = {};  // below its project, without links
+    std::filesystem::path path = {};  // relative to the project, without links
 };
 Opening open_entry(int folder, const char* name);  // follows no link
 
-// Fails for what is no text or has more than `most` bytes.
+// Returns the file's text. Fails if it is not a text or has more than `most` bytes.
 std::string read_text(const Opening& opening, std::size_t most);
 
 class Project {
   public:
     Project(const OpenedFolders& opened, std::string_view name);
 
-    // Links are followed as long as they stay inside; then the place is reached again without any.
+    // Resolves links that stay inside the project, then opens the resulting path without following any.
     Opening open(std::string_view path) const;
 
-    // Files that the person withholds from agents; `path` is below the project.
+    // Whether the user hides the file from agents. `path` is relative to the project.
     bool withholds(const std::filesystem::path& path) const { return forbidden_.has(path); }
 
     const std::filesystem::path& path() const { return path_; }

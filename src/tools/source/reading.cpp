@@ -42,7 +42,7 @@ std::string list_files(const OpenedFolders& opened, const Json& arguments) {
     std::vector<File> files = collect_files(project, start, most_listed + 1);
     if (files.empty()) return "No files (dependency and build folders are not listed).";
 
-    // Folder by folder: a slash comes before every other sign.
+    // Sort folder by folder: a slash comes before all other characters.
     std::ranges::sort(files, [](const File& a, const File& b) {
         const auto key = [](char c) { return c == '/' ? 0 : static_cast<unsigned char>(c); };
         return std::ranges::lexicographical_compare(a.path, b.path, {}, key, key);

@@ -24,13 +24,13 @@ class Search {
           top_(project.folder()),
           files_(collect_files(project, project.open(""), most_files)) {}
 
-    // The first hits in the order of the files.
+    // Returns the first hits in the order of the files.
     std::vector<std::string> run() {
         const std::size_t groups = (files_.size() + files_at_once - 1) / files_at_once;
         std::vector<std::vector<std::string>> found(groups);
         std::atomic<std::size_t> hits = 0;
         base::in_parallel(groups, [&](std::size_t group) {
-            // Groups begin in their order, so all that was found comes before this one.
+            // Groups start in order, so the hits so far all come before this group.
             if (hits >= most_hits) return;
             found[group] = search_group(group * files_at_once);
             hits += found[group].size();
@@ -63,7 +63,7 @@ class Search {
         return ::memmem(lowered.data(), lowered.size(), words_.data(), words_.size()) != nullptr;
     }
 
-    // ":12: the line". A file that cannot be read holds nothing for the agent.
+    // Returns the first matching line as ":12: the line". Unreadable files have no match.
     std::optional<std::string> find_line(TreeReader& reader, const File& file) const {
         if (file.bytes > largest_searched) return std::nullopt;
         std::string text;

@@ -4,7 +4,7 @@
 
 namespace source {
 
-// Whether any part of the path is named like a credential or an agent's own configuration.
+// Whether any part of the path is named like a credential file or an agent program's configuration.
 bool is_sensitive(const std::filesystem::path& path);
 
 }  // namespace source

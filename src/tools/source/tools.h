@@ -5,15 +5,16 @@
 #include "base/json.h"
 #include "tools/source/project.h"
 
-// What the tools of the projects and work-folder servers answer. `arguments` are as the agent sent them.
+// Functions that answer the tools of the projects and work folder servers. `arguments` come from the agent
+// and are not validated; the comments name those that a function uses.
 namespace source {
 
 std::string list_projects(const OpenedFolders& opened);
-std::string list_files(const OpenedFolders& opened, const Json& arguments);    // project, path
-std::string read_file(const OpenedFolders& opened, const Json& arguments);     // project, path, offset
-std::string search_files(const OpenedFolders& opened, const Json& arguments);  // project, query
+std::string list_files(const OpenedFolders& opened, const Json& arguments);    // uses project, path
+std::string read_file(const OpenedFolders& opened, const Json& arguments);     // uses project, path, offset
+std::string search_files(const OpenedFolders& opened, const Json& arguments);  // uses project, query
 
-// A text that the agent has to give; fails with `missing`.
+// Returns a required text argument. Fails with `missing`.
 std::string_view asked(const Json& arguments, std::string_view name, const char* missing);
 Project asked_project(const OpenedFolders& opened, const Json& arguments);
 

@@ -14,7 +14,7 @@ namespace {
 
 using Visit = std::function<bool(const std::string& path, const struct stat& status)>;
 
-// False when the visitor wants no more.
+// Returns false if `visit` has ended the walk.
 bool walk_folder(int parent, const char* name, const std::string& prefix, const Visit& visit,
                  const std::function<bool(const std::string& path)>& is_withheld) {
     const int opened = ::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);

@@ -11,21 +11,22 @@
 
 namespace source {
 
-// Goes through the files below an open folder of the project, in the order in which the file system lists
-// them, until `visit` says no. Leaves out what agents never see: links, credentials, what the person
-// withholds, dependencies, build results and what may not be read.
+// Visits the files below an open folder of the project, in the order of the file system, until `visit`
+// returns false. Omits what agents never see: links, credentials, files that the user hides, dependencies,
+// build results and unreadable files.
 void walk(const Project& project, const Opening& start,
           const std::function<bool(const std::string& path, const struct stat& status)>& visit);
 
 struct File {
-    std::string path;  // below the folder where the walk began
+    std::string path;  // relative to the folder where the walk began
     std::uint64_t bytes;
     std::int64_t changed;
 };
-// Only what open_entry() would open.
+// Returns only files that open_entry() accepts.
 std::vector<File> collect_files(const Project& project, const Opening& start, std::size_t most);
 
-// Opens files of one tree one after the other, most of them beside the last.
+// Opens several files below one folder. Keeps the last parent folder open, because the next file is usually
+// in it, too.
 class TreeReader {
   public:
     explicit TreeReader(int top) : top_(top) {}
