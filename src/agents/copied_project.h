@@ -4,8 +4,8 @@
 
 namespace agents {
 
-// A step after a run whose agent has copied a project of the person into its folder: the record of the
-// project that it works on says from where (`sourceFolder`).
+// Step after a run: if its agent has copied a project of the user into its work folder, saves the path of the
+// original in the record of the current project (`sourceFolder`).
 void note_copied_project(runs::Finished& run);
 
 }  // namespace agents

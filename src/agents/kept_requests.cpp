@@ -1,4 +1,4 @@
-// The requests that only change what is stored: notes, tasks, plans and proposals.
+// Handlers for the requests that only change stored data: notes, tasks, plans and proposals.
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
@@ -25,7 +25,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// The record that goes when a list is full: the first of those with the smallest time.
+// Returns the entry that a full list loses: the first one with the smallest time.
 template <class Entries, class TimeOf>
 auto oldest(Entries& entries, const TimeOf& time_of) {
     return std::ranges::min_element(entries, {}, time_of);
@@ -39,10 +39,10 @@ std::string cut(const Json& request, const char* member, std::size_t most) {
     return std::string{base::first_characters(base::text(request, member), most)};
 }
 
-// Notes of agents on one project. Worked out in memory: a run may save a thousand.
+// Agents' notes on one project. Changes are made in memory, because a run may save a thousand notes.
 class Notes {
   public:
-    // `common`: what all new ones say
+    // `common`: members that all new notes have.
     Notes(Connection& db, std::string_view project, Json common) : db_(db), common_(std::move(common)) {
         for (const Record& entry : store::find_records(
                  db, Table::memory, {.project = project, .without_project = project.empty()})) {
@@ -53,7 +53,7 @@ class Notes {
         }
     }
     void add(std::string text) {
-        constexpr std::ptrdiff_t most = 25;  // that agents read, and as many that wait for the person
+        constexpr std::ptrdiff_t most = 25;  // notes that agents read, and as many private ones
         const bool is_private = store::is_private(common_);
         if (std::ranges::any_of(notes_, [&](const Note& known) {
                 return known.text == text && (is_private || !known.is_private);
@@ -68,7 +68,7 @@ class Notes {
         }
         notes_.push_back({{}, std::move(text), base::now_seconds(), is_private});
     }
-    // Gives whether there is a new one.
+    // Writes the changes to the workspace. Returns whether there is a new note.
     bool save() {
         for (const std::string& id : removed_)
             store::delete_record(db_, Table::memory, id);
@@ -85,10 +85,10 @@ class Notes {
 
   private:
     struct Note {
-        std::string id;  // empty: a new one
+        std::string id;  // empty for a new note
         std::string text;
         std::int64_t at;
-        bool is_private;  // agents read it once the person has saved it
+        bool is_private;  // agents can't read it until the user has saved it
     };
     Connection& db_;
     Json common_;
@@ -101,7 +101,7 @@ std::string owner_of(const EndedRun& run, std::string_view given) {
     return given == "anyone" ? "" : std::string{run.agent()};
 }
 
-// An agent changes what it may see, and nothing of others.
+// Fails unless the agent may see the task.
 void check_todo(EndedRun& run, std::string_view id) {
     const Json todos = planning::load_todos(run.db);
     const auto todo =
@@ -123,7 +123,7 @@ Json update_todo(EndedRun& run, const Json& request) {
         check_todo(run, id);
         changes["id"] = id;
         if (base::is_text(changes, "status", "doing") && !changes.contains("owner"))
-            changes["owner"] = run.agent();  // it takes the task
+            changes["owner"] = run.agent();  // the agent takes the task
     } else {
         if (!changes.contains("owner")) changes["owner"] = run.agent();
         changes["projectId"] = base::text(
@@ -132,7 +132,7 @@ Json update_todo(EndedRun& run, const Json& request) {
     return planning::save_todo(run.db, changes, run.agent());
 }
 
-// Of several texts for one plan the last one counts.
+// Returns only the last request for each plan.
 std::vector<const Json*> last_of_each_plan(const std::vector<Json>& requests) {
     std::map<std::string, const Json*> last;
     const auto name_of = [](const Json& request) {
@@ -167,7 +167,8 @@ void propose_skill(EndedRun& run, const Json& request) {
     run.news.emplace_back(base::localize_text(run.language, "proposes-skill", {run.name}), name);
 }
 
-// Gives the id of the proposal that says so; nothing when it says nothing.
+// Saves the proposal, unless there already is an equal one, and returns its id. Returns an empty id if the
+// request is invalid.
 std::string propose_card_update(EndedRun& run, const Json& request) {
     constexpr std::size_t most = 30;
     constexpr std::string_view sections[] = {"now", "decisions", "about", "brand"};
@@ -210,7 +211,7 @@ void take_need_of_person(EndedRun& run, const std::vector<Json>& requests) {
 }
 
 void keep_notes(EndedRun& run, const std::vector<Json>& requests) {
-    constexpr std::size_t most_listed = 1 << 20;  // bytes: a record can take no more than 16 times that
+    constexpr std::size_t most_listed = 1 << 20;  // bytes; a record can hold at most 16 times as much
     const std::string_view project = run.project();
     Json common{{"scope", project.empty() ? "shared" : "project"},
                 {"projectId", project},
@@ -245,7 +246,8 @@ void update_todos(EndedRun& run, const std::vector<Json>& requests) {
     if (!titles.empty()) run.changes["todosUpdated"] = std::move(titles);
 }
 
-// The agent has the plans as they were at its start.
+// Whether the agent has replaced a change that the user made during the run. The agent knows the plans only
+// as they were at its start.
 bool replaces_unseen_change(const EndedRun& run, const Json& plan) {
     const Json& versions = base::array(plan, "versions");
     return base::is_text(plan, "updatedBy", "agent") && !versions.empty() &&

@@ -46,7 +46,8 @@ void check_crowd(Connection& db) {
     }
 }
 
-// Nobody gets through a colleague what it may not do itself.
+// Whether the user has to approve the message. Keeps an agent from doing through a colleague what it may not
+// do itself.
 bool needs_the_person(const Json& asked, const Json& asking) {
     const store::Rights rights = store::rights_of_agent(asked);
     if (rights == store::Rights::everything || rights > store::rights_of_agent(asking)) return true;
@@ -62,7 +63,8 @@ bool fits(Connection& db, std::string_view conversation, std::string_view agent,
            base::text(*store::load_organization(db, conversation), "projectId") == project;
 }
 
-// Where the agent hears from its colleagues; a new chat once its project has changed.
+// Returns the chat in which the agent receives messages from colleagues. Creates a new one if there is none
+// or the agent's project has changed.
 std::string inbox_of(Connection& db, const Json& agent, const runs::Route& route) {
     const std::string id{base::text(agent, "id")};
     const std::string row_id = "agent-inbox:" + id;
@@ -93,18 +95,19 @@ Json purpose_of(const Message& message) {
     return purpose;
 }
 
-// Whether it may do no more now than in the run that the person let start.
+// Whether the agent has no more rights now than in the run that the user approved.
 bool is_no_wider(const Json& agent, const Json& approved) {
     return store::rights_of_agent(agent) <= store::rights_of_run(approved);
 }
 
-// What an agent works with.
+// Account, model and effort for an agent's run.
 struct Means {
     std::string account;
     std::string model;
     std::string effort = {};
 };
-// An answer goes where the person has let the question come from; `asking` is null for a question.
+// Returns the agent's own settings for a question, where `asking` is null. An answer uses those of the run
+// that asked, which the user has approved.
 Means means_of(const Json& agent, const Record& asking) {
     const Json& chosen = asking && !base::text(*asking, "accountId").empty() ? *asking : agent;
     return {runs::wished_account(chosen), std::string{base::text(chosen, "model")},
@@ -130,7 +133,7 @@ runs::Request request_of(Connection& db, const Message& message, const Json& age
     for (const std::filesystem::path& file : message.files)
         request.files.push_back(file.string());
     if (!message.answers.empty()) {
-        request.include_context = true;  // where no session goes on, it would not know what it had asked
+        request.include_context = true;  // without a session to resume, the agent wouldn't know its question
         if (asking && is_no_wider(agent, *asking)) {
             request.approval = runs::Approval{"A colleague's answer to what this agent had asked for",
                                               {{"permission", "agent-setting"}}};

@@ -39,13 +39,13 @@ using store::Record;
 using store::Table;
 
 constexpr std::size_t most_messages = 5;
-constexpr std::size_t most_refusals = 20;  // that are told one by one
+constexpr std::size_t most_refusals = 20;  // reported one by one; further messages are ignored
 
 std::vector<RequestKind> kinds;
 
-// What is still to be done for a run stands in a settings row, written together with each thing that was
-// done: `kept` once all is stored that only had to be stored, `sent` how many messages are on their way. The
-// row of a run that another agent asked for stays until that agent has its answer.
+// The progress of a run's requests is a settings row, saved in the same transaction as each step. `kept` is
+// set when all requests that only change stored data are done; `sent` counts the processed messages. The row
+// of a run that another agent asked for stays until that agent has its answer.
 constexpr std::string_view row_prefix = "agent-requests:";
 
 std::string row_of(std::string_view task) {
@@ -56,7 +56,7 @@ Json new_row(std::string_view task) {
     return {{"id", row_of(task)}, {"kind", "agent-requests"}};
 }
 
-// A run that has ended, and who its agent is.
+// A run that has ended, with the name of its agent.
 struct Asking {
     store::Profile& profile;
     runs::Queue& queue;
@@ -68,7 +68,7 @@ struct Asking {
     std::string say(const char* text, const std::vector<std::string>& names = {}) const {
         return base::localize_text(language, text, names);
     }
-    // For the other agent, and for its chat.
+    // Identifies the sender to the other agent and in its chat.
     Json sender() const {
         return {{"runId", base::member(task, "id")},
                 {"agentId", base::member(task, "agentId")},
@@ -89,7 +89,8 @@ Json progress_of(store::Profile& profile, std::string_view task) {
     return row ? *row : new_row(task);
 }
 
-// The person may have decided about the run's changes since it ended.
+// Changes the stored record, not the copy in memory: the user may have accepted or reverted the run's changes
+// since it ended.
 void change_task(Connection& db, std::string_view id, const std::function<void(Json& task)>& change) {
     const Record stored = store::load_needed(db, Table::tasks, id);
     if (!stored) return;
@@ -123,7 +124,7 @@ void keep_requests(Asking& asking, const std::vector<Json>& requests, Json& prog
         }
         if (left_out > 0) run.tell("left-out", {std::to_string(left_out)});
         asking.task.update(run.changes);
-        // Whoever looks for changed tasks finds them in the list of tasks.
+        // The task list shows changed tasks, so `todosUpdated` alone is not worth saving.
         const bool is_told = run.changes.size() > run.changes.count("todosUpdated");
         if (is_told) change_task(*db, asking.id(), [&](Json& task) { task.update(run.changes); });
         progress["kept"] = true;
@@ -138,7 +139,7 @@ void keep_requests(Asking& asking, const std::vector<Json>& requests, Json& prog
     }
 }
 
-// By its id, else by a name that it has alone.
+// Returns the agent with this id, otherwise the only one with this name.
 std::string find_agent(store::Profile& profile, const Json& request) {
     const std::string_view id = base::text(request, "agentId");
     if (!id.empty()) return std::string{id};
@@ -174,7 +175,7 @@ Message read_message(const Asking& asking, const Json& request) {
     return message;
 }
 
-// The chat that asked shows whom, and what became of it.
+// Adds the message to the record of the run that asked, so that its chat shows the recipient and the result.
 void note_asked(Connection& db, Asking& asking, const Json& request, const Json& asked) {
     const Json entry{{"taskId", base::member(asked, "id")},
                      {"conversationId", base::member(asked, "conversationId")},
@@ -210,7 +211,7 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
             refuse_message(asking, request, "ask-limit", std::to_string(most_messages), progress);
             continue;
         }
-        std::string begun;  // a run whose files may turn out to be too much
+        std::string begun;  // id of the new run, which can still fail because of its files
         try {
             send(asking.profile, asking.queue, read_message(asking, request),
                  [&](Connection& db, const Json& asked) {
@@ -219,7 +220,7 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
                      begun = base::text(asked, "id");
                  });
         } catch (const Failure& failure) {
-            if (!begun.empty())  // nobody waits for its answer
+            if (!begun.empty())  // no agent waits for its answer
                 store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(begun));
             const bool is_connected = failure.kind != accounts::signed_out;
             refuse_message(asking, request, is_connected ? "ask-failed" : "ask-not-connected", failure.what(),
@@ -230,7 +231,7 @@ void send_messages(Asking& asking, std::vector<Json> requests, Json& progress) {
 
 void carry_out(Asking& asking) {
     const fs::path folder = agent_tools::request_folder(asking.profile.folder, asking.id());
-    // Summaries and reviews got no tools to ask with.
+    // Summaries, reviews and similar runs have no tools for requests.
     if (!base::is_text(asking.task, "status", "cancelled") && store::purpose_of(asking.task).goes_on) {
         const std::vector<Json> requests = agent_tools::read_requests(folder);
         if (!requests.empty()) {
@@ -240,12 +241,12 @@ void carry_out(Asking& asking) {
         }
     }
     base::remove_whole(folder);
-    // Not before: what is left of the folder would be carried out again.
+    // The row is deleted last: if part of the folder is left, its requests would be carried out again.
     if (!fs::exists(folder) && !base::member(asking.task, "askedBy").is_object())
         store::delete_record(*asking.profile.workspace.lock(), Table::settings, row_of(asking.id()));
 }
 
-// Inside a message no page puts the sentence of a failure into the person's language.
+// Returns the failure in the user's language, because the page doesn't translate text inside a message.
 std::string why_failed(const Asking& asking) {
     const auto failure = base::optional_text(asking.task, "error");
     if (!failure) return asking.say("run-failed");
@@ -265,7 +266,7 @@ std::string answer_text(const Asking& asking) {
     return asking.say("agent-no-answer", {asking.name, why_failed(asking)});
 }
 
-// The agent that had asked gets the answer as a message; where it can't, the person finds it in that chat.
+// Sends the answer to the agent that asked. If that fails, posts it in that agent's chat for the user.
 void answer(Asking& asking) {
     const Json& asked_by = base::member(asking.task, "askedBy");
     const std::string row = row_of(asking.id());
@@ -295,7 +296,7 @@ void answer(Asking& asking) {
     }
 }
 
-// The next part of the work brings the answer.
+// Lets the run that continues the work give the answer.
 void let_next_answer(Asking& asking, const std::string& next) {
     const auto db = asking.profile.workspace.lock();
     store::Savepoint savepoint{*db, "agent_answer_later"};
@@ -311,7 +312,7 @@ void let_next_answer(Asking& asking, const std::string& next) {
     savepoint.release();
 }
 
-// When the person refused or stopped the run, no answer comes.
+// Answers the agent that asked for the run, if any. A run that the user refused or stopped gives no answer.
 void answer_if_asked(Asking& asking, const std::string& next = {}) {
     if (!base::member(asking.task, "askedBy").is_object()) return;
     const std::string_view status = base::text(asking.task, "status");
@@ -320,12 +321,12 @@ void answer_if_asked(Asking& asking, const std::string& next = {}) {
     next.empty() ? answer(asking) : let_next_answer(asking, next);
 }
 
-// A run that ended with the app goes on at the next start.
+// Whether the run was interrupted by the end of the app. The next start continues it.
 bool ended_with_app(const Json& task) {
     return base::is_text(task, "status", "interrupted");
 }
 
-// Runs of an earlier start for which something is still to be done.
+// Returns the ids of ended runs from before this start whose requests are not finished.
 std::set<std::string> find_left(store::Profile& profile) {
     std::set<std::string> ids;
     for (const fs::path& folder : base::entries_of(agent_tools::request_folders(profile.folder)))
@@ -336,7 +337,7 @@ std::set<std::string> find_left(store::Profile& profile) {
     std::erase_if(ids, [&](const std::string& id) {
         const Record task = store::load_record(*db, Table::tasks, id);
         if (!store::has_record(*db, Table::tasks, id))
-            store::delete_record(*db, Table::settings, row_of(id));  // it went with its chat
+            store::delete_record(*db, Table::settings, row_of(id));  // deleted with its chat
         return !task || std::ranges::count(store::ended_task_states, base::text(*task, "status")) == 0;
     });
     return ids;
@@ -362,7 +363,7 @@ void carry_out_left(store::Profile& profile, runs::Queue& queue, const std::stri
     }
     Asking asking = read_asking(profile, queue, task);
     carry_out(asking);
-    if (row) answer_if_asked(asking);  // else the answer was on its way
+    if (row) answer_if_asked(asking);  // without a row, the answer was already sent
     profile.events("quarn:task-progress", {{"id", id}, {"status", base::member(task, "status")}});
 }
 
@@ -395,7 +396,7 @@ std::function<void(const std::stop_token&)> requests_left(store::Profile& profil
             try {
                 carry_out_left(profile, queue, id);
             } catch (const std::exception&) {
-                // It stays for the next start, and the others may succeed.
+                // Its requests stay for the next start, and those of other runs may succeed.
             }
         }
         if (!left.empty()) queue.start_next();

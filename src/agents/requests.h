@@ -7,27 +7,26 @@
 
 #include "runs/after_run.h"
 
-// What agents ask for with their tools (tools/agents) is carried out when their run has ended: each request
-// once, also when the app was killed in between.
+// Carries out what agents have requested with their tools (tools/agents) after their run has ended. Each
+// request is carried out once, even if the app is killed in between.
 namespace agents {
 
-// A run that has ended, while the workspace is locked for what its agent asked for. All of that is stored
-// together or not at all.
+// An ended run while its requests are carried out, in one transaction and with the workspace locked.
 struct EndedRun {
     store::Connection& db;
     const Json& task;
-    std::string language;                                   // of the interface
-    std::string name;                                       // of the agent
-    Json changes = Json::object();                          // members that the task's record gets
-    std::vector<std::pair<std::string, std::string>> news;  // for the desktop: a title and what follows
+    std::string language;                                   // interface language
+    std::string name;                                       // name of the agent
+    Json changes = Json::object();                          // members to set in the task's record
+    std::vector<std::pair<std::string, std::string>> news;  // desktop notifications: title and text
 
     std::string_view agent() const { return base::text(task, "agentId"); }
     std::string_view project() const { return base::text(task, "projectId"); }
-    void tell(const char* text, const std::vector<std::string>& names);  // in the chat
+    void tell(const char* text, const std::vector<std::string>& names);  // posts a note in the chat
 };
 
-// Requests of some kinds, and what carries them out. `most` of them count in one run; a failure of one is
-// told in the chat, and one that is thrown lets all wait for the app's next start.
+// Handler for some kinds of requests. At most `most` of them are carried out per run. `carry_out` reports a
+// failed request in the chat; if it throws, all requests of the run wait for the next start of the app.
 struct RequestKind {
     std::vector<std::string_view> names;
     std::size_t most;
@@ -35,21 +34,22 @@ struct RequestKind {
 };
 inline constexpr std::size_t any_number = std::numeric_limits<std::size_t>::max();
 
-// What every room carries out. Handed over once, before the first run.
+// Registers the handlers of all folders. Call once, before the first run.
 void set_request_kinds(std::vector<RequestKind> kinds);
 
-// What this room carries out.
+// Handlers for the request kinds that belong to this folder.
 void take_need_of_person(EndedRun& run, const std::vector<Json>& requests);
 void keep_notes(EndedRun& run, const std::vector<Json>& requests);
 void update_todos(EndedRun& run, const std::vector<Json>& requests);
 void save_plans(EndedRun& run, const std::vector<Json>& requests);
 void keep_proposals(EndedRun& run, const std::vector<Json>& requests);
 
-// Steps after a run: what its agent asked for, and its answer to the agent that had asked for the run.
+// Steps after a run: carry out the agent's requests, and answer the agent that asked for the run.
 void carry_out_requests(runs::Finished& run);
 void answer_asking_agent(runs::Finished& run);
 
-// The same for runs that ended with the app. Finds them at once, and gives what does the work.
+// Returns work that completes the requests of runs from before this start of the app. The runs are determined
+// right away.
 std::function<void(const std::stop_token&)> requests_left(store::Profile& profile, runs::Queue& queue);
 
 }  // namespace agents

@@ -17,15 +17,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// An empty or relative path would stand for the app's own folder.
+// Whether the file is inside the folder. False for an empty or relative folder, which would refer to the
+// current folder of the app.
 bool lies_in(const fs::path& file, const fs::path& folder) {
     std::error_code error;
     const fs::path resolved = folder.is_absolute() ? fs::canonical(folder, error) : fs::path{};
     return !resolved.empty() && !error && base::is_inside(file, resolved);
 }
 
-// Agents are asked for the full path, and some write it as it is seen from where they work. Empty when there
-// is no such file.
+// Returns the resolved path, an empty one if there is no such file. Agents are asked for the full path, but
+// some give one relative to their work folder.
 fs::path find(const Json& task, const fs::path& path) {
     for (const char* const folder : {store::task::work_copy, store::task::work_folder}) {
         const fs::path whole = fs::path{base::text(task, folder)} / path;
@@ -36,7 +37,8 @@ fs::path find(const Json& task, const fs::path& path) {
     return {};
 }
 
-// By the person's settings. What they attached themselves is meant for agents.
+// Whether the user's settings hide the file from agents. Attached files are never hidden, because the user
+// meant them for agents.
 bool is_withheld(const Json& task, const fs::path& file) {
     const fs::path folder = base::text(task, store::task::work_folder);
     for (const fs::path& root : {fs::path{base::text(task, store::task::work_copy)}, folder})
@@ -61,7 +63,7 @@ fs::path check_sent_file(const fs::path& profile, const Json& task, std::string_
         if (source::is_sensitive(file.lexically_relative(fs::canonical(root))) || is_withheld(task, file))
             throw Failure{"Credentials cannot be sent between agents"};
         struct stat status {};
-        // The other name of a file that has several may lie anywhere.
+        // Another hard link of the file may be anywhere.
         if (::lstat(file.c_str(), &status) != 0 || !S_ISREG(status.st_mode) || status.st_nlink > 1)
             throw Failure{"This file cannot be sent between agents"};
         return file;

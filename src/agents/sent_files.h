@@ -7,8 +7,8 @@
 
 namespace agents {
 
-// The file that a run's agent sends to another one, resolved. It lies where the agent worked or among the
-// files of its chat, and holds no credentials. Fails with the reason.
+// Returns the resolved path of a file that a run's agent sends to another one. Fails with the reason unless
+// the file is in the agent's work folder or among those of its chat, and contains no credentials.
 std::filesystem::path check_sent_file(const std::filesystem::path& profile, const Json& task,
                                       std::string_view path);
 

@@ -10,7 +10,7 @@ inline constexpr store::SettingsRow settings_rows[] = {
      .kind = "agent-requests",
      .refusal = store::by_the_app,
      .kept = store::nothing,
-     .restored = [](Json& row) { row["restored"] = true; }},  // what is left of them stays undone
+     .restored = [](Json& row) { row["restored"] = true; }},  // remaining requests are not carried out
 };
 
 }  // namespace agents

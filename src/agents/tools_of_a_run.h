@@ -5,15 +5,15 @@
 
 #include "providers/agent_run.h"
 
-// What an agent gets in a run to work with its colleagues, its plans and the shared tasks.
+// Tools and instructions with which an agent reaches its colleagues, its plans and the shared tasks.
 namespace agents {
 
-// Reviews, parts of a team's work and quick answers do without.
+// Whether the run gets these tools. Reviews, tasks of a team and quick answers don't.
 bool has_agent_tools(const Json& task);
 
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent);
 
-// Paragraphs of its instructions.
+// Return paragraphs of the agent's instructions, empty if they don't apply.
 std::string tell_colleagues(store::Connection& db, const Json& task);
 std::string tell_plans(store::Connection& db, const Json& task);
 std::string tell_todos(store::Connection& db, const Json& task);

@@ -35,7 +35,8 @@ Step what_follows(Connection& db, const Json& run, const Json& task, const std::
                       .cut_results = base::localize_text(store::interface_language(db), "team-partial")});
 }
 
-// The end of a team is stored together with its answer.
+// Saves the next state of the team and queues its next task. At the end of the team, posts its answer in the
+// same transaction.
 void take_step(Connection& db, const std::filesystem::path& profile, Step step, const Json& task) {
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot advance team transaction", [&] { savepoint.emplace(db, "team_advance"); });
@@ -69,7 +70,7 @@ std::string plugin_list() {
 void advance(runs::Finished& finished) {
     const Json& task = finished.task;
     const auto id = base::optional_text(task, "teamRunId");
-    // The app ends: its next start says so of the whole team.
+    // The app is closing. Its next start marks the whole team as interrupted.
     if (!id || base::is_text(task, "status", "interrupted")) return;
     const std::string plugins = plugin_list();
     const auto db = finished.profile.workspace.lock();
@@ -81,7 +82,7 @@ void advance(runs::Finished& finished) {
     Json run = *stored;
     try {
         Step step = what_follows(*db, run, task, plugins);
-        run = step.run;  // what was handed in stays, whatever keeps the next member from its turn
+        run = step.run;  // keeps the results so far even if the next member can't start
         const bool goes_on = step.next.has_value();
         take_step(*db, finished.profile.folder, std::move(step), task);
         finished.is_followed = goes_on;

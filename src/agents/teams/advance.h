@@ -4,11 +4,11 @@
 
 namespace teams {
 
-// Takes the team of a finished task to its next stage, or to its end. A stage that can't go on blocks the
-// team and leaves nothing else behind.
+// Moves the team of a finished task to its next stage, or to its end. If that fails, the team is blocked and
+// all other changes are rolled back.
 void advance(runs::Finished& run);
 
-// Names of the plugins that the user has switched on, as the lead gets to know them.
+// Returns the names of the plugins that the user has enabled, as they are listed for the lead.
 std::string plugin_list();
 
 }  // namespace teams

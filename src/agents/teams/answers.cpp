@@ -15,7 +15,7 @@ constexpr std::string_view fence = "```";
 constexpr std::size_t most_assignment = 12'000;
 constexpr std::size_t most_note = 6000;
 
-// The object or array with which the text begins, whatever follows it.
+// Parses the object or array at the beginning of the text and ignores what follows.
 std::optional<Json> read_first_value(std::string_view text) {
     int depth = 0;
     bool is_quoted = false;
@@ -35,7 +35,7 @@ std::optional<Json> read_first_value(std::string_view text) {
     return std::nullopt;
 }
 
-// Agents leave the id out now and then and give the name.
+// Whether the entry refers to this worker. Agents sometimes give the name instead of the id.
 bool is_meant(const Json& worker, const Json& entry) {
     const Json& id = base::member(entry, "agentId");
     if (agent_id(worker) == id) return true;

@@ -7,10 +7,10 @@
 
 #include "base/json.h"
 
-// What the lead tells the program in its answers.
+// Parses the instructions for the app in the lead's answers.
 namespace teams {
 
-// Work for a worker, named by its place among them.
+// Work for the worker with this index.
 struct Assignment {
     std::size_t worker;
     std::string text;
@@ -18,18 +18,18 @@ struct Assignment {
 
 struct Plan {
     bool alone = false;                   // the lead works without the others
-    std::vector<Assignment> assignments;  // in the order in which they are carried out
+    std::vector<Assignment> assignments;  // in the order of execution
     Json json;                            // as the lead wrote it
 };
 
-// Fails with the sentence that tells what is wrong with it.
+// Fails with a message that tells what is wrong with the plan.
 Plan read_plan(std::string_view answer, const Json& workers);
 
-// The workers to whom the lead hands their results back, each with what is wrong; empty when there are none.
+// Returns the workers who have to correct their results, each with the lead's note. Empty if there are none.
 std::vector<Assignment> read_returns(std::string_view answer, const Json& workers);
 std::string without_returns(std::string_view answer);
 
-// What a member has written for the person. Most of it is for the others.
+// Returns the part of a member's answer that is meant for the user. Most answers are for the other members.
 std::string words_for_person(std::string_view stage, std::string_view answer);
 
 }  // namespace teams

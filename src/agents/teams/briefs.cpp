@@ -16,7 +16,7 @@ namespace {
 using base::member;
 using base::text;
 
-// What models are good at, by a word of their names. The first that fits counts.
+// Strengths of models. The first entry whose word occurs in the model's name applies.
 constexpr std::pair<std::string_view, const char*> model_notes[] = {
     {"astra", "OpenAI's most capable model, for the hardest and longest projects"},
     {"sol", "OpenAI's go-to model for everyday work: writing, coding, agents"},

@@ -25,7 +25,7 @@ std::string names_of_files(const Json& metadata) {
     return names.empty() ? std::string{} : fmt::format(" [files: {}]", base::join(names, ", "));
 }
 
-// Empty for what nobody has said.
+// Returns the message with its author. Empty if neither the user nor the agent has written it.
 std::string line_of(const Json& message) {
     const std::string_view role = base::text(message, "role");
     const Json& metadata = base::member(message, "metadata");

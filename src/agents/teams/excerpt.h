@@ -6,7 +6,7 @@
 
 namespace teams {
 
-// What was said last in the chat that a team is started from, for its lead; null when there is nothing.
+// Returns the last messages of the chat in which the team was started, for its lead. Null if there are none.
 Json excerpt_chat(store::Connection& db, std::string_view conversation);
 
 }  // namespace teams

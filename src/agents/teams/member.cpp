@@ -23,7 +23,7 @@ using store::Table;
 
 constexpr std::size_t longest_model = 179;  // bytes
 
-// Members get the files that came with the request.
+// Whether the account is connected and accepts files, since members receive those of the request.
 bool can_take_part(const Json& account) {
     return accounts::method_of(account).files && base::is_text(account, "status", "connected");
 }
@@ -50,7 +50,7 @@ Json account_of(store::Connection& db, const Json& agent, const Json& lead, std:
     return account;
 }
 
-// Empty: the one that is set in the agent program itself.
+// Returns the member's model. Empty: the default of the agent program.
 std::string model_of(const Json& agent, const Json& account, const Json& lead, std::string_view name,
                      bool is_chosen) {
     const std::string_view own = base::text(agent, "model");
@@ -85,7 +85,7 @@ Json capabilities(store::Connection& db, const Json& agent, const Json& account,
     return can;
 }
 
-// The accounts with which a member may go on when its own is used up.
+// Returns the accounts with which a member may continue when its own is used up.
 Json backups_of(store::Connection& db, const Json& agent, const Json& account, const Json& lead) {
     const bool has_own = store::has_record(db, Table::accounts, base::text(agent, "accountId"));
     Json backups = Json::array();
@@ -105,7 +105,7 @@ Json backups_of(store::Connection& db, const Json& agent, const Json& account, c
 
 }  // namespace
 
-// Gives the members that the steps have added to a task.
+// Returns the task members that the preparation steps have added for the agent.
 Json Members::context_of(const Record& agent, const Json& account, const std::string& model) {
     const runs::Request request{.agent = std::string{base::text(*agent, "id")}, .prompt = objective_};
     runs::Preparation preparation{
@@ -163,7 +163,7 @@ Json Members::entry(const std::string& id, const Json& lead) {
             {store::task::access, store::word_of_run(rights)},
             {"can", capabilities(db_, *agent, account, programs)},
             {store::task::allowed_programs, programs},
-            // Both were reviewed for the account that they are bound to.
+            // Skills and connections were reviewed for this account only.
             {"backups",
              skills.empty() && connections.empty() ? backups_of(db_, *agent, account, lead) : Json::array()},
             {"projectContext", base::member(context, "projectContext")},

@@ -9,11 +9,11 @@
 
 namespace teams {
 
-// Freezes what a team's agents are, may do and know, so that the person confirms exactly that.
+// Creates snapshots of a team's agents, with their settings, rights and knowledge, for the user to confirm.
 class Members {
   public:
-    // `routes` has the accounts and models that the person has chosen for this team alone, by agent; no model
-    // is the account's default.
+    // `routes`: accounts and models that the user has chosen only for this team, by agent. An empty model is
+    // the account's default.
     Members(store::Connection& db, const std::filesystem::path& profile, std::string project,
             std::string objective, Json routes)
         : db_(db),
@@ -22,8 +22,8 @@ class Members {
           objective_(std::move(objective)),
           routes_(std::move(routes)) {}
 
-    // Fails with the sentence that says why the agent can't take part. A worker without an account uses the
-    // lead's; `lead` is null for the lead itself.
+    // Returns the snapshot of an agent. Fails with the reason if it can't take part. A worker without an
+    // account uses the lead's; `lead` is null for the lead itself.
     Json entry(const std::string& agent, const Json& lead);
 
   private:
@@ -35,11 +35,11 @@ class Members {
     std::string project_;
     std::string objective_;
     Json routes_;
-    std::optional<std::string> shared_;  // context, read once for all
+    std::optional<std::string> shared_;  // context for all members, read once
 };
 
-// A member with what the person has taken from its agent since then, never with more than was confirmed.
-// `agent` is the record as it is now.
+// Returns the member without the rights, tools and programs that the user has since taken from its agent.
+// Never adds any. `agent` is the current record.
 Json narrowed(Json member, const Json& agent);
 
 }  // namespace teams

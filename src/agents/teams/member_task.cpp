@@ -41,13 +41,14 @@ std::string create_hidden_chat(Connection& db, const Json& run, const std::strin
     return id;
 }
 
-// Thinking and writing need no tools.
+// Whether the turn only requires thinking and writing, and so no tools.
 bool is_light(const Turn& turn, const Tools& tools) {
     if (turn.stage == stage::planning) return true;
     return tools.groups.empty() && (turn.stage == stage::worker || !may_change_files(turn.member));
 }
 
-// All work in one folder, and have of the person's own setup only what the plan names.
+// Returns the member's confirmed settings. All members work in one folder, and from the user's own setup they
+// only use what the plan names.
 runs::Confirmed confirmed(const Json& run, const Json& member, bool is_light) {
     Json agent = base::member(member, "agent");
     agent.update({{"isolated", false}, {store::task::own_setup, false}});
@@ -83,7 +84,7 @@ void add_folder_to_read(runs::Request& request, const Json& run, const Turn& tur
         request.purpose["teamFolder"] = folder;
 }
 
-// A lead looks at pictures and videos, too, when others have worked on some.
+// Adds tools for pictures and videos. The lead also gets them to check such work of others.
 void add_media(Connection& db, runs::Request& request, const Turn& turn, const Tools& tools) {
     if (tools.has("marketing") &&
         (turn.stage == stage::review || store::does_promotion(db, base::member(turn.member, "agent"))))
@@ -113,7 +114,7 @@ runs::Request request_for(Connection& db, const Json& run, const Turn& turn) {
     const std::string agent = id_in(base::member(member, "agent"), "Invalid agent");
     const Tools tools = tools_of(run, turn.stage, member);
     const bool light = is_light(turn, tools);
-    // What others read of the request is the person's own words, not what the program made of it.
+    // Shown in place of the generated prompt, and determines the language.
     const std::string objective{base::text(base::member(run, "snapshot"), "objective")};
     const std::string task = base::new_uuid();
     runs::Request request{.conversation = create_hidden_chat(db, run, account, agent),

@@ -6,9 +6,8 @@
 
 namespace teams {
 
-// Queues the member's task in a chat of its own that no list shows, approved as part of what the person has
-// confirmed, and notes it in the team run, which is stored. What it has written before a failure is the
-// caller's to take back.
+// Queues the member's task in a hidden chat of its own, approved as part of the confirmed team, and saves it
+// in the team run. If this fails, the caller has to roll back what was written.
 void queue_turn(store::Connection& db, const std::filesystem::path& profile, Json& run, Turn turn);
 
 }  // namespace teams

@@ -79,7 +79,7 @@ Tools tools_of(const Json& run, std::string_view stage, const Json& member) {
     }
     if (stage != stage::review) return tools;
 
-    // The lead sees all that the workers worked with.
+    // The lead has to see everything that the workers used.
     const std::pair<const char*, bool> needed[] = {
         {"files", may_change_files(member) || base::flag(run, "filesChanged")},
         {"marketing", has_any_worker(run, "marketing")},

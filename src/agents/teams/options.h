@@ -6,11 +6,11 @@
 
 #include "agents/teams/record.h"
 
-// With which tools each member works: groups of them ("files", "web", "browser", "marketing", "attachments")
-// and plugins of the user's own agent program, as the lead's plan says.
+// Selects each member's tools from the lead's plan: tool groups ("files", "web", "browser", "marketing",
+// "attachments") and plugins of the user's own agent program.
 namespace teams {
 
-// What a member's options in the plan mean: an array of groups, or null when they leave it open.
+// Returns the tool groups in a member's options of the plan, null if these leave it open.
 Json tool_groups(const Json& options);
 std::vector<std::string> plugin_names(const Json& options);
 
@@ -24,7 +24,7 @@ struct Tools {
 };
 Tools tools_of(const Json& run, std::string_view stage, const Json& member);
 
-// Every channel that a member may write for, once.
+// Returns the channels for which any member may write, without duplicates.
 Json publishing_channels(const Json& run);
 
 }  // namespace teams

@@ -24,7 +24,8 @@ std::string unchecked_results(const std::string& language, const Json& run) {
     return base::localize_text(language, "team-unchecked") + "\n\n" + results;
 }
 
-// In the words of whoever failed, if that is why it stopped; empty when nobody said anything.
+// Returns why the team stopped: the error of the task that failed, otherwise that of the team run. Empty if
+// there is none.
 std::string failure_of(const Json& run, const Json& task) {
     const std::string_view error = can_follow(task) ? "" : base::trim(base::text(task, "error"));
     return std::string{error.empty() ? base::text(run, "error") : error};
@@ -42,7 +43,7 @@ std::string stopped(const std::string& language, const Json& run, const std::str
     return results.empty() ? text : text + "\n\n" + results;
 }
 
-// The note about results that were cut says nothing by itself.
+// Whether the answer is empty, apart from the note about shortened results.
 bool is_blank(const std::string& language, std::string_view answer) {
     answer = base::trim(answer);
     return answer.empty() || answer == base::localize_text(language, "team-partial");
@@ -54,7 +55,7 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
     const auto chat = base::optional_text(run, "originConversation");
     const std::string_view status = base::text(run, "status");
     if (!chat || (status != "blocked" && status != "completed")) return;
-    if (!store::conversation_exists(db, *chat)) return;  // the end of the team counts all the same
+    if (!store::conversation_exists(db, *chat)) return;  // the team has ended nevertheless
     const std::string language = store::interface_language(db);
     Json metadata = {{"accountId", base::member(task, "accountId")},
                      {"model", base::member(task, "model")},
@@ -65,7 +66,7 @@ void post_outcome(store::Connection& db, const Json& run, const Json& task) {
     if (status == "blocked") {
         const std::string failure = failure_of(run, task);
         text = stopped(language, run, failure);
-        if (!failure.empty()) metadata["failure"] = failure;  // the page has it in the person's language
+        if (!failure.empty()) metadata["failure"] = failure;  // the page shows it in the user's language
     } else {
         text = base::text(run, "finalOutput");
         if (is_blank(language, text)) unchecked = unchecked_results(language, run);

@@ -4,8 +4,8 @@
 
 namespace teams {
 
-// Writes the answer of a team that is done, or what stopped it, into the chat that it was started from.
-// `task` is the one that ended last.
+// Posts the answer of a finished team, or the reason why it stopped, in the chat in which it was started.
+// `task` is the team's last task.
 void post_outcome(store::Connection& db, const Json& run, const Json& task);
 
 }  // namespace teams

@@ -23,7 +23,8 @@ std::string_view cut(std::string_view text, const Json& snapshot) {
     return base::first_bytes(base::first_characters(text, most_characters), bytes);
 }
 
-// What some programs say on the way comes before the result; where not all fits, the result counts.
+// Returns the worker's answer. Some programs write remarks before the result; if the answer is too long,
+// these are left out.
 std::string output_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks) {
     const auto in_parts = [&](const char* member) {
         return runs::behind_earlier_parts(task, runs::without_marks(base::text(task, member)), among(tasks));

@@ -6,17 +6,16 @@
 #include "runs/request_text.h"
 #include "store/connection.h"
 
-// What workers hand in: the team run keeps one entry for each of them in `workerOutputs`, of limited size
-// however much they write.
+// Results of workers. The team run has an entry for each worker in `workerOutputs`, whose size is limited.
 namespace teams {
 
-// `tasks` are the team's, so that the entry names the files of the worker's earlier turns, too.
+// `tasks` are those of the team. The entry includes the files of the worker's earlier turns.
 Json result_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks);
 
-// Finds the runs that gave the earlier parts of an answer.
+// Returns a function that finds a task by its id, for joining the parts of an answer.
 runs::FindTask among(const std::vector<store::Record>& tasks LIFETIME_BOUND);
 
-// Takes the place of the worker's earlier result. Of one that failed only the error does.
+// Replaces the worker's earlier result. If the new one failed, the earlier one stays and gets its error.
 void add_result(Json& run, Json result);
 
 bool has_cut_result(const Json& run);

@@ -8,7 +8,8 @@ inline const Json& agent_of(const Json& member) {
     return base::member(member, "agent");
 }
 
-// Who takes part and how far it is. All else stands in the members' tasks, or only the next stage needs it.
+// Reduces a team run to its members and progress. Everything else is in the members' tasks or only needed by
+// the next stage.
 inline void shorten_team(Json& run) {
     Json shown = Json::object();
     for (const char* const member :

@@ -56,7 +56,7 @@ Json read_file_names(const Json& request) {
     return names;
 }
 
-// Of an account only what it connects to counts; its limits and diagnostics change all the time.
+// Reduces an account to what it connects to, since its limits and diagnostics change all the time.
 void reduce_account(Json& member) {
     const Json account = base::member(member, "account");
     Json& seen = member["account"] = {{"binding", accounts::connection_fingerprint(account)}};
@@ -64,7 +64,7 @@ void reduce_account(Json& member) {
         seen[key] = base::member(account, key);
 }
 
-// Differs as soon as anything differs that the person has to confirm.
+// Returns a hash of everything that the user has to confirm.
 std::string scope_digest(Json snapshot) {
     snapshot.erase("digest");
     reduce_account(snapshot["lead"]);
@@ -104,7 +104,7 @@ Json build_snapshot(store::Connection& db, const Json& request, const std::files
          "The objective, the selected project/shared notes and reviewed skills, the attached files and this "
          "team's outputs. Only the lead also sees the last messages of this chat."}};
     if (is_work) snapshot["workFolder"] = folders::work_folder(db, project, profile).string();
-    // Read last: the folder may have been made just now.
+    // Read last, because work_folder() may have just created the folder.
     const Json folder = folders::folder_setting(db, project);
     snapshot["lead"]["workingFolder"] = folder;
     for (Json& worker : snapshot["workers"])

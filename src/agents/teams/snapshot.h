@@ -7,11 +7,11 @@
 
 namespace teams {
 
-// What a team is to do and all that it may see and use: the person confirms it before the start, and it never
-// changes afterwards. Fails with the sentence that says what is wrong with the request.
+// Returns a team's objective and everything that it may see and use. The user confirms it before the start,
+// and it never changes afterwards. Fails with a message if the request is invalid.
 Json build_snapshot(store::Connection& db, const Json& request, const std::filesystem::path& profile);
 
-// The last part of a path of any system; "file" when it names none.
+// Returns the last part of a path in the notation of any operating system, "file" if there is none.
 std::string shown_file_name(std::string_view path);
 
 }  // namespace teams

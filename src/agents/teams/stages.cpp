@@ -45,7 +45,7 @@ Step next_worker(Json run) {
 
 void add_tools(Json& run, std::string_view stage, const Json& member,
                std::initializer_list<const char*> groups) {
-    // It goes on with what it had, also where the plan had left that open.
+    // The member keeps its tools, even if the plan didn't specify them.
     Json tools = tools_of(run, stage, member).groups;
     for (const char* const group : groups)
         add_once(tools, group);
@@ -54,7 +54,7 @@ void add_tools(Json& run, std::string_view stage, const Json& member,
     options["tools"] = std::move(tools);
 }
 
-// The member's wish to go on with the same assignment: with more tools, or with another part.
+// Returns another turn with the same assignment if the member asked for more tools or for another part.
 std::optional<Step> same_again(const Json& current, const Json& task, std::string_view stage) {
     if (stage == stage::planning || number(current, "extraRuns") >= most_extra_runs) return std::nullopt;
     const auto wish = runs::read_wish(task);
@@ -133,7 +133,7 @@ Step after_worker(Json run, const Json& task, const Known& known) {
     return lead_goes_on(std::move(run), stage::review, std::move(prompt));
 }
 
-// They work in the same order as before.
+// Sends results back to the workers for correction, in the same order as before.
 Step hand_back(Json run, std::vector<Assignment> returns) {
     const Json before = base::array(run, "order");
     std::ranges::stable_sort(returns, {}, [&](const Assignment& one) {
@@ -147,7 +147,7 @@ Step hand_back(Json run, std::vector<Assignment> returns) {
         const Json& id = agent_id(workers_of(run)[one.worker]);
         notes[id.is_string() ? id.get<std::string>() : ""] = one.text;
         order.push_back(one.worker);
-        // Who had no part in it yet has nothing that could come back.
+        // A worker without an assignment so far has no result to correct, so the note becomes its assignment.
         if (Json& assignment = run["assignments"][one.worker]; assignment == "") assignment = one.text;
     }
     return next_worker(std::move(run));
@@ -182,7 +182,7 @@ Step next_step(Json run, const Json& task, const Known& known) {
         throw Failure{"Invalid team workers"};
     if (stage == stage::planning) return after_planning(std::move(run), task, known);
     if (stage != stage::worker && stage != stage::review) throw Failure{"Unknown team stage"};
-    // Named by what outlives the task.
+    // Pass the constant, because `stage` points into the task and would become invalid.
     if (auto again = same_again(run, task, stage == stage::worker ? stage::worker : stage::review))
         return std::move(*again);
     if (stage == stage::worker) return after_worker(std::move(run), task, known);

@@ -7,37 +7,37 @@
 
 #include "store/connection.h"
 
-// How a team's work goes on: the lead plans, its workers carry out their assignments one after another, the
-// lead checks them, hands back once what is not good enough, and answers. Nothing here reads or writes
-// anything but its arguments.
+// Stages of a team's work: the lead plans, the workers carry out their assignments one after another, and the
+// lead checks the results, sends insufficient ones back once, and answers. These functions access nothing but
+// their arguments.
 namespace teams {
 
-// A member's next task.
+// Next task of a member.
 struct Turn {
     std::string_view stage;
     Json member;
     std::string prompt;
-    Json more = Json::object();  // members of its record
+    Json more = Json::object();  // additional members of the task's record
 };
 
 struct Known {
     std::vector<store::Record> tasks;  // of the team, oldest first
     std::string plugins;               // of the user's own agent program
-    std::string cut_results;           // the sentence that tells of them
+    std::string cut_results;           // note for answers that are based on shortened results
 };
 
 struct Step {
-    Json run;                  // as it is from now on
-    std::optional<Turn> next;  // none: the team is done
+    Json run;                  // updated team run
+    std::optional<Turn> next;  // nullopt if the team is done
 };
 
 Turn first_turn(const Json& snapshot, std::string_view plugins);
 
-// A worker that failed hands that in, and the others go on. Nobody else may fail.
+// Whether the team can continue after the task. If a worker fails, its error becomes its result; the lead may
+// not fail.
 bool can_follow(const Json& task);
 
-// What follows from the end of the task that the team waited for. Fails with the sentence that says why the
-// team can't go on.
+// Returns what follows the finished task. Fails with the reason if the team can't continue.
 Step next_step(Json run, const Json& task, const Known& known);
 
 }  // namespace teams

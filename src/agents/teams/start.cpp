@@ -35,7 +35,7 @@ std::vector<std::string> agents_in(const Json& snapshot) {
     return ids;
 }
 
-// Two teams in one project would change the same files, and an agent does one thing at a time.
+// Fails if another team has one of the agents, or works in this project and would change the same files.
 void check_nobody_is_busy(Connection& db, const Json& snapshot) {
     const std::vector<std::string> agents = agents_in(snapshot);
     for (const Record& run :
@@ -55,7 +55,7 @@ void check_nobody_is_busy(Connection& db, const Json& snapshot) {
     }
 }
 
-// The scope as it is now, if it is still what the person has confirmed.
+// Returns the current snapshot. Fails if it differs from the one that the user has confirmed.
 Json confirmed_snapshot(Connection& db, const Json& request, const std::filesystem::path& profile) {
     Json snapshot = build_snapshot(db, request, profile);
     if (snapshot["digest"] != base::member(request, "digest"))
@@ -66,15 +66,15 @@ Json confirmed_snapshot(Connection& db, const Json& request, const std::filesyst
 
 struct Files {
     Json entries = Json::array();
-    Json media = Json::array();  // the ids of their copies in the project's media library
+    Json media = Json::array();  // ids of the copies in the project's media library
 };
 
 bool has_marketing(const Json& member) {
     return std::ranges::count(base::array(member, "can"), Json("marketing")) > 0;
 }
 
-// Copying takes its time, so it happens before the workspace is locked for the start; nothing is copied for a
-// request that would be refused.
+// Copies the attached files before the workspace is locked for the start, because that takes time. Validates
+// the request first, so that nothing is copied for one that would be refused.
 Files store_files(store::Profile& profile, const std::string& id, const Json& request) {
     const std::vector<std::string> names = base::texts(request, "attachments");
     const std::string chat{base::text(request, "conversationId")};
@@ -98,7 +98,7 @@ void tell_in_chat(Connection& db, const Json& run) {
                               {{"teamRunId", run["id"]}, {"attachments", base::member(run, "attachments")}});
         runs::title_conversation(db, chat, objective);
     } catch (const Failure&) {
-        // The team works without it.
+        // The team works without this message.
     }
 }
 
@@ -185,7 +185,7 @@ Json cancel(store::Profile& profile, runs::Queue& queue, const Json& request) {
         for (const std::string& task : tasks)
             profile.active.stop(runs::run_key(task), "team");
     }
-    queue.start_next();  // others may have waited behind it
+    queue.start_next();  // other runs may have waited for this one
     tell_page(profile, run);
     return run;
 }

@@ -4,13 +4,13 @@
 
 namespace teams {
 
-// What the person has to confirm before the team starts (snapshot.h).
+// Returns the snapshot that the user has to confirm before the start (snapshot.h).
 Json preview(store::Profile& profile, const Json& request);
 
-// Starts the team if nothing has changed since that preview; gives the team run.
+// Starts the team if nothing has changed since the preview. Returns the team run.
 Json start(store::Profile& profile, runs::Queue& queue, const Json& request);
 
-// Ends all of a team's work, or none of it. Gives the team run.
+// Cancels all tasks of a team, or none if this fails. Returns the team run.
 Json cancel(store::Profile& profile, runs::Queue& queue, const Json& request);
 
 }  // namespace teams
