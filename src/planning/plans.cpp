@@ -50,7 +50,7 @@ Record find_title(const std::vector<Record>& plans, std::string_view title) {
     return found == plans.end() ? nullptr : *found;
 }
 
-// Null when there is none, or when it is another agent's.
+// Returns null if there is no such plan, or if it belongs to another agent.
 Record load_own(Connection& db, std::string_view agent, std::string_view id) {
     if (!id.starts_with(id_prefix)) return nullptr;
     const Record plan = store::load_record(db, Table::settings, id);
@@ -71,7 +71,7 @@ void replace_text(Json& plan, std::string_view text, std::string_view by) {
                  {"updatedBy", by}});
 }
 
-// The place between the brackets of a line such as "- [ ] Book the hall".
+// Returns the position between the brackets of a line such as "- [ ] Book the hall".
 std::optional<std::size_t> mark_in(std::string_view line) {
     const std::size_t bullet = std::min(line.find_first_not_of(" \t>"), line.size());
     const std::size_t digits = std::min(line.find_first_not_of("0123456789", bullet), line.size()) - bullet;
@@ -104,7 +104,7 @@ std::string words_behind(std::string_view text, std::size_t mark) {
     return base::collapse(words);
 }
 
-// Nothing when the agent has just changed it.
+// Returns the position of the step's mark, nullopt if the agent has just changed the step.
 std::optional<std::size_t> find_step(std::string_view text, const Step& step) {
     const std::string wanted = base::collapse(step.words);
     std::int64_t before = 0;
@@ -119,7 +119,7 @@ std::string without_marks(std::string text) {
     return text;
 }
 
-// Then the text before the first of these ticks is kept already.
+// Whether the user's last change only marked steps. The text before it is then already among the versions.
 bool has_just_been_ticked(const Json& plan) {
     const Json& versions = base::array(plan, "versions");
     return !versions.empty() && base::is_text(plan, "updatedBy", "user") &&
@@ -182,7 +182,7 @@ Json save_plan(Connection& db, std::string_view agent, std::string_view given_ti
 
 void rename_plan(Connection& db, std::string_view agent, std::string_view id, std::string_view given) {
     const Record plan = load_own(db, agent, id);
-    if (!plan) return;  // it is then found, or made, by its title
+    if (!plan) return;  // save_plan() then finds or creates it by its title
     const std::string title = checked_title(given);
     if (base::is_text(*plan, "title", title)) return;
     std::vector<Record> others = plans_of(db, agent);

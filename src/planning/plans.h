@@ -6,33 +6,33 @@
 
 #include "store/connection.h"
 
-// Named texts in Markdown that an agent keeps for the person, such as a marketing plan: at most 12 for each
-// agent, each with the ten texts that it had before.
+// Markdown texts that an agent keeps for the user, such as a marketing plan. At most 12 for each agent, each
+// with its last 10 versions.
 namespace planning {
 
-std::vector<store::Record> plans_of(store::Connection& db, std::string_view agent);  // the latest first
+std::vector<store::Record> plans_of(store::Connection& db, std::string_view agent);  // latest first
 Json plan_texts(const std::vector<store::Record>& plans);  // [{title, text, updatedAt}], for the agent
-Json all_plans(store::Connection& db);                     // of all agents, without earlier texts
+Json all_plans(store::Connection& db);                     // of all agents, without earlier versions
 
-// Writes the agent's plan of that title, or a new one; `by` is "user" or "agent". Gives it as it is then.
+// Saves the agent's plan with this title, or a new one, and returns it. `by` is "user" or "agent".
 Json save_plan(store::Connection& db, std::string_view agent, std::string_view title, std::string_view text,
                std::string_view by);
 
-// The person's changes of a plan that is there.
+// Changes by the user to an existing plan.
 void rename_plan(store::Connection& db, std::string_view agent, std::string_view id, std::string_view title);
 void delete_plan(store::Connection& db, std::string_view agent, std::string_view id);
 Json restore_plan(store::Connection& db, std::string_view agent, std::string_view id, const Json& version);
-// One of the steps, "- [ ] Book the hall": its words without the signs of their format, and which one it is
-// where several have the same.
+// A step of a plan, such as "- [ ] Book the hall": its text without formatting, and its index among steps
+// with the same text.
 struct Step {
     std::string_view words;
     std::int64_t at = 0;
 };
-// Marks it. The earlier texts stay: the plan says the same as before.
+// Marks a step as done or open. Successive marks add only one version, because the text stays the same.
 Json tick_step(store::Connection& db, std::string_view agent, std::string_view id, const Step& step,
                bool done);
 
-// A paragraph of the agent's instructions, with the titles alone.
+// Returns a paragraph of the agent's instructions that contains only the titles.
 std::string describe_plans(const std::vector<store::Record>& plans);
 
 }  // namespace planning

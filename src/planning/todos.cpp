@@ -83,7 +83,8 @@ void apply(Connection& db, Json& todo, const Json& changes) {
     if (const auto status = given("status")) set_status(todo, *status);
 }
 
-// A list that can't be read keeps nobody from deleting an agent or a project.
+// Removes the id from all tasks. A task list that can't be read is ignored, so that agents and projects can
+// still be deleted.
 void clear_everywhere(Connection& db, const char* member, std::string_view id) {
     const Record row = store::load_record(db, Table::settings, row_id);
     std::vector<Json> items(items_of(row).begin(), items_of(row).end());
