@@ -11,7 +11,7 @@ namespace {
 
 struct Row {
     std::string_view source;
-    std::string_view model;  // a part of its name, or with a "$" its end
+    std::string_view model;  // part of the model's name, or its end if "$" follows
     Saving saving;
 };
 constexpr std::string_view codex = "codex official CLI";

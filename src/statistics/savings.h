@@ -5,14 +5,15 @@
 
 namespace statistics {
 
-// The share of tokens that an official program spares against asking its model without it.
+// Share of tokens that an official program saves compared with using its model directly.
 struct Saving {
     const char* label;
     double rate;
-    double later_rate = 1;  // at most, in a conversation that goes on
+    double later_rate = 1;  // upper limit for later messages of a conversation
 };
 
-// Of what told the tokens, such as "codex official CLI", and the model. Null for all but the two programs.
+// `source` is what reported the tokens, such as "codex official CLI". Returns null for all but Codex and
+// Claude Code.
 const Saving* find_saving(std::string_view source, std::string_view model);
 
 std::uint64_t saved_tokens(const Saving& saving, std::uint64_t tokens, bool goes_on);

@@ -37,7 +37,7 @@ std::string_view model_of(const RunShare& share) {
     return share.model.empty() ? unknown_model : share.model;
 }
 
-// Runs with the same five texts are counted together.
+// Runs with equal keys are counted together.
 struct Key {
     std::string_view account, agent, model, identity_group, plan;
     auto operator<=>(const Key&) const = default;
@@ -124,7 +124,7 @@ bool has_begun(const RunFigures& run) {
 
 Json report_usage(store::Workspace& workspace, std::uint64_t since) {
     const accounts::AllRuns runs = accounts::run_figures(workspace);
-    if (runs->lacks_some) throw Failure{platform::sealing_failure};  // a smaller sum would be taken for all
+    if (runs->lacks_some) throw Failure{platform::sealing_failure};  // otherwise the sums are too small
     Report report;
     for (const auto& run : *runs) {
         if (static_cast<std::uint64_t>(run->created.value_or(0)) < since || !has_begun(*run)) continue;

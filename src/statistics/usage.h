@@ -4,7 +4,7 @@
 
 namespace statistics {
 
-// What the runs since that time (seconds since 1970) took, by account, agent, model and subscription.
+// Returns the usage of runs since that time (seconds since 1970) by account, agent, model and subscription.
 Json report_usage(store::Workspace& workspace, std::uint64_t since);
 
 }  // namespace statistics

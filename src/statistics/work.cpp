@@ -38,7 +38,7 @@ struct Counts {
     }
 };
 
-// The texts of run figures are kept once each, so that their place tells them apart.
+// Hashes and compares texts by address. Equal texts in run figures have the same one.
 struct ByPlace {
     std::size_t operator()(std::string_view text) const { return std::hash<const char*>{}(text.data()); }
     bool operator()(std::string_view a, std::string_view b) const { return a.data() == b.data(); }
@@ -46,7 +46,7 @@ struct ByPlace {
 template <class Value>
 using ByText = std::unordered_map<std::string_view, Value, ByPlace, ByPlace>;
 
-// What ids stand for. Some of it is gone: then nothing.
+// Names by id, and the list of conversations. Deleted items are missing.
 struct Names {
     std::unordered_map<std::string, std::string> agents, projects, accounts;
     std::shared_ptr<const store::RowList<store::Conversation>> conversations;
@@ -76,7 +76,7 @@ Json write(const Counts& counts) {
     return {{"runs", counts.runs}, {"failed", counts.failed}, {"tokens", counts.tokens}};
 }
 
-// The names that most runs have. Some ids have one name together, and some have none any more.
+// Returns the names with the most runs. Ids with the same name are added up, those without one are omitted.
 template <class NameOf>
 Json most_used(const ByText<Counts>& by_id, std::size_t most, NameOf&& name_of) {
     std::map<std::string, Counts> by_name;
@@ -109,7 +109,8 @@ class Summary {
             add(*run);
     }
 
-    // The rows of the longest runs, the longest first; of equal ones the newest.
+    // Returns the longest runs with their duration in seconds, longest first. Of equally long ones, the
+    // latest comes first.
     std::vector<std::pair<std::int64_t, const RunFigures*>> longest() {
         constexpr std::size_t most = 5;
         const std::size_t count = std::min(most, long_.size());
@@ -205,7 +206,7 @@ class Summary {
         day.saved += tokens;
     }
 
-    // Which one it was, also where the person left the choice to the account.
+    // Returns the model that answered, even if the user left the choice to the account.
     static std::string_view answered_model(const RunFigures& run) {
         return run.share.answered_model.empty() ? run.share.model : run.share.answered_model;
     }
@@ -268,7 +269,7 @@ class Summary {
     ByText<Counts> agents_, conversations_, models_, answered_, accounts_;
     std::array<std::uint64_t, 24> hours_{};
     std::array<std::uint64_t, 7> weekdays_{};
-    ByText<std::int64_t> first_runs_;  // of each conversation, when it was asked for
+    ByText<std::int64_t> first_runs_;  // time of each conversation's first run
     std::vector<std::pair<std::int64_t, const RunFigures*>> long_;
     std::int64_t all_seconds_ = 0;
     std::int64_t long_count_ = 0;

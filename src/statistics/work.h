@@ -4,8 +4,8 @@
 
 namespace statistics {
 
-// What agents did in the last `days` days, today included, beside the same time before: by day, agent,
-// project, model and account, the longest runs, and an estimate of what their programs saved.
+// Summarizes the agents' work in the last `days` days, including today: by day, agent, project, model and
+// account, with the longest runs, an estimate of saved tokens, and the totals of the same period before.
 Json summarize_work(store::Workspace& workspace, std::uint64_t days);
 
 }  // namespace statistics
