@@ -2,12 +2,12 @@
 
 #include "runs/preparation_steps.h"
 
-// What the person has approved from GitHub reaches the runs of the same agent, account and project.
+// Adds GitHub data that the user has approved to runs with the same agent, account and project.
 namespace connections {
 
 void add_approved_data(runs::Preparation& preparation);
 
-// Once more before the run begins: fails when any of that was taken back or renewed since.
+// Repeats the check before the run starts. Fails if any of the data has since been revoked or renewed.
 void check_approved_data(store::Connection& db, const Json& task);
 
 }  // namespace connections

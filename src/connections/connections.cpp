@@ -46,7 +46,7 @@ bool is_identity(const GitHub& github, const Json& connection) {
     }
 }
 
-// Time to read it, not to forget it.
+// Whether the data was fetched at most 10 minutes ago, which is enough time to read it.
 bool is_fresh(const Json& preview) {
     const std::int64_t read = base::integer(base::member(preview, "data"), "fetchedAt", -1);
     return read >= 0 && base::now_seconds() - read <= 600;

@@ -4,24 +4,25 @@
 
 #include "connections/github.h"
 
-// A connection lets one agent, with one account and in one project, know things of a GitHub repository. Three
-// settings rows belong to it: the connection itself, what was last read for the person to look at, and what
-// of that they have approved. Each step names by its digest what the person saw, and is refused when that has
-// changed since. The workspace is never locked while GitHub is asked.
+// A connection gives one agent, with one account and in one project, data from a GitHub repository. It has
+// three kinds of settings rows: the connection itself, the last data read for a preview, and the data that
+// the user has approved. Each step names the digest of what the user saw, and fails if that has changed. The
+// workspace is never locked during a request to GitHub.
 namespace connections {
 
 Json connect(store::Workspace& workspace, const GitHub& github, const Json& payload);
 Json check(store::Workspace& workspace, const GitHub& github, const Json& payload);
 Json preview_data(store::Workspace& workspace, const GitHub& github, const Json& payload);
 
-Json disconnect(store::Connection& db, const Json& payload);  // and takes back all that was approved
+Json disconnect(store::Connection& db, const Json& payload);  // also revokes all approved data
 Json apply_data(store::Connection& db, const Json& payload);
 Json disable_data(store::Connection& db, const Json& payload);
 
-// Fails unless the connection is switched on and its account is still the same.
+// Fails unless the connection is enabled and its account unchanged.
 store::Record load_active_service_connection(store::Connection& db, std::string_view id);
 
-// Stands for whom it connects to what.
+// Returns a hash of what the connection connects: agent, account, project, `gh` program, GitHub user and
+// repository.
 std::string digest_of_connection(const Json& connection);
 
 }  // namespace connections

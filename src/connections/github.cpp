@@ -24,7 +24,7 @@ platform::Environment environment_without_tokens() {
     return environment;
 }
 
-// What it says about errors may hold credentials and is shown to nobody.
+// Returns the program's output. Its error messages are never shown, because they may contain credentials.
 std::string answer_of(const platform::Outcome& outcome) {
     switch (outcome.ending) {
         case platform::Outcome::too_much:

@@ -9,20 +9,20 @@
 
 namespace connections {
 
-// The kind of a failure: the app ended or the time was over, which says nothing about GitHub.
+// Failure kind: the app has ended or the time is over, which says nothing about the GitHub account.
 inline constexpr const char* not_heard = "not-heard";
 
-// The person's GitHub through the official program that they have signed in. It keeps its sign-in to itself,
-// and is asked to read, nothing else. All that one of these objects asks has to be answered within its time.
+// Read-only access to the user's GitHub account through the official program, which keeps the sign-in to
+// itself. All requests of an object share its time limit.
 class GitHub {
   public:
     explicit GitHub(const std::filesystem::path& profile, std::stop_token stop = {},
                     std::chrono::milliseconds time = std::chrono::seconds{35});
 
-    // What `path` of its interface says ("user"). Without a program the one on the search path is asked.
+    // Returns the response for a path such as "user". An empty `program` means the one on the search path.
     Json run_github_cli_get(std::string_view program, const std::string& path) const;
 
-    // Who is signed in: {id, login}.
+    // Returns the user who is signed in: {id, login}.
     Json check_github_identity(std::string_view program) const;
 
   private:
@@ -31,10 +31,10 @@ class GitHub {
     std::stop_token stop_;
 };
 
-// The names of the repositories that changed last.
+// Returns the names of the most recently updated repositories.
 Json list_repositories(const GitHub& github, std::string_view program);
 
-// What a connection would be, for the person to look at. Its `digest` stands for all of it.
+// Returns the proposed connection for the user to confirm. Its `digest` covers all of it.
 Json build_github_connect_preview(store::Workspace& workspace, const GitHub& github, const Json& payload);
 
 }  // namespace connections

@@ -55,7 +55,7 @@ Json read_issues(const Repository& repository) {
              "At most the first 20 updated open issue/PR entries; PRs excluded, no automatic pagination"}};
 }
 
-// The entry of that name in a folder.
+// Returns the entry with this name in a folder (git tree).
 Json find_entry(const Repository& repository, const std::string& tree, std::string_view name) {
     const Json answer = repository.get("/git/trees/" + tree);
     if (base::flag(answer, "truncated"))
@@ -91,7 +91,7 @@ std::string read_text(const Json& blob) {
     return std::move(*text);
 }
 
-// From the newest commit down to the file, folder by folder.
+// Returns the file from the newest commit. Follows the path folder by folder.
 Json read_file(const Repository& repository, const std::string& path) {
     const std::vector<std::string_view> parts = base::split(path, '/');
     if (parts.size() > 8) throw Failure{"Choose a file within eight directory levels"};
