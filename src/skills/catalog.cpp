@@ -43,7 +43,7 @@ std::string clip(std::string_view text, std::size_t most) {
     return base::shorten(text, most);
 }
 
-// The first bytes of the file; empty when there is none.
+// Returns the first 64 KiB of the file, an empty text if it can't be read.
 std::string read_beginning(const fs::path& path) {
     const base::Descriptor file{::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC)};
     struct stat status {};
@@ -55,8 +55,8 @@ std::string read_beginning(const fs::path& path) {
     }
 }
 
-// The lines between the two marks at the top of a SKILL.md. Whoever lists skills is lenient: it is the review
-// that refuses.
+// Returns the metadata between the "---" lines at the top of a SKILL.md. Lenient, because only
+// review_package() has to refuse invalid skills.
 std::optional<std::string> front_matter(std::string_view text) {
     constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
     constexpr std::string_view mark = "\n---";
@@ -83,7 +83,7 @@ std::string find_field(const std::vector<std::string_view>& lines, std::string_v
     return std::string{base::trim(base::join(pieces, " "))};
 }
 
-// Null for a folder that holds no skill.
+// Returns null if the folder contains no skill.
 Json describe_skill(const fs::path& folder) {
     const auto matter = front_matter(read_beginning(folder / "SKILL.md"));
     if (!matter) return nullptr;
@@ -91,7 +91,7 @@ Json describe_skill(const fs::path& folder) {
     std::string name = find_field(lines, "name:");
     if (name.empty()) name = base::valid_utf8(folder.filename().string());
     std::error_code error;
-    // Installers put a skill into one place and link it from the others.
+    // Installers store a skill in one folder and link it from others.
     const fs::path real = fs::canonical(folder, error);
     return {{"name", clip(name, longest_name)},
             {"description", clip(find_field(lines, "description:"), longest_description)},
@@ -114,7 +114,7 @@ Json list_skills(const fs::path& folder, std::size_t most) {
 
 struct Installed {
     fs::path folder;
-    Json declared;  // the skills that are this plugin's where several share a folder
+    Json declared;  // skills of this plugin, if several share the folder
 };
 
 std::optional<Installed> find_installed(const Json& records) {
@@ -215,7 +215,7 @@ Json own_tool_servers() {
     const fs::path home = person_home();
     Json servers = Json::array();
     const auto add = [&](const char* from, const std::string& name, const Json& server) {
-        if (base::text(server, "command").empty()) return;  // one at an address
+        if (base::text(server, "command").empty()) return;  // a remote server
         servers.push_back({{"name", name},
                            {"from", from},
                            {"command", server["command"]},

@@ -2,23 +2,23 @@
 
 #include "base/json.h"
 
-// What the person has set up for Claude Code, Codex and others in their own home: plugins, skills, tool
-// servers. Looked at, never run; what can't be read is left out.
+// Reads what the user has set up for Claude Code, Codex and other agents in their home: plugins, skills and
+// tool servers. Runs none of it, and omits what can't be read.
 namespace skills {
 
 Json list_own_setup();
 
-// The tool servers that Claude Code and Codex start for the person, with what the person's own setting needs
-// of them: [{name, from, command, args, env}].
+// Returns the tool servers that Claude Code and Codex start for the user, with the data that Tavrel needs to
+// add them: [{name, from, command, args, env}].
 Json own_tool_servers();
 
-// The plugins that are switched on in Claude Code, by their full names.
+// Returns the full names of the plugins that are enabled in Claude Code.
 Json own_claude_plugins();
 
-// Has Claude Code install a plugin of its official marketplace.
+// Lets Claude Code install a plugin from its official marketplace.
 void install_claude_plugin(const std::string& name);
 
-// What that marketplace offers: [{id, name, description, installs}].
+// Returns the plugins in that marketplace: [{name, description, installs}].
 Json offered_claude_plugins();
 
 }  // namespace skills

@@ -4,7 +4,7 @@
 
 namespace skills {
 
-// What the agent has learned with the person's approval, as a paragraph of its instructions.
+// Returns the skills that the agent has learned with the user's approval, as a paragraph of its instructions.
 std::string tell_learned_skills(const providers::AgentRun& agent);
 
 }  // namespace skills

@@ -28,7 +28,7 @@ bool has_only(std::string_view text, std::string_view allowed) {
     });
 }
 
-// YAML begins a new line there, with a field of its own.
+// Whether the line contains a character that YAML treats as a line break, which could hide another field.
 bool has_hidden_break(std::string_view line) {
     constexpr std::string_view breaks[] = {"\r", "\u0085", "\u2028", "\u2029"};
     return std::ranges::any_of(breaks, [&](std::string_view one) { return line.find(one) != line.npos; });
@@ -96,7 +96,7 @@ class Reader {
         }
     }
 
-    // An indented line belongs to the field above it.
+    // Reads an indented line, which belongs to the field above it.
     void go_on(std::string_view line) {
         if (field_ == block) {
             const std::string longer = std::string{base::text(metadata_.fields, "description")} + ' ';
@@ -123,7 +123,7 @@ class Reader {
         entries[key] = without_quotes(value);
     }
 
-    static constexpr std::string_view block = "description:";  // no key holds a colon
+    static constexpr std::string_view block = "description:";  // no key contains a colon
     Metadata metadata_;
     std::set<std::string> met_;
     std::string field_;

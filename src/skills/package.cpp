@@ -30,7 +30,7 @@ struct CloseFolder {
     void operator()(DIR* folder) const { ::closedir(folder); }
 };
 
-// What may run or hold a secret.
+// Whether the path may contain executable code or secrets.
 bool is_blocked(std::string_view path) {
     constexpr std::string_view names[] = {"auth",    "hooks",       "tokens",      "cookies",
                                           "scripts", "credentials", "node_modules"};
@@ -54,7 +54,7 @@ std::string read_text(int file) {
     return text;
 }
 
-// Works on open folders only, so that nothing that is put in their place meanwhile is read.
+// Reads the files of a package. Works with open folders only, which nobody can replace in the meantime.
 class Walk {
   public:
     explicit Walk(const fs::path& root)
@@ -78,7 +78,7 @@ class Walk {
         base::Descriptor readable{::openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
         const std::unique_ptr<DIR, CloseFolder> entries{readable ? ::fdopendir(readable.get()) : nullptr};
         if (!entries) throw Failure{cannot_list};
-        const int place = readable.release();  // it is the listing's now
+        const int place = readable.release();  // `entries` owns it now
         errno = 0;
         while (const dirent* const entry = ::readdir(entries.get())) {
             const std::string name = entry->d_name;

@@ -6,12 +6,12 @@
 
 #include "base/json.h"
 
-// A skill as a person finds it on the disk: a folder with a SKILL.md and the texts that it points to. It is
-// read and never run; whatever asks for more keeps it from agents.
+// A skill on the user's disk: a folder with a SKILL.md and the texts that it refers to. It is read and never
+// run. Agents can't use a package that requires more than that.
 namespace skills {
 
-// The lines at the top of a SKILL.md that name and describe it. Only plain values count; everything else
-// becomes a reason.
+// Fields at the top of a SKILL.md that name and describe the skill. Only plain values are supported;
+// everything else is reported in `reasons`.
 struct Metadata {
     std::string name;
     Json fields = Json::object();
@@ -19,14 +19,14 @@ struct Metadata {
 };
 Metadata read_metadata(std::string_view text);
 
-// Whether it stays inside the folder that it is joined to.
+// Whether the path stays inside the folder to which it is appended.
 bool is_safe_path(std::string_view path);
 
-// The whole package of a skill that environments::preview_item() shows, as the person reads it: its files,
-// why it can't be used, and a digest that is tied to every byte of it.
+// Returns the package of a skill from environments::preview_item() for the user's review: its files, the
+// reasons why it can't be used, and a digest of all its contents.
 Json review_package(const Json& item);
 
-// The digest of a list of files, in byte order of their paths.
+// Returns the digest of a list of files, which has to be sorted by path in byte order.
 std::string digest_of(const Json& files);
 
 }  // namespace skills

@@ -19,7 +19,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Hyphenated or not, in braces or as a URN.
+// Accepts a UUID with or without hyphens, in braces or as a URN.
 bool is_uuid(std::string text) {
     if (text.starts_with("urn:uuid:")) text.erase(0, 9);
     if (text.starts_with('{') && text.ends_with('}')) text = text.substr(1, text.size() - 2);
@@ -55,7 +55,7 @@ void check_skill(const Json& skill) {
     require(begins(base::member(skill, "source"), "pack:", 5, 80), "Invalid pack source");
 }
 
-// What was asked for once is not done twice, and its id not used for anything else.
+// Returns the result if the operation was already carried out. Fails if the id belongs to another request.
 std::optional<Json> earlier_result(Connection& db, const std::string& id, const std::string& digest) {
     const Record done = store::load_needed(db, Table::settings, id);
     if (!done) return std::nullopt;
@@ -70,7 +70,7 @@ void add_agent(Connection& db, const Json& agent, std::string_view id) {
     chat::save_checked_record(db, {{"kind", "agents"}, {"value", agent}});
 }
 
-// The pack's skills that the agent does not have yet, as they are stored.
+// Returns the records of those skills of the pack that the agent doesn't have yet.
 std::vector<Json> new_skills(Connection& db, const Json& skills, std::string_view agent,
                              const std::string& agent_name) {
     std::set<std::string, std::less<>> names, ids;

@@ -4,7 +4,7 @@
 
 namespace skills {
 
-// What the person has given the agent: reviewed texts, reviewed packages, skills of the library.
+// Add what the user has assigned to the agent: reviewed texts, reviewed packages, and skills of the library.
 void add_reviewed_texts(runs::Preparation& preparation);
 void add_packages(runs::Preparation& preparation);
 void add_built_ins(runs::Preparation& preparation);

@@ -82,7 +82,7 @@ void RunWorkspace::fill(const Json& packages) const {
     put(path_ / "resources.json", base::write_json(references), "Cannot stage references");
 }
 
-// Something else that was put in its place stays.
+// Deletes the folder, unless a link has replaced it.
 void RunWorkspace::remove() const {
     std::error_code error;
     if (fs::canonical(path_, error) == path_ && !error) fs::remove_all(path_, error);
@@ -130,7 +130,8 @@ std::string describe_packages(const Json& packages, const accounts::Method& meth
     return told;
 }
 
-// Codex takes neither of two skills that share a name, and most reviewed ones still lie in the user's home.
+// Codex ignores two skills that share a name, and most reviewed ones are also in the user's home. So it is
+// told their paths.
 std::string tell_staged_packages(const providers::AgentRun& agent) {
     if (!agent.skills || agent.program.method.skills != "codex") return {};
     std::string told;

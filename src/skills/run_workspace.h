@@ -6,13 +6,13 @@
 
 #include "providers/agent_run.h"
 
-// The reviewed packages of one run on the disk, where its agent program finds them: written from what the
-// person has read, never from the folders that it came from.
+// Folder with the reviewed packages of a run, in which its agent program finds them. The files are written
+// from the reviewed texts, never copied from their original folders.
 namespace skills {
 
 class RunWorkspace {
   public:
-    // Fails when a stored text is not the reviewed one any more.
+    // Fails if a stored text no longer matches its reviewed digest.
     RunWorkspace(const std::filesystem::path& skill_runs, const Json& packages);
     ~RunWorkspace();
     RunWorkspace(const RunWorkspace&) = delete;
@@ -25,13 +25,13 @@ class RunWorkspace {
     std::filesystem::path path_;
 };
 
-// The part of a run that has packages; nothing for the others.
+// Returns the folder with the run's packages, nullopt if it has none.
 std::optional<providers::StagedSkills> stage_packages(const providers::AgentRun& agent);
 
-// What an agent is told about its packages when the request is made.
+// Returns what the agent is told about its packages when the request is made.
 std::string describe_packages(const Json& packages, const accounts::Method& method);
 
-// Where the packages of this run lie, for programs that would otherwise take others of the same name.
+// Returns the paths of the run's packages, for programs that would otherwise use others with the same name.
 std::string tell_staged_packages(const providers::AgentRun& agent);
 
 }  // namespace skills

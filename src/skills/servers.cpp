@@ -29,7 +29,8 @@ Json load_references(const std::filesystem::path& workspace) {
     return *references;
 }
 
-// Claude Code reads the references of packages with it; Codex has them in its context.
+// Whether the agent reads the references of packages with the tool server. Claude Code does; Codex has them
+// in its context.
 bool reads_references(const providers::AgentRun& agent) {
     return agent.skills && agent.program.method.skills != "codex";
 }

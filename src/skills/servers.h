@@ -5,7 +5,7 @@
 
 #include "providers/agent_run.h"
 
-// The tool server tavrel_skills. It serves the library, or the references of a run's reviewed packages.
+// Tool server tavrel_skills. It serves either the library or the references of a run's reviewed packages.
 namespace skills {
 
 void serve_library();
@@ -13,7 +13,7 @@ void serve_references(const std::filesystem::path& workspace);
 
 std::optional<providers::ToolServer> offer_skills(const providers::AgentRun& agent);
 
-// Whether the server of this run is the one with the library.
+// Whether the tool server of this run serves the library.
 bool has_library(const providers::AgentRun& agent);
 
 }  // namespace skills

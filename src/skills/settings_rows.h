@@ -14,10 +14,10 @@ inline void leave_out_texts(Json& binding) {
     binding.erase("content");
 }
 
-// What an agent has learned with the person's yes. It is told of no more than `most_learned`.
+// Maximum number of skills that an agent can learn with the user's approval.
 inline constexpr std::size_t most_learned = 8;
 inline std::vector<store::Record> learned_by(store::Connection& db, std::string_view agent) {
-    if (agent.empty()) return {};  // else it would be what all have learned
+    if (agent.empty()) return {};  // an empty id would match the skills of all agents
     return store::find_records(db, store::Table::settings,
                                {.id_prefix = "skill-proposal:", .statuses = {"approved"}, .agent = agent});
 }
