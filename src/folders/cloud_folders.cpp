@@ -12,7 +12,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What Dropbox itself says about where its folder is.
+// Returns the folder that Dropbox has noted in its own info file.
 std::optional<std::string> told_by_dropbox(const fs::path& file) {
     const Json info = base::read_json_file(file);
     for (const char* const kind : {"personal", "business"}) {

@@ -4,7 +4,7 @@
 
 namespace folders {
 
-// The folders on this computer that cloud drives keep in step: [{name, path}].
+// Returns the folders on this computer that cloud drives synchronize: [{name, path}].
 Json cloud_folders();
 
 }  // namespace folders

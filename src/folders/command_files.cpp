@@ -15,7 +15,7 @@ constexpr std::string_view between_words = " \t\r\n'\"`\\;|&()<>=,";
 constexpr std::size_t longest_word = 1'000;
 constexpr std::size_t largest_program = 1 << 30;
 
-// A variable at the beginning stands for the folder, as a rule: "$CLAUDE_PROJECT_DIR/check.sh".
+// Removes a variable at the beginning, which usually stands for the folder: "$CLAUDE_PROJECT_DIR/check.sh".
 std::string_view without_variable(std::string_view word) {
     const auto slash = word.find('/');
     return word.starts_with('$') && slash != word.npos ? word.substr(slash + 1) : word;
@@ -53,7 +53,7 @@ std::string file_as_command(const fs::path& file) {
     constexpr std::size_t longest_shown = 4'000;
     const std::string content = base::read_file(file, largest_program);
     const std::string beginning = content.substr(0, longest_shown);
-    const bool is_compiled = beginning.find('\0') != std::string::npos;  // nobody could read that
+    const bool is_compiled = beginning.find('\0') != std::string::npos;  // not readable for the user
     const std::string shown = is_compiled ? "" : beginning;
     return file.string() + "\n" + shown +
            (content.size() > shown.size() ? "… " + base::sha256_hex(content) : "");

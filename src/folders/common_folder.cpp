@@ -56,8 +56,8 @@ Json use_folder(Connection& db, const std::string& folder, bool automatic) {
     return setting;
 }
 
-// Profiles for trying things out keep their files away from the user's own. The folder for temporary files is
-// everybody's, so somebody else may have made this one.
+// Returns the folder that keeps a test profile's files apart from the user's own. Returns nullopt if it
+// belongs to another user, who can create it because the folder for temporary files is shared.
 std::optional<fs::path> folder_of_test_profile(const std::string& profile) {
     try {
         const fs::path all = fs::temp_directory_path() / "tavrel-test-profiles";
@@ -67,18 +67,19 @@ std::optional<fs::path> folder_of_test_profile(const std::string& profile) {
             ::lstat(all.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == ::geteuid();
         if (own) return all / profile;
     } catch (const std::exception&) {
-        // Then there is none.
+        // The test profile has no folder then.
     }
     return std::nullopt;
 }
 
-// Of a profile for trying things out.
+// Returns the name of the test profile, nullopt in a normal one.
 std::optional<std::string> test_profile() {
     const auto profile = platform::environment("QUARN_WORKSPACE_PROFILE");
     return profile && base::is_plain_id(*profile) ? profile : std::nullopt;
 }
 
-// Nobody has to choose a folder before the first agent works: a home without documents will do, too.
+// Returns where the default folder is created, so that the first agent can work before the user has chosen
+// one. This is the home folder if there is none for documents.
 std::optional<fs::path> default_parent() {
     if (const auto profile = test_profile()) return folder_of_test_profile(*profile);
     return platform::documents_folder().value_or(platform::home_folder());
@@ -137,7 +138,7 @@ std::optional<std::string> common_folder(Connection& db, const fs::path& profile
         const fs::path folder = check_folder_candidate((*parent / "Tavrel").string(), profile_folder);
         return use_folder(db, folder.string(), true)["path"];
     } catch (const Failure&) {
-        return std::nullopt;  // the person is asked to choose one
+        return std::nullopt;  // the user is asked to choose a folder
     }
 }
 

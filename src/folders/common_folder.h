@@ -6,27 +6,27 @@
 
 #include "store/connection.h"
 
-// The one folder that the user approves for agents' working files; projects without a folder of their own
-// work below it.
+// The common folder that the user has approved for agents' working files. Projects without a folder of their
+// own use a subfolder.
 namespace folders {
 
-// Which folder is chosen, and whether it is still there.
+// Returns the chosen folder and whether it still exists.
 Json common_folder_status(store::Connection& db, const std::filesystem::path& profile_folder);
 
-// What choosing this folder would change, with a digest of all that it depends on.
+// Returns what choosing this folder would change, with a digest of everything that this depends on.
 Json preview_common_folder(store::Connection& db, const std::filesystem::path& profile_folder,
                            std::string_view folder);
 
-// Only what was previewed and confirmed is applied, and only after a file could be written there. Gives the
-// stored setting.
+// Saves a choice that was previewed and confirmed, after a test file could be written to the folder. Returns
+// the setting.
 Json apply_common_folder(store::Connection& db, const std::filesystem::path& profile_folder,
                          std::string_view folder, std::string_view digest, bool confirmed);
 
-// The chosen folder. Where none was chosen yet, `Tavrel` among the user's documents, else in the home, is set
-// up; nothing when that is impossible.
+// Returns the chosen folder. If there is none yet, creates `Tavrel` in the user's documents or home folder
+// and chooses that. Returns nullopt if this fails.
 std::optional<std::string> common_folder(store::Connection& db, const std::filesystem::path& profile_folder);
 
-// Stands for the user's documents in a profile for trying things out; nothing in any other.
+// Returns the replacement for the user's documents folder in a test profile, nullopt in a normal one.
 std::optional<std::filesystem::path> folder_for_trials();
 
 }  // namespace folders

@@ -25,7 +25,7 @@ std::int64_t number_of(std::string_view text) {
     return number;
 }
 
-// Repositories below are not looked into: git would run what their settings say.
+// Returns the changed files, without changes in submodules: git would run programs from their settings.
 Json changes_in(const RepositoryView& repository) {
     Json changes = Json::array();
     const std::string status =
@@ -55,7 +55,7 @@ Json commits_in(const RepositoryView& repository) {
     return commits;
 }
 
-// Also before the first commit; "HEAD" for a commit that is no branch's.
+// Returns the name of the branch, also before its first commit, and "HEAD" if no branch is checked out.
 std::optional<std::string> branch_of(const RepositoryView& repository) {
     const auto branch = repository.ask({"symbolic-ref", "--quiet", "--short", "HEAD"});
     return branch ? branch : repository.ask({"rev-parse", "--abbrev-ref", "HEAD"});
@@ -132,7 +132,7 @@ Json committed_since(const fs::path& profile, const fs::path& folder, std::int64
         if (line.starts_with(separator))
             author = base::valid_utf8(line.substr(1));
         else if (!line.empty())
-            authors.emplace(base::valid_utf8(line), author);  // the latest commit comes first
+            authors.emplace(base::valid_utf8(line), author);  // keeps the latest commit, which comes first
     }
     return authors;
 }

@@ -9,11 +9,11 @@
 
 namespace folders {
 
-// What a project's page does with its folder: tells the state of its repository ("git"), or opens it in the
-// person's editor ("vscode"), terminal ("terminal") or file manager ("explorer").
+// Carries out an action of a project's page on its folder: returns the state of its repository ("git"), or
+// opens it in the user's editor ("vscode"), terminal ("terminal") or file manager ("explorer").
 Json use_developer_tool(const store::Profile& profile, std::string_view action, std::string_view folder);
 
-// Who has committed each file since then, by its path in the folder.
+// Returns the author of each file's latest commit since `time`, by its path in the folder.
 Json committed_since(const std::filesystem::path& profile, const std::filesystem::path& folder,
                      std::int64_t time);
 

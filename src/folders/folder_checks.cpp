@@ -14,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Credentials, repositories' own data, and what programs keep for themselves.
+// Folders with credentials, repository data or private data of programs.
 constexpr std::string_view excluded_names[] = {".ssh",
                                                ".aws",
                                                ".git",
@@ -36,7 +36,7 @@ constexpr std::string_view excluded_names[] = {".ssh",
 constexpr std::string_view system_folders[] = {"bin", "boot", "dev", "etc", "lib",   "lib64", "proc",
                                                "run", "sbin", "sys", "usr", "lib32", "libx32"};
 
-// Without those in user space that can be a local disk.
+// Network file systems, without FUSE types that can also be a local disk.
 constexpr std::string_view network_systems[] = {"9p",
                                                 "afs",
                                                 "ceph",
@@ -67,8 +67,8 @@ bool is_excluded(const fs::path& resolved) {
            });
 }
 
-// Wherever the person has put it: that folder can have any name. One that holds their whole home as well
-// closes nothing.
+// Whether the folder is in the configuration folder of an agent program, which the user may have moved and
+// renamed. A configuration folder that also contains the whole home folder is ignored.
 bool is_home_of_agent_program(const fs::path& folder) {
     return std::ranges::any_of(platform::program_homes, [&](const platform::ProgramHome& program) {
         const fs::path own = (program.folder() / program.sign_in).parent_path();
@@ -76,13 +76,13 @@ bool is_home_of_agent_program(const fs::path& folder) {
     });
 }
 
-// Of two resolved paths.
+// Whether one of the resolved paths contains the other.
 bool overlap(const fs::path& one, const fs::path& other) {
     const auto [a, b] = std::mismatch(one.begin(), one.end(), other.begin(), other.end());
     return a == one.end() || b == other.end();
 }
 
-// The folder with all links resolved; of a missing one, its parent.
+// Returns the folder with all links resolved. If it doesn't exist, resolves its parent.
 fs::path resolve(const fs::path& folder) {
     std::error_code error;
     if (fs::exists(folder, error)) {
@@ -127,7 +127,7 @@ fs::path check_folder_candidate(std::string_view text, const fs::path& profile_f
         if (!error && overlap(candidate, resolved))
             throw Failure{"Keep working files separate from the application and its private data"};
     }
-    // It is stored and shown as text.
+    // The path is stored and shown as text.
     if (!base::is_utf8(candidate.native())) throw Failure{"Choose a folder whose name is readable text"};
     return candidate;
 }

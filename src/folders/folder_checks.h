@@ -4,17 +4,17 @@
 #include <string>
 #include <string_view>
 
-// Which folders may hold agents' working files. Every refusal is a sentence for the user; nothing is changed.
+// Checks folders for agents' working files without changing anything. Failures are messages for the user.
 namespace folders {
 
-// The whole path of a folder as people write it: "~/src/shop" lies in their home.
+// Returns the path with a leading "~" replaced by the user's home folder.
 std::string whole_path(std::string_view written);
 
-// The folder with all links resolved. It may not exist yet, its parent must.
+// Returns the folder with all links resolved. It may not exist yet, but its parent has to.
 std::filesystem::path check_folder_candidate(std::string_view folder,
                                              const std::filesystem::path& profile_folder);
 
-// The check before any agent works in a folder: one that was fine when it was chosen may have changed since.
+// Repeats the check before an agent works in the folder, which may have changed since it was chosen.
 std::filesystem::path approved_folder(std::string_view folder, const std::filesystem::path& profile_folder);
 
 }  // namespace folders

@@ -17,7 +17,7 @@ namespace {
 constexpr std::size_t longest_settings = 8 << 20;
 constexpr const char* unreadable = "The git settings of this folder can't be read";
 
-// What a setting is called whose value git, or a program that belongs to it, starts.
+// Last parts of the names of settings whose value is a program that git, or one of its tools, starts.
 constexpr std::string_view program_names[] = {"askpass",
                                               "clean",
                                               "cmd",
@@ -43,7 +43,7 @@ constexpr std::string_view program_names[] = {"askpass",
                                               "uploadpack",
                                               "vcs"};
 
-// Git has programs of its own for these.
+// Whether the value only turns a function of git itself on or off.
 bool is_switch(const Setting& setting) {
     constexpr std::string_view words[] = {"true", "false", "yes", "no", "on", "off", "1", "0", ""};
     return (setting.name == "core.fsmonitor" || setting.name.starts_with("pager.")) &&
@@ -58,7 +58,7 @@ bool names_program(const Setting& setting) {
     if (is_switch(setting)) return false;
     if (std::ranges::count(program_names, last) != 0 || name.starts_with("pager.")) return true;
     if (name.starts_with("alias.") || last == "update") return value.starts_with('!');
-    // An address such as "ext::COMMAND", also one that takes another's place.
+    // An address such as "ext::COMMAND" runs the command, also as the replacement for another address.
     return (last.ends_with("url") && value.find("::") != std::string::npos) ||
            (last.ends_with("insteadof") && name.find("::") != std::string::npos);
 }
@@ -70,7 +70,7 @@ bool may_name_program(std::string_view settings) {
 
 std::optional<std::vector<Setting>> read_settings(std::string_view text) {
     if (!platform::find_program("git")) return std::nullopt;
-    // In no folder of the person's, where git would begin with other settings.
+    // Run outside the user's folders, where git would also read the settings of a repository.
     const platform::Program program{
         .arguments = {"git", "config", "--file", "-", "--no-includes", "--null", "--list"},
         .folder = "/",

@@ -18,7 +18,7 @@ namespace {
 constexpr std::size_t longest_pointer = 1 << 16;
 constexpr std::size_t longest_answer = 64 << 20;
 
-// The one line of a file such as HEAD; empty when there is none.
+// Returns the only line of a file such as HEAD, an empty one if it can't be read.
 std::string line_in(const fs::path& file) {
     try {
         std::string line = base::read_file(file, longest_pointer);
@@ -37,7 +37,7 @@ std::optional<Repository> repository_in(const fs::path& files, const fs::path& o
     return is_whole ? std::optional{found} : std::nullopt;
 }
 
-// Settings that only say how files and branches are to be read.
+// Whether the setting only determines how files and branches are read.
 bool is_harmless(std::string_view name) {
     constexpr std::string_view whole[] = {"core.eol",
                                           "core.symlinks",
@@ -132,7 +132,7 @@ std::optional<std::string> RepositoryView::ask(const std::vector<std::string>& a
     environment["GIT_DIR"] = folder_.string();
     environment["GIT_WORK_TREE"] = files_.string();
     environment["GIT_OBJECT_DIRECTORY"] = objects_.string();
-    environment["GIT_OPTIONAL_LOCKS"] = "0";  // else it would write through our links
+    environment["GIT_OPTIONAL_LOCKS"] = "0";  // otherwise git would write through the links
     try {
         const auto outcome = platform::run_program(program, {}, {.output = longest_answer});
         if (outcome.ending != platform::Outcome::ended || outcome.status != 0) return std::nullopt;

@@ -8,30 +8,31 @@
 
 namespace folders {
 
-// A repository as it lies on the disk.
+// Location of a git repository on the disk.
 struct Repository {
-    std::filesystem::path files;   // the top of its working files
-    std::filesystem::path own;     // its HEAD and index; another working tree has others
-    std::filesystem::path common;  // its objects, references and settings
+    std::filesystem::path files;   // top folder of the work tree
+    std::filesystem::path own;     // folder with this work tree's HEAD and index
+    std::filesystem::path common;  // folder with objects, references and settings
 };
 
-// The one that git finds from that folder on upwards. `with_bare`: also a folder that is itself made like a
-// `.git`, which git takes for one.
+// Returns the repository that git would find from the folder upwards. `with_bare`: includes a folder that has
+// the structure of a `.git` itself, which git accepts, too.
 std::optional<Repository> find_repository(const std::filesystem::path& folder, bool with_bare = false);
 
-// The one whose `.git` lies right there.
+// Returns the repository whose `.git` is directly in the folder.
 std::optional<Repository> repository_of(const std::filesystem::path& folder);
 
-// Asks git about a repository without letting it read the settings there, which can name programs for git to
-// start: a repository of ours stands in, made of links to what the other holds. Changes neither.
+// Runs git on a repository without reading its settings, which can name programs for git to start. Uses a
+// temporary repository with links to the data of the original and copies of harmless settings. Changes
+// neither.
 class RepositoryView {
   public:
-    // Lies in the profile's folder while this object lives.
+    // Creates the temporary repository in the profile's folder. It is deleted with this object.
     RepositoryView(const Repository& repository, const std::filesystem::path& profile);
     ~RepositoryView();
     RepositoryView(const RepositoryView&) = delete;
 
-    // As git wrote it, without white space at the end; nothing when git has no answer.
+    // Returns git's output without white space at the end, nullopt if git fails.
     std::optional<std::string> ask(const std::vector<std::string>& arguments) const;
 
   private:

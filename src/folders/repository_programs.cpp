@@ -52,9 +52,9 @@ class Search {
         const auto& [name, value] = setting;
         const bool is_hooks = name == "core.hookspath";
         const bool is_include = name.starts_with("include") && name.ends_with(".path");
-        // Only git knows what these stand for, such as another person's home.
+        // Only git can resolve these, such as the home folder of another user.
         const bool is_special = value.starts_with("%(") || (value.starts_with('~') && value[1] != '/');
-        // Git would look into the repositories there.
+        // Git would also examine the repositories there.
         const bool is_elsewhere = name == "core.worktree" && fs::weakly_canonical(repository.own / value) !=
                                                                  fs::weakly_canonical(repository.files);
         if (names_program(setting) || is_elsewhere || ((is_hooks || is_include) && is_special)) {
@@ -63,7 +63,7 @@ class Search {
                 add_file(repository.files / script);
         } else if (is_hooks) {
             hooks_ = path_of(value, repository.files);
-        } else if (is_include) {  // also on a condition
+        } else if (is_include) {  // conditional ones, too
             look_into(path_of(value, file.parent_path()), repository);
         }
     }
@@ -78,19 +78,19 @@ class Search {
         return folder / written;
     }
 
-    // The one hook that also runs for those who only look. Others belong to what somebody does.
+    // Checks the only hook that also runs when git just reads. The others run when something is changed.
     void look_at_hook(const fs::path& file) {
         if (::access(file.c_str(), X_OK) == 0) add_file(file);
     }
 
-    // A yes holds for what would run, and not only for its name.
+    // Adds the file's content, because an approval covers what would run and not just its name.
     void add_file(const fs::path& file) {
         if (fs::is_regular_file(file) && is_new(file)) add(file_as_command(file));
     }
 
     void add(const std::string& command) { found_.push_back((name_.empty() ? "" : name_ + ": ") + command); }
 
-    // Git looks into the repositories that the index names.
+    // Returns the paths of the submodules in the index, which git examines, too.
     std::vector<std::string> repositories_in(const Repository& repository) const {
         constexpr std::string_view mark = "160000 ";
         std::vector<std::string> paths;
@@ -105,7 +105,7 @@ class Search {
     }
 
     const fs::path profile_;
-    std::string name_;  // of the repository that is looked at
+    std::string name_;  // path of the repository that is examined
     fs::path hooks_;
     std::set<fs::path> seen_;
     std::vector<std::string> found_;

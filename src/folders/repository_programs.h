@@ -6,8 +6,8 @@
 
 namespace folders {
 
-// The commands that the settings of a folder's repository have git start, one entry each: also when somebody
-// only looks at what has changed, and also those of repositories inside it. Fails when they can't be read.
+// Returns the commands that git would start because of the settings of the folder's repository and those
+// inside it, even if somebody only looks at the changes. Fails if the settings can't be read.
 std::vector<std::string> programs_in_repository(const std::filesystem::path& folder,
                                                 const std::filesystem::path& profile);
 

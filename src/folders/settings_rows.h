@@ -7,8 +7,8 @@
 
 namespace folders {
 
-// Nobody has chosen the folder that Tavrel made by itself. On another computer, or for another user of this
-// one, it makes one there.
+// Clears the folder in a restored backup if Tavrel had created it automatically and it isn't writable, as on
+// another computer or for another user. Tavrel then creates a new one.
 inline void forget_automatic_folder_of_others(Json& row) {
     const std::string path{base::text(row, "path")};
     if (base::flag(row, "automatic") && ::access(path.c_str(), W_OK) != 0) row["path"] = nullptr;

@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 constexpr std::string_view sensitive_words[] = {".claude", ".codex", ".remember", ".ssh",  "backup", "zaloh",
                                                 "vps",     "health", "denik",     "deník", "secret"};
 
-bool is_folder(const fs::path& path) {  // and no link to one
+bool is_folder(const fs::path& path) {  // false for a link to a folder
     std::error_code error;
     return fs::is_directory(fs::symlink_status(path, error));
 }
@@ -48,7 +48,7 @@ Json list_source_folders(const Json& setting, const std::string& base) {
     std::vector<std::string> allowed;
     if (base::is_text(setting, "base", base)) allowed = base::texts(setting, "allowed");
 
-    std::vector<std::pair<std::string, Json>> folders;  // by their names in lower case
+    std::vector<std::pair<std::string, Json>> folders;  // by name in lower case
     std::error_code error;
     fs::directory_iterator next{base, error};
     for (; !error && next != fs::directory_iterator{}; next.increment(error)) {

@@ -6,13 +6,13 @@
 
 #include "base/json.h"
 
-// The user lets agents look into some of the folders below one: the setting `agent-folders`.
+// Setting `agent-folders`: the subfolders of a folder that the user lets agents read.
 namespace folders {
 
-// The setting with that choice; an empty base takes it back.
+// Returns the setting for this choice. An empty base revokes it.
 Json choose_source_folders(const std::string& base, const std::vector<std::string>& names);
 
-// All folders below the base with what the person needs to choose. `setting` may be null.
+// Returns all subfolders of the base, with what the user needs to choose. `setting` may be null.
 Json list_source_folders(const Json& setting, const std::string& base);
 
 }  // namespace folders

@@ -25,14 +25,15 @@ bool has_own_folder(const Json& project) {
     return !base::trim(base::text(project, "folder")).empty();
 }
 
-// The folders that the user lets agents look into are never worked in.
+// Whether agents may only read the folder and never work in it.
 bool is_read_only_source(Connection& db, const fs::path& folder) {
     const Record sources = store::load_needed(db, Table::settings, "agent-folders");
     const std::string_view base = sources ? base::text(*sources, "base") : std::string_view{};
     return !base.empty() && base::is_inside(folder, base);
 }
 
-// Projects from before the names were unique can share one.
+// Whether another project uses the same folder name, which is possible for projects from before the names
+// were unique.
 bool is_taken(Connection& db, std::string_view project, const std::string& name) {
     const auto takes = [&](const Record& other) {
         if (base::is_text(*other, "id", project) || has_own_folder(*other)) return false;

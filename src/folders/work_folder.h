@@ -7,16 +7,18 @@
 
 namespace folders {
 
-// Where a project's files are: {path, source: "project" or "shared", projectId}, or null when neither the
-// project nor the workspace has a folder. Not checked.
+// Returns where a project's files are, without checking it: {path, source: "project" or "shared", projectId}.
+// Null if neither the project nor the workspace has a folder.
 Json folder_setting(store::Connection& db, std::string_view project);
 
-// The folder in which agents work for a project (empty: for none), checked and made when it is missing. Never
-// falls back to another one: fails with what the user has to do.
+// Returns the folder in which agents work for a project (empty: without one), after checking it: the
+// project's own, otherwise its subfolder of the common folder, which is created if missing. The subfolder
+// also replaces an own folder that agents may only read. If the folder is unavailable, fails with a message
+// that tells the user what to do, and never uses another one.
 std::filesystem::path work_folder(store::Connection& db, std::string_view project,
                                   const std::filesystem::path& profile_folder);
 
-// The folder of that setting for runs that only read it, checked.
+// Returns the folder from folder_setting() for runs that only read it, after checking it.
 std::filesystem::path read_folder(const Json& setting, const std::filesystem::path& profile_folder);
 
 }  // namespace folders
