@@ -36,7 +36,8 @@ bool exists(Connection& db, Table table, const Json& id) {
     return id.is_string() && store::has_record(db, table, id.get_ref<const std::string&>());
 }
 
-// Those of skills/library.cpp, which this room does not know.
+// Whether all names are skills of skills/library.cpp. The list is repeated because this folder doesn't depend
+// on that one.
 bool are_built_in_skills(const Json& names) {
     static constexpr const char* skills[] = {
         "web-qa",         "bug-fix",         "code-review",     "spend-audit",        "daily-brief",
@@ -95,7 +96,7 @@ void check_choices(const Json& agent) {
             "History access must be project, all or off");
 }
 
-// Other agents, channels and accounts that it names.
+// Checks the other agents, the channels and the accounts that the agent refers to.
 void check_references(Connection& db, const Json& agent) {
     const std::string_view own_id = base::text(agent, "id");
     const auto is_other_agent = [&](const Json& id) { return id != own_id && exists(db, Table::agents, id); };

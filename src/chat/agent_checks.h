@@ -4,7 +4,7 @@
 
 namespace chat {
 
-// Fails with the sentence of the first member of an agent that is not as it must be.
+// Fails with the message for the agent's first invalid member.
 void check_agent(store::Connection& db, const Json& agent);
 
 }  // namespace chat

@@ -30,7 +30,7 @@ std::string prompt_for(const DraftWish& wish, std::string_view input) {
     std::string prompt{wish.kind == "agent" ? texts::agent_draft : texts::voice_draft};
     const auto language = runs::interface_language_name({{"language", wish.language}});
     prompt = base::replace_all(std::move(prompt), "[LANGUAGE]", language.value_or("English"));
-    return base::replace_all(std::move(prompt), "[INPUT]", input);  // last: it may say anything
+    return base::replace_all(std::move(prompt), "[INPUT]", input);  // last: it may contain placeholders
 }
 
 bool can_draft(const Json& account) {
@@ -39,7 +39,7 @@ bool can_draft(const Json& account) {
 }
 
 Json choose_account(store::Connection& db, const std::string& id) {
-    store::Record used_up;  // as far as it told: better than none
+    store::Record used_up;  // used if all accounts report that they are used up
     for (const store::Record& account : store::load_records(db, store::Table::accounts)) {
         if (!can_draft(*account) || (!id.empty() && !base::is_text(*account, "id", id))) continue;
         if (accounts::read_limits(db, *account).take_work) return *account;
@@ -65,7 +65,8 @@ std::string ask(const store::Profile& profile, const Json& account, const std::s
     return kind.answer_in(base::valid_utf8(outcome.output));
 }
 
-// Programs say in place of an answer, too, why the account gives none: then no other try helps.
+// Fails with the reason for an unusable answer. Some programs return the account's usage limit or expired
+// sign-in as the answer, and then another try doesn't help.
 [[noreturn]] void refuse(std::string_view answer) {
     constexpr std::size_t longest_notice = 400;
     const runs::WhyFailed why = runs::why_failed(answer.size() < longest_notice ? answer : "");

@@ -6,12 +6,12 @@
 
 namespace chat {
 
-// What an agent program makes of a few words of the person: an agent ("agent") or how a business writes
-// ("voice"). Nothing is stored; the person changes the draft first.
+// Request for a draft that an agent program writes from a few words of the user: an agent ("agent") or the
+// writing style of a business ("voice"). Nothing is saved, so that the user can change the draft first.
 struct DraftWish {
     std::string kind;
     std::string input;
-    std::string account;  // empty: the first that can
+    std::string account;  // empty: the first suitable one
     std::string language = "en";
 };
 Json write_draft(const store::Profile& profile, const DraftWish& wish);

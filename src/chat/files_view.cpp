@@ -35,13 +35,13 @@ struct ChatFiles {
     fs::path folder;
 };
 
-// All places of one project.
+// The folders that contain a project's files.
 struct Group {
-    std::string project;  // empty: what belongs to none
+    std::string project;  // empty: files without a project
     std::string name;
     fs::path folder;
-    fs::path work_folder;     // where agents work for it; empty when there is none beside `folder`
-    bool has_chosen = false;  // the person has chosen where agents work
+    fs::path work_folder;     // where agents work for it; empty if that is `folder` or missing
+    bool has_chosen = false;  // whether the user has chosen `work_folder`
     std::vector<ChatFiles> chats;
 };
 
@@ -85,7 +85,7 @@ void add_chats(std::vector<Group>& groups, const Projects& projects, const fs::p
     }
 }
 
-// Of one project, or of all with what belongs to none as the last.
+// Returns one project, or all of them followed by the files without a project.
 std::vector<Group> read_groups(const store::Profile& profile, const std::optional<std::string>& only) {
     std::vector<Group> groups;
     Projects known;
@@ -103,8 +103,7 @@ std::vector<Group> read_groups(const store::Profile& profile, const std::optiona
             const std::string id = (*project)["id"];
             groups.push_back({id, std::string{base::text(*project, "name")}, root / names.at(id),
                               work_folder_of(*project, common)});
-            // The overview of all projects goes through every folder, so it leaves out these: they may be
-            // huge.
+            // The overview reads every folder, so it omits those that the user has chosen: they may be huge.
             const fs::path chosen = only ? chosen_folder(*project) : fs::path{};
             if (chosen.empty()) continue;
             groups.back().work_folder = chosen;
@@ -122,13 +121,13 @@ std::vector<Group> read_groups(const store::Profile& profile, const std::optiona
     return groups;
 }
 
-// Without a separator at the end where there is nothing to add.
+// Appends `below`, but adds no separator if that is empty.
 fs::path joined(const fs::path& folder, const fs::path& below) {
     return below.empty() ? folder : folder / below;
 }
 
-// Goes through a folder and all below it. `visit` gets the way there from the top and what is in it, may take
-// out what it does not want to go into, and says whether to go on.
+// Visits a folder and everything below it. `visit` gets the path relative to the top and the items there, can
+// remove subfolders that it doesn't need, and returns whether to continue.
 template <class Visit>
 void walk(const fs::path& top, Visit&& visit) {
     std::vector<fs::path> waiting = {{}};
@@ -143,7 +142,7 @@ void walk(const fs::path& top, Visit&& visit) {
     }
 }
 
-// The overview of all projects
+// Overview of all projects
 
 void add_entries(Json& files, const fs::path& top, const Json& source) {
     constexpr std::size_t most = 400;
@@ -180,17 +179,17 @@ Json list_all(const store::Profile& profile) {
     return {{"root", files_root(*profile.workspace.lock()).string()}, {"projects", std::move(projects)}};
 }
 
-// One folder
+// Contents of one folder
 
 bool is_hidden(const Item& item) {
     return item.name.starts_with('.');
 }
 
-// Where a folder is: in which of a project's places, and the way there from its top.
-constexpr const char* whole_place = "all";  // the top of the next two as one
+// Values of `place`. With a path relative to its top, a place identifies a folder of the project.
+constexpr const char* whole_place = "all";  // the top of the next two together
 constexpr const char* own_place = "own";
 constexpr const char* work_place = "work";    // where agents work
-constexpr const char* chats_place = "chats";  // what went along with messages, by the chats' ids
+constexpr const char* chats_place = "chats";  // files sent with messages, by the id of the chat
 
 Json folder_row(const char* place, const fs::path& below, const fs::path& path, std::vector<Item>& items,
                 std::string_view chat = {}) {
@@ -202,7 +201,7 @@ Json folder_row(const char* place, const fs::path& below, const fs::path& path, 
             {"title", chat}};
 }
 
-// Of a folder that lies below another one.
+// Returns the folder at the relative path `below`. Fails if it leads out of `top`.
 fs::path folder_in(const fs::path& top, std::string_view below) {
     if (below.empty()) return top;
     return base::or_say("The file no longer exists", [&] {
@@ -235,7 +234,7 @@ Json list_folder(const store::Profile& profile, const Group& group, const Json& 
     } else if (place == work_place) {
         add(work_place, below, folder_in(group.work_folder, below));
     } else if (place == whole_place) {
-        // What the person takes for the project's folder comes first.
+        // The folder that the user regards as the project's comes first.
         if (group.has_chosen && !group.work_folder.empty()) add(work_place, {}, group.work_folder);
         add(own_place, {}, group.folder);
         if (!group.has_chosen && has_entries(group.work_folder)) add(work_place, {}, group.work_folder);
@@ -249,7 +248,7 @@ Json list_folder(const store::Profile& profile, const Group& group, const Json& 
             {"chats", std::ranges::any_of(group.chats, has_entries, &ChatFiles::folder)}};
 }
 
-// Finding a file by its name
+// Search by file name
 
 class Finder {
   public:
@@ -301,7 +300,7 @@ Json find_files(const Group& group, std::string_view name) {
     return std::move(finder).result();
 }
 
-// Adding
+// Adding files
 
 fs::path copy_into(const fs::path& folder, const fs::path& source) {
     while (true) {
@@ -313,7 +312,7 @@ fs::path copy_into(const fs::path& folder, const fs::path& source) {
             fs::permissions(target, fs::status(file).permissions() | fs::perms::owner_write, error);
             return target;
         } catch (const std::exception&) {
-            if (fs::exists(fs::symlink_status(target, error))) continue;  // another one was quicker
+            if (fs::exists(fs::symlink_status(target, error))) continue;  // the name has just been taken
             throw Failure{base::valid_utf8(source.filename().native()) + " could not be copied"};
         }
     }
@@ -325,8 +324,8 @@ fs::path made_folder(const store::Profile& profile, const Json& payload) {
     return folder;
 }
 
-// Where what is added goes to: the folder that is looked at; at the top, the one that was chosen for the
-// project.
+// Returns the folder for added files: the one that is shown or, at the top, the one that the user has chosen
+// for the project.
 fs::path folder_to_fill(const store::Profile& profile, const Json& payload) {
     const std::string_view below = base::text(payload, "folder");
     const std::string_view place = base::text(payload, "place");
@@ -339,9 +338,10 @@ fs::path folder_to_fill(const store::Profile& profile, const Json& payload) {
     return folder_in(group.work_folder, below);
 }
 
-// Opening
+// Opening files
 
-// With all links resolved. With a `projectId` it may also lie in the folder that was chosen for the project.
+// Returns the path with all links resolved. Fails unless the file is in one of Tavrel's folders or, with a
+// `projectId`, in the folder that was chosen for the project.
 fs::path own_file(const store::Profile& profile, const Json& payload) {
     const fs::path path = base::or_say("The file no longer exists",
                                        [&] { return base::find_told(base::text(payload, "path")); });

@@ -2,25 +2,25 @@
 
 #include "store/profile.h"
 
-// The files of each project as one list: what people keep in its folder, what agents work on, and what went
-// along with its chats. Files are read and copied while the workspace is free for others.
+// Files of each project in one list: those that the user keeps in its folder, those that agents work on, and
+// those sent in its chats. The workspace is not locked while files are read or copied.
 namespace chat {
 
-// With a `projectId` all that one `folder` of it holds; with `find` the files of that name wherever they lie.
-// The `place` "all" is its folder as people see it: what they keep there and what agents work on. Without a
-// project the first files of each.
+// With a `projectId`, returns the contents of one `folder`, or with `find` the files with this name in all
+// folders of the project. The `place` "all" combines the user's files with those that agents work on. Without
+// a project, returns the first files of each.
 Json list_files(const store::Profile& profile, const Json& payload);
 
-// Copies files into the project's folder, or one in it; with a `place` into the folder that is listed there.
-// What has a name that is taken gets a number. Gives the paths of the copies.
+// Copies files into the project's folder or a subfolder; with a `place`, into the folder that is listed
+// there. A file whose name is taken gets a number. Returns the paths of the copies.
 Json add_files(const store::Profile& profile, const Json& payload);
 
-// Opens what lies in one of Tavrel's places; what could run is only shown: {shown: true}.
+// Opens a file in one of Tavrel's folders. A file that could run is only shown in its folder: {shown: true}.
 Json open_file(const store::Profile& profile, const Json& payload);
 Json show_file(const store::Profile& profile, const Json& payload);
 
-Json preview_file(const store::Profile& profile, const Json& payload);  // a small JPEG as base64, or null
+Json preview_file(const store::Profile& profile, const Json& payload);  // small JPEG in base64, or null
 
-Json open_project_folder(const store::Profile& profile, const Json& payload);  // made when it is missing
+Json open_project_folder(const store::Profile& profile, const Json& payload);  // creates it if it is missing
 
 }  // namespace chat

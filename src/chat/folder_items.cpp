@@ -17,7 +17,7 @@ namespace chat {
 
 namespace {
 
-// The order of the desktop's own language; that of the alphabet where the system doesn't know it.
+// Returns the locale for sorting: that of the desktop, or C.UTF-8 if the system doesn't support it.
 locale_t order_of_names() {
     constexpr int parts = LC_COLLATE_MASK | LC_CTYPE_MASK;
     static const locale_t chosen = [] {
@@ -27,7 +27,7 @@ locale_t order_of_names() {
     return chosen;
 }
 
-// Longer numbers come after shorter ones when each begins with its length.
+// Inserts the length before each number, so that longer numbers come after shorter ones.
 std::string with_lengths_of_numbers(const std::string& name) {
     std::string text;
     for (std::size_t at = 0; at < name.size();) {
@@ -53,7 +53,7 @@ std::string sort_key(const std::string& name) {
     return key;
 }
 
-// Calls work(0) … work(count - 1), on several processors when there are many.
+// Calls work(0) … work(count - 1), on several threads if there are many.
 template <class Work>
 void in_shares(std::size_t count, Work&& work) {
     constexpr std::size_t share = 1000;
@@ -63,7 +63,8 @@ void in_shares(std::size_t count, Work&& work) {
     });
 }
 
-// Takes away the name of what is no file or folder.
+// Reads type, size and modification time of a folder entry. Clears the name if it is neither a regular file
+// nor a folder.
 void look_at(int folder, Item& item) {
     struct stat status {};
     const bool is_there = ::fstatat(folder, item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0;
@@ -83,7 +84,7 @@ std::vector<Item> read_folder(const std::filesystem::path& folder) {
         const std::string_view name = entry->d_name;
         if (name != "." && name != "..") items.push_back({std::string{name}});
     }
-    // To ask for size and time of each takes far longer than to list the names.
+    // Reading the size and time of each entry takes far longer than listing the names.
     in_shares(items.size(), [&](std::size_t i) { look_at(::dirfd(entries.get()), items[i]); });
     std::erase_if(items, [](const Item& item) { return item.name.empty(); });
     return items;

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// What a folder holds, for lists that people read.
+// Contents of a folder, for lists that the user sees.
 namespace chat {
 
 struct Item {
@@ -15,14 +15,15 @@ struct Item {
     std::int64_t changed = 0;  // seconds since 1970
 };
 
-// Its files and folders in no order, without links and what else there may be; nothing when it can't be read.
+// Returns the files and folders in no particular order, without links and special files. Empty if the folder
+// can't be read.
 std::vector<Item> read_folder(const std::filesystem::path& folder);
 
-// As people look for them: folders first, names in the order of their language, 2 before 10.
+// Sorts folders before files, names in the order of the user's language, and 2 before 10.
 void sort_by_name(std::vector<Item>& items);
 
-// "bytes changed name" of each, "-" for the bytes of a folder, with a "/" after it, which no name can have.
-// One text for all: with an object for each, a folder of 50,000 files takes half a second.
+// Returns "bytes changed name" for each item, with "-" as the size of a folder. Each ends with a "/", which
+// names can't contain. JSON objects would take half a second for a folder with 50,000 files.
 std::string write_items(const std::vector<Item>& items);
 
 }  // namespace chat

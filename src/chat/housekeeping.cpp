@@ -19,7 +19,7 @@ namespace {
 
 using store::Table;
 
-// An id that can only be one folder below the place where it is looked for.
+// Whether the id can only name a direct subfolder.
 bool is_folder_name(std::string_view id) {
     return !id.empty() && id.find_first_of("/\\.") == std::string_view::npos;
 }
@@ -27,7 +27,7 @@ bool is_folder_name(std::string_view id) {
 void remove_files(const std::filesystem::path& attachments, const std::string& conversation,
                   const std::vector<std::string>& tasks) {
     static constexpr std::string_view shared[] = {"conversations", "imported", "staging"};
-    std::error_code ignored;  // what is left over is in nobody's way
+    std::error_code ignored;  // files that are left do no harm
     if (is_folder_name(conversation)) {
         std::filesystem::remove_all(attachments / "conversations" / conversation, ignored);
         std::filesystem::remove_all(attachments / "imported" / conversation, ignored);
@@ -38,7 +38,7 @@ void remove_files(const std::filesystem::path& attachments, const std::string& c
     }
 }
 
-// Gives what has to be known to clear its files away.
+// Deletes the chat's records and returns what is needed to delete its files.
 Json delete_records(store::Connection& db, const std::string& id) {
     const store::Record session = store::load_record(db, Table::settings, providers::session_row(id));
     store::Savepoint savepoint{db, "delete_chat"};
@@ -50,7 +50,7 @@ Json delete_records(store::Connection& db, const std::string& id) {
 
 void clear_away(const store::Profile& profile, const Json& chat) {
     const std::string id{base::text(chat, "id")};
-    // It can be back: an import gives a chat the same id again.
+    // The chat may exist again, because an import reuses its id.
     if (store::conversation_exists(*profile.workspace.lock(), id)) return;
     remove_files(profile.folder / "attachments", id, base::texts(chat, "tasks"));
     const Json& session = base::member(chat, "session");
@@ -59,7 +59,8 @@ void clear_away(const store::Profile& profile, const Json& chat) {
     providers::remove_session_files(profile.folder, session);
 }
 
-// The chats are gone, whatever becomes of their files.
+// Deletes the files of the chats listed in a settings row. The chats themselves are already deleted, so a
+// failure is not reported.
 void clear_away_noted(const store::Profile& profile, const std::string& row) {
     try {
         const store::Record note = store::load_record(*profile.workspace.lock(), Table::settings, row);
@@ -68,7 +69,7 @@ void clear_away_noted(const store::Profile& profile, const std::string& row) {
             clear_away(profile, chat);
         store::delete_for_person(*profile.workspace.lock(), Table::settings, row);
     } catch (const Failure&) {
-        // The next start does it.
+        // The next start tries again.
     }
 }
 
@@ -77,7 +78,7 @@ void clear_away_noted(const store::Profile& profile, const std::string& row) {
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids) {
     std::vector<std::string> notes;
     std::exception_ptr refusal;
-    // Some at a time: others wait for the workspace meanwhile.
+    // Delete in batches of 50 ms, so that others can use the workspace in between.
     for (auto id = ids.begin(); id != ids.end();) {
         const auto db = profile.workspace.lock();
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds{50};

@@ -9,14 +9,14 @@
 
 namespace chat {
 
-// With everything that belongs to them, their files in the profile folder too. One that can't go keeps no
-// other: that is said in the end.
+// Deletes conversations with everything that belongs to them, including their files in the profile folder. If
+// one can't be deleted, the others still are, and the failure is thrown at the end.
 void delete_conversations(const store::Profile& profile, const std::vector<std::string>& ids);
 
-// The same for the files of chats whose deletion was cut off by the end of the app.
+// Returns a job that deletes files of deleted chats that were left over when the app ended.
 base::Background::Work clear_away_left(const store::Profile& profile);
 
-// Takes a run that has ended without an answer out of the lists.
+// Removes a stopped or failed run from the lists.
 void hide_run(store::Connection& db, std::string_view id);
 
 }  // namespace chat

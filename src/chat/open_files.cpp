@@ -20,22 +20,22 @@ constexpr std::string_view program_endings[] = {
     ".reg", ".hta",  ".cpl",     ".jar",        ".app",        ".command", ".sh",       ".pkg",  ".dmg",
     ".run", ".scpt", ".scptd",   ".workflow",   ".action",     ".desktop", ".appimage", ".jnlp", ".deb",
     ".rpm", ".snap", ".flatpak", ".flatpakref", ".flatpakrepo"};
-// Scripts that agents write for people to read, and what this system can't start: a chat may open them, the
-// list of files shows them in their folder.
+// File types that a chat may open, while the list of files only shows them in their folder: scripts that
+// agents write for people to read, and programs that this system can't start.
 constexpr std::string_view further_endings[] = {
     ".psd1", ".msix", ".appx", ".application", ".appref-ms",   ".gadget", ".msc",    ".scf",
     ".inf",  ".chm",  ".py",   ".pyw",         ".rb",          ".pl",     ".zsh",    ".bash",
     ".csh",  ".fish", ".tool", ".terminal",    ".applescript", ".mpkg",   ".webloc", ".inetloc"};
 constexpr std::string_view bundle_endings[] = {".app", ".pkg", ".scptd", ".action", ".workflow"};
 
-// A file may be called just ".desktop".
+// Compares the name instead of its extension, because a file may be called just ".desktop".
 template <std::size_t count>
 bool ends_with_any(const fs::path& path, const std::string_view (&endings)[count]) {
     const std::string name = base::ascii_lower(path.filename().string());
     return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
 }
 
-// A desktop may start what can be executed, whatever its name. Programs of Windows need no right for that.
+// Whether the desktop may start the file, whatever its name. Windows programs don't need execute permission.
 bool is_executable(const fs::path& file) {
     constexpr auto by_anyone = fs::perms::owner_exec | fs::perms::group_exec | fs::perms::others_exec;
     const bool has_right = (fs::status(file).permissions() & by_anyone) != fs::perms::none;

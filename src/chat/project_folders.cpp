@@ -19,7 +19,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Names that the devices of Windows have, whatever the ending.
+// Whether Windows reserves the name for a device, which it does for any extension.
 bool is_device(std::string_view name) {
     const std::string stem = base::ascii_lower(base::trim(name.substr(0, name.find('.'))));
     if (stem == "con" || stem == "prn" || stem == "aux" || stem == "nul") return true;
@@ -27,7 +27,7 @@ bool is_device(std::string_view name) {
            stem[3] <= '9';
 }
 
-// What was stored has to stay one folder below the root.
+// Whether the stored name is a direct subfolder of the root.
 bool is_single_folder(std::string_view name) {
     if (name.empty() || name == "." || name == ".." || name == other_files) return false;
     while (!name.empty()) {
@@ -58,7 +58,7 @@ std::string folder_name(std::string_view name) {
     std::string_view rest = base::trim(clean);
     while (rest.ends_with('.'))
         rest.remove_suffix(1);
-    constexpr std::size_t most_bytes = 240;  // a folder's name has 255, and a number may follow
+    constexpr std::size_t most_bytes = 240;  // file systems allow 255, and a number may follow
     rest = base::first_bytes(base::first_characters(rest, 80), most_bytes);
     if (rest.empty()) return other_files;
     return (is_device(rest) ? "_" : "") + std::string{rest};

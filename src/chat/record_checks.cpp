@@ -32,7 +32,7 @@ void check_name(const Json& record) {
     if (!is_text_up_to(base::text(record, "name"), 120)) throw Failure{"Provide a name up to 120 characters"};
 }
 
-// An icon's name, or a picture.
+// Accepts the name of an icon, or a picture.
 bool is_project_icon(std::string_view icon) {
     if (!icon.starts_with("data:")) return icon.size() <= 40;
     return icon.size() <= 1'500'000 && store::is_picture(icon);
@@ -62,7 +62,8 @@ Json checked_note(Connection& db, Json note) {
     return note;
 }
 
-// The user's own set-up of an agent program brings its tools along, so wider rights alone never switch it on.
+// The user's own setup of an agent program includes its tools, so it is not enabled just because the agent
+// gets wider rights.
 Json checked_agent(Connection& db, Json agent) {
     check_name(agent);
     check_agent(db, agent);
@@ -89,7 +90,7 @@ constexpr std::array observed_members = {"status",
                                          "identityEmailObservedAt",
                                          "identityEmailConfiguration"};
 
-// What a check has found out stays with the account as long as it connects the same way.
+// Keeps the results of the last check if the account still connects the same way.
 Json with_observations(Json account, const Record& stored) {
     const bool is_same = stored && std::ranges::all_of(accounts::connection_members, [&](const char* member) {
                              return base::member(*stored, member) == base::member(account, member);
@@ -104,7 +105,7 @@ Json with_observations(Json account, const Record& stored) {
     return account;
 }
 
-// The program's own sign-in of this user can belong to one account only.
+// Fails if another account already uses the program's existing sign-in of this system user.
 void check_default_login(Connection& db, const Json& account) {
     const accounts::Method& method = accounts::method_of(account);
     if (!method.login || !base::is_text(account, "profile", "default")) return;
@@ -127,7 +128,7 @@ Json checked_account(Connection& db, Json account) {
 
 struct Kind {
     Table table;
-    Json (*checked)(Connection& db, Json record);  // gives the record as it is stored
+    Json (*checked)(Connection& db, Json record);  // returns the record to be saved
 };
 constexpr Kind kinds[] = {{Table::accounts, checked_account},
                           {Table::projects, checked_project},

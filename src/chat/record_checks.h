@@ -4,11 +4,11 @@
 
 namespace chat {
 
-// Saves a record that the front end sends, {kind, value}, after the checks of its kind. What only the app
-// sets stays as it is stored. Fails with the sentence of the first check that does not pass.
+// Saves a record from the front end, {kind, value}, after validating it. Members that only the app sets keep
+// their stored values. Fails with the message of the first check that doesn't pass.
 void save_checked_record(store::Connection& db, const Json& payload);
 
-// Looks at the disk, so it comes before the lock.
+// Fails if the project's folder doesn't exist. Reads the disk, so call it before locking the workspace.
 void check_project_folder(const Json& project);
 
 }  // namespace chat

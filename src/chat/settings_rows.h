@@ -4,7 +4,7 @@
 
 namespace chat {
 
-inline constexpr std::string_view deleted_chats = "deleted-chats:";  // their files have yet to go
+inline constexpr std::string_view deleted_chats = "deleted-chats:";  // chats with files left to delete
 
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = deleted_chats, .refusal = store::by_the_app, .shown = store::nothing},
