@@ -5,16 +5,16 @@
 
 namespace browser {
 
-// Where a browser begins that was told no address.
+// Returns the address that a browser opens if it is given none.
 std::string start_page();
 
-// The address in its normal form. Fails with what the person can do about one that is none of a web page.
+// Returns the normalized address. Fails with a message for the user if it isn't a web address.
 std::string check_web_address(std::string_view text);
 
-// What the person types is an address, or else what to search the web for.
+// Converts what the user typed to an address, or to a web search if it doesn't look like one.
 std::string address_of(std::string_view typed);
 
-// "example.com", as a tab is called.
+// Returns the host without "www.", such as "example.com", as the title of a tab.
 std::string site_of(std::string_view address);
 
 }  // namespace browser

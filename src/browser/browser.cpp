@@ -14,8 +14,8 @@ namespace {
 
 constexpr std::size_t most_tabs = 8;
 constexpr std::chrono::seconds time_to_open{10}, time_to_close{1};
-constexpr const char* world = "tavrel";         // where a page's own scripts don't see ours
-constexpr const char* binding = "tavrelHears";  // how that speaks to us
+constexpr const char* world = "tavrel";         // isolated world, invisible to the page's own scripts
+constexpr const char* binding = "tavrelHears";  // through which texts/page.js calls the app
 
 constexpr const char* not_open = "The browser is not open";
 constexpr const char* tab_gone = "This tab is no longer open";
@@ -52,7 +52,7 @@ void Browser::end() {
     chromium_->end();
 }
 
-// Where the browser's words arrive. What takes time is left to the follower.
+// Receives the browser's messages on the reader thread. Leaves everything that takes time to follow().
 void Browser::hear(const Json& message) {
     const std::string_view method = base::text(message, "method");
     const std::string session{base::text(message, "sessionId")};
@@ -87,7 +87,7 @@ void Browser::follow(const std::stop_token& stop) {
         try {
             take(message);
         } catch (const std::exception&) {
-            // The page has gone meanwhile, which is told as well.
+            // The page was closed meanwhile, which another message reports.
         }
         held.lock();
     }
@@ -101,7 +101,7 @@ void Browser::look_after_picture() {
     } else if (picture_.changes_pace()) {
         for (const Tab& tab : tabs()) {
             watch(tab, false);
-            watch(tab, true);  // the first picture comes at once
+            watch(tab, true);  // sends the first picture immediately
         }
     }
 }
@@ -116,7 +116,7 @@ void Browser::take(const Json& message) {
     if (method == "Target.attachedToTarget") take_new_frame(params);
     if (method == "Page.screencastVisibilityChanged" && base::flag(params, "visible"))
         come_to_front(base::text(message, "sessionId"));
-    // Whatever it had not yet heard is lost with it.
+    // A crash loses the commands that the page had not received yet, so they are sent again.
     if (method == "Inspector.targetReloadedAfterCrash")
         prepare(std::string{base::text(message, "sessionId")});
     if (method == "Runtime.bindingCalled") take_word_of_page(base::text(params, "payload"));
@@ -125,7 +125,7 @@ void Browser::take(const Json& message) {
     if (questions_.take(*devtools(), message, person)) hears_.change();
 }
 
-// What an agent copies there is not the person's.
+// Forwards a message of texts/page.js. Copied text is forwarded only if the user copied it, not an agent.
 void Browser::take_word_of_page(std::string_view text) const {
     const auto told = base::read_json(text);
     if (told && (!told->contains("copied") || input_.has_just_acted())) hears_.page(*told);
@@ -136,7 +136,7 @@ Place Browser::place() const {
     return place_;
 }
 
-// What a page opens in a window of its own becomes a tab like any other.
+// Adds a tab for a new page, including one that a page opens in a new window.
 void Browser::take_new_page(const Json& page) {
     if (!base::is_text(page, "type", "page")) return;
     const std::string target{base::text(page, "targetId")};
@@ -144,7 +144,7 @@ void Browser::take_new_page(const Json& page) {
     const Json attached = devtools()->ask("Target.attachToTarget", {{"targetId", target}, {"flatten", true}});
     const std::string session{base::text(attached, "sessionId")};
     prepare(session);
-    devtools()->tell("Inspector.enable", Json::object(), session);  // which says when it crashes
+    devtools()->tell("Inspector.enable", Json::object(), session);  // reports crashes of the page
     {
         const std::lock_guard held{mutex_};
         front_ = numbered_ == 0 ? start_.label : fmt::format("{}-t{}", start_.label, numbered_);
@@ -156,7 +156,7 @@ void Browser::take_new_page(const Json& page) {
     hears_.change();
 }
 
-// Of another site within a page: the browser treats it like a page of its own.
+// Registers a cross-site iframe, which has its own session like a page.
 void Browser::take_new_frame(const Json& params) {
     const Json& frame = base::member(params, "targetInfo");
     if (!base::is_text(frame, "type", "iframe")) return;
@@ -173,7 +173,7 @@ void Browser::take_address(const Json& page) {
     {
         const std::lock_guard held{mutex_};
         const auto tab = std::ranges::find(tabs_, base::text(page, "targetId"), &Tab::target);
-        // Between two pages there is none for a moment.
+        // The address is empty for a moment during a navigation.
         if (tab == tabs_.end() || address.empty() || tab->address == address) return;
         tab->address = address;
     }
@@ -234,7 +234,7 @@ void Browser::prepare(const std::string& session) const {
     tell("Page.enable");
     tell("Page.setInterceptFileChooserDialog", {{"enabled", true}});
     tell("Fetch.enable", {{"handleAuthRequests", true}, {"patterns", Json::array({{{"urlPattern", "*"}}})}});
-    tell("WebAuthn.enable");  // else it asks for a passkey where nobody sees it
+    tell("WebAuthn.enable");  // otherwise it asks for a passkey in an invisible dialog
     tell("Runtime.enable");
     tell("Runtime.addBinding", {{"name", binding}, {"executionContextName", world}});
     tell("Page.addScriptToEvaluateOnNewDocument",
@@ -252,7 +252,7 @@ void Browser::stand(const Place& place) {
     }
     changed_.notify_all();
     if (place.is_used != was_used) {
-        // A page that nobody sees goes at its full speed only where it believes to be looked at.
+        // A hidden page runs at full speed only if it believes that it has the focus.
         for (const Tab& tab : tabs())
             devtools()->tell("Emulation.setFocusEmulationEnabled", {{"enabled", place.is_used}}, tab.session);
     }
@@ -269,12 +269,12 @@ void Browser::arrange() {
     try {
         if (!tabs.empty()) arrange(place, tabs, *std::ranges::find(tabs, label, &Tab::label));
     } catch (const Failure&) {
-        // One has gone meanwhile. Once that is told, all are arranged anew.
+        // A tab was closed meanwhile. The message about it triggers arrange() again.
     }
 }
 
-// Gives each window its size, and puts away what the person does not see. An agent's presses would take
-// seconds in a window that was put away: its page hardly draws.
+// Sets the size of each window and minimizes those that the user doesn't see. While an agent uses the
+// browser, none is minimized: such a page hardly renders, and clicks would take seconds.
 void Browser::arrange(const Place& place, const std::vector<Tab>& tabs, const Tab& front) const {
     const auto window_of = [&](const Tab& tab) {
         return devtools()->ask("Browser.getWindowForTarget", {{"targetId", tab.target}});
@@ -299,7 +299,7 @@ void Browser::arrange(const Place& place, const std::vector<Tab>& tabs, const Ta
             if (!place.is_used)
                 tell("Browser.setWindowBounds", window, {{"bounds", {{"windowState", "minimized"}}}});
         }
-        // Each one that is watched tells when it comes to the front; only that one sends pictures.
+        // Each watched tab reports when it becomes active; only the active one sends pictures.
         watch(tab, place.is_shown);
     }
 }
@@ -367,7 +367,7 @@ void Browser::close_tab(std::string_view label) {
     if (all.size() == 1) throw Failure{"This is the last tab; close the browser instead"};
     free(tab->session);
     devtools()->tell("Page.close", Json::object(), tab->session);
-    // The page may ask first whether what was written there is to be lost.
+    // The page may first ask whether to discard unsaved input.
     std::unique_lock held{mutex_};
     changed_.wait_for(held, time_to_close,
                       [&] { return std::ranges::count(tabs_, label, &Tab::label) == 0; });
@@ -382,16 +382,16 @@ void Browser::free(const std::string& session) {
     if (asks) {
         devtools()->tell("Page.handleJavaScriptDialog", {{"accept", false}}, session);
     } else if (!question().is_null()) {
-        return;  // it waits for the answer
+        return;  // a page is waiting for the user's answer
     }
     if (devtools()->free_page(session) || !asks || devtools()->free_page(session)) return;
-    // Nothing else ends a script that never stops asking. That its page has crashed is told when the next one
-    // comes.
+    // Only a crash ends a script that opens dialogs endlessly. The crash is reported when the next page
+    // loads.
     constexpr std::chrono::seconds time_to_crash{1};
     try {
         devtools()->ask("Page.crash", Json::object(), session, time_to_crash);
     } catch (const Failure&) {
-        // So it should.
+        // Expected, since a crashed page doesn't answer.
     }
 }
 
@@ -407,7 +407,7 @@ Json Browser::page_away(int steps) const {
     const std::int64_t at = base::integer(history, "currentIndex") + steps;
     if (at < 0 || at >= static_cast<std::int64_t>(pages.size())) return nullptr;
     const Json& page = pages[static_cast<std::size_t>(at)];
-    // The browser begins with an empty page.
+    // The first entry is the blank page that the browser starts with.
     return at == 0 && base::is_text(page, "url", "about:blank") ? Json() : base::member(page, "id");
 }
 
@@ -415,7 +415,7 @@ Json Browser::ways() const {
     try {
         return {{"back", !page_away(-1).is_null()}, {"forward", !page_away(1).is_null()}};
     } catch (const Failure&) {
-        return {{"back", false}, {"forward", false}};  // between two pages
+        return {{"back", false}, {"forward", false}};  // fails for a moment during a navigation
     }
 }
 

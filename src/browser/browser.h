@@ -10,50 +10,50 @@
 
 namespace browser {
 
-// How a browser stands before the person, and whether an agent works in it.
+// How a browser is shown to the user, and whether an agent uses it.
 struct Place {
-    int width = 0, height = 0;  // of a page, in its own measure
+    int width = 0, height = 0;  // of a page, in CSS pixels
     bool is_shown = false;
     bool is_used = false;
 };
 
-// One agent's running browser: its tabs, and the picture of the one in front.
+// An agent's running browser: its tabs, and the picture of the active one.
 class Browser {
   public:
     struct Start {
         std::filesystem::path program;
         std::filesystem::path profile;
-        std::filesystem::path fetched;  // where downloads lie until they are complete
-        std::string label;              // of the first tab; further ones have a number behind it
+        std::filesystem::path fetched;  // folder for incomplete downloads
+        std::string label;              // of the first tab; further ones append a number
         double scale = 1;
         Place place;
     };
-    // Who hears what happens there, on a thread of the browser's.
+    // Callbacks for browser events, called on a browser thread.
     struct Hears {
-        std::function<void()> change;               // of the tabs, or of what a page asks
-        std::function<void(std::int64_t)> picture;  // its number
-        std::function<void(const Json&)> page;      // {copied} or {cursor}
+        std::function<void()> change;               // the tabs or the pending questions have changed
+        std::function<void(std::int64_t)> picture;  // there is a new picture with this number
+        std::function<void(const Json&)> page;      // {copied} or {cursor}, reported by a page
         std::function<void(const std::filesystem::path& fetched, const std::string& name)> download;
         std::function<void()> broken_download;
     };
     Browser(const Start& start, Hears hears);
     ~Browser();
-    void end();  // whoever still holds it learns that it has ended
+    void end();  // other owners then see has_ended()
     bool has_ended() const { return has_ended_; }
 
     const std::shared_ptr<DevTools>& devtools() const { return chromium_->devtools(); }
     std::string picture() const { return picture_.png(); }
     void stand(const Place& place);
 
-    // By their labels. Each fails with the sentence for the person.
+    // Tabs are identified by their labels. These functions fail with a message for the user.
     Json list_tabs() const;
     std::string open_tab(const std::string& address);
     void select_tab(std::string_view label);
     void close_tab(std::string_view label);
 
-    // Of the tab in front.
+    // These functions apply to the active tab.
     std::string address() const;
-    Json ways() const;  // {back, forward}: whether a page is there
+    Json ways() const;  // {back, forward}: whether the history has such a page
     void navigate(const std::string& address);
     void go(int steps);
     void reload();
@@ -87,9 +87,9 @@ class Browser {
     Place place() const;
     std::vector<Tab> tabs() const;
     Tab front() const;                      // fails when there is none
-    void free(const std::string& session);  // a page that holds up whatever leads away from it
-    std::string page_to_leave();            // the session of the one in front
-    Json page_away(int steps) const;        // the id of its history's entry there; null when there is none
+    void free(const std::string& session);  // ends dialogs and scripts that block leaving the page
+    std::string page_to_leave();            // frees the active tab's page and returns its session
+    Json page_away(int steps) const;        // id of the history entry; null if there is none
 
     const Start start_;
     const Hears hears_;
@@ -99,18 +99,18 @@ class Browser {
 
     mutable std::mutex mutex_;
     std::condition_variable_any changed_;
-    std::deque<Json> messages_;  // that still have to be looked at
+    std::deque<Json> messages_;  // not yet processed by follow()
     std::vector<Tab> tabs_;
-    std::string front_;                                       // the label of the tab in front
-    std::map<std::string, std::string, std::less<>> frames_;  // sessions of other sites' pages within pages
-    std::map<std::string, std::string, std::less<>> downloads_;  // under way, with their names
+    std::string front_;                                       // label of the active tab
+    std::map<std::string, std::string, std::less<>> frames_;  // sessions of cross-site iframes, by frame id
+    std::map<std::string, std::string, std::less<>> downloads_;  // file names of running downloads, by id
     Place place_;
     int numbered_ = 0;
     std::atomic<bool> has_ended_ = false;
 
     std::mutex arranging_;
     std::unique_ptr<Chromium> chromium_;
-    std::jthread follower_;  // last: it uses what stands above
+    std::jthread follower_;  // last member, since it uses the others
 };
 
 }  // namespace browser

@@ -5,10 +5,10 @@
 
 namespace browser {
 
-// Where the front end loads the picture of an agent's page: "/browser/AGENT/NUMBER".
+// Address from which the front end loads the picture of an agent's page: "/browser/AGENT/NUMBER".
 inline constexpr std::string_view picture_address = "/browser/";
 
-// The browsers of all agents. At most one of them stands before the person.
+// The browsers of all agents. At most one of them is shown to the user.
 class Browsers {
   public:
     explicit Browsers(store::Profile& profile) : profile_(profile) {}
@@ -21,7 +21,7 @@ class Browsers {
 
     std::string picture(std::string_view path) const;  // the newest, whatever the number; empty without one
 
-    void set_scale(double scale) { scale_ = scale; }  // of the person's screen
+    void set_scale(double scale) { scale_ = scale; }  // device pixel ratio of the user's screen
 
   private:
     std::shared_ptr<Pane> find(std::string_view agent) const;

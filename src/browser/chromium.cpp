@@ -26,8 +26,8 @@ struct Pipe {
     base::Descriptor read, write;
 };
 
-// A killed browser leaves a lock behind. On a computer that has another name since, the next one takes that
-// for somebody else's and refuses to start. Nobody else uses these folders while the app runs.
+// Removes the lock of a killed browser. If the computer was renamed since, the browser would take the lock
+// for another computer's and refuse to start. While the app runs, nothing else uses these profiles.
 void remove_left_lock(const fs::path& profile) {
     for (const char* const name : {"SingletonLock", "SingletonSocket", "SingletonCookie"}) {
         std::error_code ignored;
@@ -35,15 +35,15 @@ void remove_left_lock(const fs::path& profile) {
     }
 }
 
-// What the browser would show in a window of its own stands in no picture: the page takes no press until that
-// is answered, or the browser ends at once. Pages that find one of these missing do without it: they show a
-// sign-in page or take files as usual.
+// Disabled features. They open windows that are missing in the picture and block the page until they are
+// answered, or they end the browser. Pages cope without them: they show a sign-in page or use ordinary file
+// dialogs.
 constexpr const char* not_offered =
     "DocumentPictureInPictureAPI,EyeDropperAPI,FedCm,FileSystemAccessLocal,GetDisplayMedia,PaymentRequest,"
     "WebIdentityDigitalCredentials";
 
-// Nor can anybody answer whether a link may open another program. The browser doesn't ask when the desktop
-// says that such links belong to the browser itself.
+// Returns an environment in which the browser doesn't ask whether a link may open another program, since
+// nobody could answer. A stand-in for xdg-settings makes it believe that it handles such links itself.
 platform::Environment environment(const fs::path& profile) {
     const fs::path desktop = profile / "desktop";
     base::make_private_folder(desktop);
@@ -55,10 +55,10 @@ platform::Environment environment(const fs::path& profile) {
 
 std::vector<std::string> arguments(const fs::path& program, const fs::path& profile, double scale) {
     return {program.string(),
-            "--ozone-platform=headless",  // without --headless, which pages are told
+            "--ozone-platform=headless",  // not --headless, which pages can detect
             "--remote-debugging-pipe",
             fmt::format("--disable-blink-features=AutomationControlled,{}", not_offered),
-            "--disable-print-preview",  // which nobody could close
+            "--disable-print-preview",  // nobody could close the preview
             "--no-first-run",
             "--no-default-browser-check",
             "--disk-cache-size=104857600",
@@ -68,7 +68,7 @@ std::vector<std::string> arguments(const fs::path& program, const fs::path& prof
             "about:blank"};
 }
 
-// The last thing that it said before it ended, without where in its source that stands.
+// Returns the last line of the browser's error output, without the source location.
 std::string reason_in(const std::string& errors) {
     std::string_view last;
     for (const std::string_view line : base::lines(errors))

@@ -8,19 +8,19 @@
 
 namespace browser {
 
-// A page that nobody sees is laid out for this size at least.
+// Minimum size of a hidden page in CSS pixels.
 inline constexpr int usual_width = 1100, usual_height = 760;
 
-// A running browser that shows its windows to nobody. It ends with this object, and gently: what it has just
-// learned, such as a sign-in, is on the disk then. When the app dies it ends by itself, too.
+// A running browser without visible windows. The destructor closes it gracefully, so that recent data such as
+// a sign-in is saved. If the app dies, the browser exits by itself.
 class Chromium {
   public:
-    // `scale`: how many points of the screen make one of a page. Fails with the browser's reason.
+    // `scale` is the number of screen pixels per CSS pixel. Fails with the browser's error message.
     Chromium(const std::filesystem::path& program, const std::filesystem::path& profile, double scale,
              DevTools::Hear hear);
     ~Chromium();
 
-    void end();  // whoever still speaks with it is told
+    void end();  // notifies everyone who still uses devtools()
 
     const std::shared_ptr<DevTools>& devtools() const { return devtools_; }
 

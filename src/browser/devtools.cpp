@@ -18,11 +18,13 @@ Json message_of(const char* method, Json params, const std::string& session) {
     return message;
 }
 
-// With the question whether a page may send something comes all that it sends, in two ways of writing.
+// Start of the message that asks whether a page may send a request. It contains the whole request body in two
+// encodings.
 constexpr std::string_view question = R"({"method":"Fetch.requestPaused")";
 constexpr std::size_t most_of_question = 1 << 20;
 
-// The last text may still go on, and its last sign may belong to the next one.
+// Empties long strings in incomplete JSON. The last string may continue in the next piece, and its last
+// character may escape the next one.
 std::string empty_long_texts(std::string_view json) {
     constexpr std::size_t is_long = 100'000;
     std::string kept;
@@ -105,7 +107,7 @@ void DevTools::write(const Json& message) {
     try {
         base::write_all(to_browser_.get(), base::write_json(message) + end_of_message);
     } catch (const Failure&) {
-        // It has ended, which the reader tells everybody.
+        // The browser has ended, which the reader thread reports to all clients.
     }
 }
 

@@ -12,39 +12,39 @@
 
 namespace browser {
 
-// What an agent reads of a page lies as deep as the page's elements do.
+// Allows deep nesting, since an agent reads page content that is nested as deeply as the page's elements.
 inline constexpr base::JsonForm of_browser{.levels = 1'000};
 
-// What one Chromium and those who use it say to each other, over the pipe that it was started with. Everybody
-// has sessions of their own there.
+// DevTools protocol connection to a Chromium, over the pipe that it was started with. Each client has its own
+// sessions.
 class DevTools {
   public:
-    // Gets a whole message as the browser sent it; null once the browser has ended. Runs where answers are
-    // read, so it must not wait for one.
+    // Receives a complete message from the browser, or null once the browser has ended. Called on the reader
+    // thread, so it must not wait for an answer.
     using Hear = std::function<void(const Json& message)>;
 
-    // `hear` gets what is told in sessions that nobody has taken over.
+    // `hear` receives the messages of all sessions that were not taken over.
     DevTools(base::Descriptor to_browser, base::Descriptor from_browser, Hear hear);
     ~DevTools();
     DevTools(const DevTools&) = delete;
 
-    void wait_for_end();  // until nobody hears anything more
+    void wait_for_end();  // until the last callback has returned
 
-    // Gives the answer's result. Fails with the browser's own reason, or when it takes too long.
+    // Sends a command and returns its result. Fails with the browser's error message, or after `patience`.
     Json ask(const char* method, Json params = Json::object(), const std::string& session = {},
              std::chrono::milliseconds patience = std::chrono::seconds{10});
 
-    // Waits for nothing. What one thread tells arrives in that order.
+    // Sends a command without waiting for its result. Commands from one thread arrive in order.
     void tell(const char* method, Json params = Json::object(), const std::string& session = {});
 
-    // Ends a script that never ends: it would hold up whatever leads away from its page. Gives whether there
-    // was none.
+    // Terminates a script that never ends, since it would block leaving its page. Returns true if there was
+    // none.
     bool free_page(const std::string& session);
 
-    // For others: their message goes on as it is, and so does its answer.
+    // Forwards a client's message with a new id. `answer` receives the browser's complete reply.
     void pass(Json message, Hear answer);
 
-    // Whatever is told in this session, and in those that are opened in it, belongs to somebody else.
+    // Redirects the messages of this session, and of sessions opened in it, to `hear`.
     void take_over(const std::string& session, Hear hear);
     void leave(const std::string& session);
 
@@ -65,7 +65,7 @@ class DevTools {
     std::int64_t last_ = 0;
     std::map<std::int64_t, Hear> waiting_;
     std::map<std::string, Owner, std::less<>> owners_;  // by session
-    std::thread reader_;                                // last: it uses what stands above
+    std::thread reader_;                                // last member, since it uses the others
 };
 
 }  // namespace browser

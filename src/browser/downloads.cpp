@@ -20,14 +20,14 @@ std::string file_name(std::string_view proposed) {
     return std::string{is_name ? last : "download"};
 }
 
-// Makes the file, so that nobody else takes its name meanwhile.
+// Creates the file to reserve its name. Returns false if it already exists.
 bool reserve(const fs::path& file) {
     const base::Descriptor made{::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644)};
     if (made || errno == EEXIST) return static_cast<bool>(made);
     throw std::system_error{errno, std::generic_category()};
 }
 
-// With the mark before its ending, and shorter where no file can have such a long name.
+// Returns the path with `mark` before the file extension. Shortens names that would be too long for a file.
 fs::path marked(const fs::path& folder, std::string_view name, const std::string& mark) {
     constexpr std::size_t longest = 255;  // bytes
     constexpr std::size_t longest_ending = 20;
@@ -59,7 +59,7 @@ fs::path keep_download(const fs::path& fetched, const fs::path& folder, std::str
         fs::copy_file(fetched, file, fs::copy_options::overwrite_existing);
     } catch (const fs::filesystem_error&) {
         std::error_code ignored;
-        fs::remove(file, ignored);  // half of it would look like the whole
+        fs::remove(file, ignored);  // a partial file would look complete
         throw;
     }
     fs::remove(fetched, is_elsewhere);

@@ -4,8 +4,8 @@
 
 namespace browser {
 
-// Puts what was fetched into the folder under that name, or under one like it that nobody else has. Gives the
-// file; fails with the system's reason.
+// Moves a downloaded file into the folder, under this name or a similar one that is free. Returns the new
+// path; fails with the system's error message.
 std::filesystem::path keep_download(const std::filesystem::path& fetched, const std::filesystem::path& folder,
                                     std::string_view name);
 

@@ -14,8 +14,9 @@ constexpr std::size_t longest_message = 64 << 20;
 constexpr const char* no_script = "Scripts run with evaluate_script only";
 constexpr std::string_view leaving[] = {"Page.navigate", "Page.navigateToHistoryEntry", "Page.reload"};
 
-// The person is asked before an agent runs a script on a page where they are signed in, but not before it
-// opens one: so no script comes along with an address. What the tool needs for itself has a world of its own.
+// Whether the message would run a script in a page. The user is asked before an agent runs a script on a page
+// where they are signed in, but not before it opens an address, so the address must not contain one. The
+// tool's own scripts run in an isolated world and are allowed.
 bool brings_a_script(const Json& message) {
     const std::string_view method = base::text(message, "method");
     const Json& params = base::member(message, "params");
@@ -26,7 +27,7 @@ bool brings_a_script(const Json& message) {
     return base::ascii_lower(address).starts_with("javascript:");
 }
 
-// One program's talk with the browser. It believes that it has the browser for itself.
+// A program's connection to the browser. The program can assume that it is the only client.
 class Guest : public std::enable_shared_from_this<Guest> {
   public:
     Guest(std::shared_ptr<DevTools> devtools, net::WebSocket& socket)
@@ -40,7 +41,7 @@ class Guest : public std::enable_shared_from_this<Guest> {
             if (auto message = base::read_json(*text, of_browser)) say(std::move(*message));
         devtools_->leave(own_);
         const std::lock_guard held{mutex_};
-        socket_ = nullptr;  // answers may still be on their way
+        socket_ = nullptr;  // answers may still arrive
     }
 
   private:
@@ -90,7 +91,8 @@ Gate::Gate(Open open)
                {"GET", path_, [this](const auto& request) { return let_in(request); }, longest_message}},
               {.this_user_only = true}) {}
 
-// The pages that the browser shows reach this port, too, and say where they come from.
+// Whether a program has sent the request. Pages in the browser can reach this port, too, but send an Origin
+// header.
 bool Gate::is_a_program(const net::Incoming& request) const {
     const std::string_view host = request.header("Host");
     return request.header("Origin").empty() &&

@@ -8,11 +8,11 @@
 
 namespace browser {
 
-// The way to one agent's browser for the tool that its program starts: a port on this machine, for programs
-// of this user only. Each that connects has sessions of its own there.
+// Gives the tool that an agent's program starts access to the agent's browser, through a local port for
+// programs of this user only. Each connection has its own sessions.
 class Gate {
   public:
-    // Gives the running browser, and starts it for the first who comes.
+    // Returns the running browser, and starts it for the first client.
     using Open = std::function<std::shared_ptr<DevTools>()>;
     explicit Gate(Open open);
 
@@ -24,7 +24,7 @@ class Gate {
     bool is_a_program(const net::Incoming& request) const;
 
     const Open open_;
-    const std::string path_;  // known only to who has asked for it
+    const std::string path_;  // random; clients get it from tell_address()
     net::Server server_;
 };
 

@@ -13,9 +13,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::seconds just_now{3};
-constexpr std::chrono::milliseconds patience{400};  // a page that is busy gets the press as it is
+constexpr std::chrono::milliseconds patience{400};  // after this time, a busy page gets the click unchecked
 
-// The members of an event that go on under the same names.
+// Copies the members of an event that have the same name in the DevTools protocol.
 Json keep(const Json& event, std::initializer_list<const char*> names) {
     Json kept = Json::object();
     for (const char* const name : names)
@@ -110,7 +110,7 @@ std::optional<Input::Element> Input::list_at(DevTools& devtools, const std::stri
         const Json& corners = base::array(box, "content");
         return list_at(devtools, inner, x - corners.at(0).get<double>(), y - corners.at(1).get<double>());
     } catch (const std::exception&) {
-        return std::nullopt;  // whatever is there takes the press itself
+        return std::nullopt;  // the element gets the click itself
     }
 }
 

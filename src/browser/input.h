@@ -5,17 +5,17 @@
 
 namespace browser {
 
-// Does in a page what the person does on its picture.
+// Forwards the user's input on the picture of a page to the page itself.
 class Input {
   public:
-    // `frame` gives the session of a page of another site within the page, by the id of its frame.
+    // `frame` returns the session of a cross-site iframe by its frame id.
     using FindFrame = std::function<std::string(std::string_view frame)>;
     explicit Input(FindFrame frame) : find_frame_(std::move(frame)) {}
 
-    // Pointer and keys, in their order. A press on a list to choose from gives {chosen, options} instead: its
-    // own menu would open where nobody sees it.
+    // Sends pointer and key events in order. Instead of a click that would open a <select>, returns {chosen,
+    // options}, since the browser's own menu would be invisible.
     Json send(DevTools& devtools, const std::string& session, const Json& events);
-    void choose(DevTools& devtools, int index);  // from that list
+    void choose(DevTools& devtools, int index);  // in the last <select> that send() has returned
 
     bool has_just_acted() const;
 

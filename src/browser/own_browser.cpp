@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 constexpr int most_looks = 50;
 constexpr auto between_looks = 200ms;
 
-// Two that start one browser at a time would open two windows.
+// Locks a mutex of the agent, since two simultaneous starts would open two windows.
 HANDS_LOCKS_ON std::unique_lock<std::mutex> wait_for_turn(const std::string& agent) {
     static std::mutex mutex;
     static std::map<std::string, std::mutex> turns;
@@ -36,7 +36,8 @@ std::string profile_argument(const fs::path& profile) {
     return "--user-data-dir=" + profile.string();
 }
 
-// Without a control port: whoever is on this computer could read the person's sign-ins through it.
+// Starts the browser without a remote debugging port, through which anyone on this computer could read the
+// user's sign-ins.
 void start(const fs::path& program, const fs::path& profile, const std::string& address) {
     base::or_say("Cannot create the agent's browser profile", [&] { base::make_private_folder(profile); });
     base::or_say("Cannot start Chrome", [&] {

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int smallest = 50;
 
-// The name of an agent's first tab.
+// Returns the label of an agent's first tab.
 std::string browser_view_label(std::string_view agent) {
     std::string label = "agent-browser-";
     while (!agent.empty()) {
@@ -45,7 +45,7 @@ std::shared_ptr<Browser> Pane::find() const {
 }
 
 std::shared_ptr<Browser> Pane::running() {
-    const std::lock_guard opened{starting_};  // the person may be quicker than its start
+    const std::lock_guard opened{starting_};  // waits for a start in progress
     if (auto browser = find()) return browser;
     throw Failure{"The browser is not open"};
 }
@@ -58,14 +58,14 @@ std::shared_ptr<Browser> Pane::open(const std::string& address) {
         const std::lock_guard held{mutex_};
         ended.swap(browser_);
     }
-    ended.reset();  // two must not share the profile
+    ended.reset();  // two browsers must not share the profile
     auto browser = start();
     bool is_used = false;
-    change_place([&](Place& place) {  // which may have changed since the start
+    change_place([&](Place& place) {  // it may have changed since the start
         browser_ = browser;
         is_used = place.is_used;
     });
-    // An agent that works there opens its own.
+    // An agent that uses the browser opens its own page.
     if (!address.empty() && !is_used) browser->navigate(address);
     return browser;
 }
@@ -163,7 +163,7 @@ void Pane::keep(const std::filesystem::path& fetched, const std::string& name) c
     try {
         keep_in(runs::downloads_folder(*profile_.workspace.lock()));
     } catch (const std::exception&) {
-        // It may lie on a disk that is not there at the moment.
+        // The folder may be on a disk that isn't mounted.
         try {
             keep_in(runs::usual_downloads_folder());
         } catch (const std::exception&) {

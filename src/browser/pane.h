@@ -6,25 +6,25 @@
 
 namespace browser {
 
-// The browser that an agent shares with the person, whether it runs or not. It keeps its sign-ins in a
-// profile of its own.
+// The browser that an agent shares with the user, whether or not it is running. Its own profile keeps the
+// sign-ins.
 class Pane {
   public:
-    // `scale`: how sharp the person's screen is.
+    // `scale` is the device pixel ratio of the user's screen.
     Pane(store::Profile& profile, std::string agent, const std::atomic<double>& scale);
 
-    std::shared_ptr<Browser> find() const;  // null when it does not run
-    std::shared_ptr<Browser> running();     // once it has opened; fails when it does not run
-    // Starts it when it does not, with that page.
+    std::shared_ptr<Browser> find() const;  // null if it isn't running
+    std::shared_ptr<Browser> running();     // waits for a start in progress; fails if it isn't running
+    // Returns the running browser, or starts it with this page.
     std::shared_ptr<Browser> open(const std::string& address = {});
     void close();
-    bool has_profile() const;  // it has run before
+    bool has_profile() const;  // whether it has been started before
 
     void show(bool is_shown);
     void resize(double width, double height);
 
-    // For the agent's tool, whose first word starts the browser. It works there as long as the returned
-    // object lives.
+    // port() is for the agent's tool, whose first request starts the browser. use() marks the browser as used
+    // by the agent while the returned object exists.
     int port();
     static std::shared_ptr<const void> use(std::shared_ptr<Pane> pane);
 
@@ -44,7 +44,7 @@ class Pane {
     std::shared_ptr<Browser> browser_;
     Place place_{usual_width, usual_height};
     int uses_ = 0;
-    std::optional<Gate> gate_;  // once somebody asks for its port
+    std::optional<Gate> gate_;  // created by the first call of port()
 };
 
 }  // namespace browser

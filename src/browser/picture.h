@@ -7,23 +7,23 @@
 
 namespace browser {
 
-// What the person sees of the page in front: the newest of the pictures that the browser sends.
+// The newest picture of the active tab that the browser has sent.
 class Picture {
   public:
-    // `changed` is told the number of each new one.
+    // `changed` is called with the number of each new picture.
     explicit Picture(std::function<void(std::int64_t number)> changed) : changed_(std::move(changed)) {}
 
     void take(DevTools& devtools, const Json& frame);
     std::string png() const;
 
-    // A page that moves sends more pictures than anybody sees, which costs most of a core: every second one
-    // will do. Once it rests, its last one counts. Asked after each such pause; true: begin anew at this
-    // pace.
+    // Call changes_pace() after each `pause`; if it returns true, restart the screencast with the new pace().
+    // An animated page sends more pictures than anyone can see, which takes most of a CPU core, so every
+    // second one is skipped. Once the page is still, none is skipped, so that the last one arrives.
     static constexpr std::chrono::milliseconds pause{80};
     bool changes_pace();
     int pace() const { return pace_; }
 
-    // The page that showed them is gone.
+    // Whether the front end has stopped loading the pictures.
     bool is_unseen() const { return unseen_ > 600; }
 
   private:
@@ -31,7 +31,7 @@ class Picture {
     mutable std::mutex mutex_;
     std::string png_ GUARDED_BY(mutex_);
     std::int64_t number_ GUARDED_BY(mutex_) = 0;
-    std::atomic<int> came_ = 0;  // since the last pause
+    std::atomic<int> came_ = 0;  // pictures since the last pause
     int pauses_in_motion_ = 0;
     int pace_ = 1;
     mutable std::atomic<int> unseen_ = 0;

@@ -34,7 +34,7 @@ fs::path join_checked_browser_name(const fs::path& base, std::string_view agent)
     return base / "browser" / agent;
 }
 
-// It leaves a link there to "COMPUTER-PROCESS".
+// The lock is a symlink to "COMPUTER-PROCESS".
 bool is_in_use(const fs::path& profile) {
     std::error_code error;
     const std::string owner = fs::read_symlink(profile / "SingletonLock", error).string();
@@ -45,7 +45,7 @@ bool is_in_use(const fs::path& profile) {
     return process > 0 && (::kill(process, 0) == 0 || errno == EPERM);
 }
 
-// Another start of it would hand its address over there.
+// The browser listens on this socket for the addresses of further starts.
 bool is_running(const fs::path& profile) {
     std::error_code error;
     return platform::is_listening(fs::read_symlink(profile / "SingletonSocket", error));

@@ -5,17 +5,17 @@
 
 namespace browser {
 
-// A browser of the Chromium family that is installed on this computer.
+// Finds an installed browser of the Chromium family.
 std::optional<std::filesystem::path> find_browser_executable();
 
-// An agent's profile: the folder of that name in `browser` below the base folder. Makes nothing. Fails with
+// Returns an agent's profile folder, `browser/AGENT` below the base folder, without creating it. Fails with
 // "Choose an agent for the browser".
 std::filesystem::path join_checked_browser_name(const std::filesystem::path& base, std::string_view agent);
 
-// Whether a browser runs with this profile.
+// Whether a browser runs with this profile, according to its lock.
 bool is_in_use(const std::filesystem::path& profile);
 
-// The same, asked of the browser itself: what it has left there may be old.
+// Like is_in_use(), but asks the browser itself, since the lock may be stale.
 bool is_running(const std::filesystem::path& profile);
 
 }  // namespace browser

@@ -9,7 +9,8 @@ namespace browser {
 namespace {
 
 constexpr std::size_t longest_message = 2000;
-// An address that is a download leaves the page where it is.
+// How long the dialogs of a page that was left are dismissed. The page may stay, if the new address is a
+// download.
 constexpr std::chrono::seconds time_to_leave{10};
 
 std::string session_of(const Json& message) {
@@ -34,7 +35,7 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
     const std::string_view method = base::text(message, "method");
     const Json& asked = base::member(message, "params");
     if (method == "Page.javascriptDialogOpening") {
-        // Whether what was written there may be lost is the person's decision in any case.
+        // The user always decides whether to discard unsaved input.
         if (base::is_text(asked, "type", "beforeunload")) stay(session_of(message));
         if (is_left(session_of(message))) {
             devtools.tell("Page.handleJavaScriptDialog", {{"accept", false}}, session_of(message));
@@ -51,7 +52,7 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
         return forget(session_of(message));
     if (method == "Inspector.targetCrashed") {
         forget(session_of(message));
-        if (is_left(session_of(message))) return true;  // another page comes in its place
+        if (is_left(session_of(message))) return true;  // another page replaces it
         add(message, {{"kind", "crash"}});
         return true;
     }
@@ -61,8 +62,8 @@ bool Questions::take(DevTools& devtools, const Json& message, const Person& pers
         return true;
     }
     if (method == "Fetch.authRequired") {
-        // An agent then reads that it needs a sign-in. A picture or script that wants one is left out: the
-        // person can't tell what they would sign in to.
+        // An agent then reads that the page requires a sign-in. Images and scripts that require one are
+        // skipped, since the user couldn't tell what they would sign in to.
         if (!person.sees_page || !base::is_text(asked, "resourceType", "Document")) {
             sign_in(devtools, session_of(message), asked, {{"response", "CancelAuth"}});
             return false;

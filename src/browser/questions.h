@@ -5,34 +5,34 @@
 
 namespace browser {
 
-// What pages wait for and no picture shows: their dialogs, names and passwords, files. An agent's tool is
-// told of dialogs and files, too; whoever answers first counts.
+// Questions of pages that the picture can't show: dialogs, sign-ins and file choosers. An agent's tool is
+// notified of dialogs and files, too; the first answer counts.
 class Questions {
   public:
-    // What the person does meanwhile.
+    // The user's activity when a page asks something.
     struct Person {
         bool sees_page = false;
         bool just_acted = false;  // in the page
     };
 
-    // Whether the message changed what is asked.
+    // Handles a message of the browser. Returns whether the pending questions have changed.
     bool take(DevTools& devtools, const Json& message, const Person& person);
-    bool forget(const std::string& session);  // its page is gone
+    bool forget(const std::string& session);  // when the page is closed or replaced
 
-    // The person goes elsewhere, without an answer for a page that waits for one: then nobody is asked what
-    // else it wants to say, as some never stop. Gives whether it did.
+    // Call when the user leaves a page. If one of its dialogs is unanswered, dismisses further ones for a
+    // while, since some pages never stop asking, and returns true.
     bool leave(const std::string& session);
 
-    // {id, kind, …} of the first; null when there is none. Kinds: "alert", "confirm", "prompt",
-    // "beforeunload" with `message`, "signin" with `site`, "files" with `several`, "crash": the page loads
-    // anew with any answer.
+    // Returns the first question as {id, kind, …}, null if there is none. Kinds: "alert", "confirm", "prompt"
+    // and "beforeunload" with `message`, "signin" with `site`, "files" with `several`, and "crash", after
+    // which any answer reloads the page.
     Json first() const;
 
     struct Question {
         std::int64_t id;
         std::string session;
         Json shown;
-        Json asked;  // as the browser did
+        Json asked;  // parameters of the browser's message
     };
     std::optional<Question> take_out(std::int64_t id);
 
@@ -47,7 +47,7 @@ class Questions {
     std::map<std::string, std::chrono::steady_clock::time_point> left_ GUARDED_BY(mutex_);  // by session
 };
 
-// {accept}, and with it `text`, `name` and `password`, or `files`.
+// Sends the user's answer: {accept}, and with it `text`, `name` and `password`, or `files`.
 void answer(DevTools& devtools, const Questions::Question& question, const Json& answer);
 
 }  // namespace browser

@@ -4,7 +4,7 @@
 
 namespace browser {
 
-// When an agent of a chat last used its browser.
+// The time at which a chat's agent last used its browser.
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "browser-used:", .kind = "browser-used", .kept = store::nothing},
 };

@@ -25,7 +25,7 @@ constexpr std::string_view version = "1.12.0";
 constexpr const char* script = "node_modules/chrome-devtools-mcp/build/src/bin/chrome-devtools-mcp.js";
 constexpr std::chrono::seconds time_to_install{180};
 
-// "v20.19.5": old enough releases of the tool's own kind refuse to start it.
+// Whether this version of Node.js, such as "v20.19.5", can run the tool.
 bool is_new_enough(std::string_view told) {
     const auto number = [](std::string_view text) {
         int value = 0;
@@ -46,7 +46,7 @@ bool runs_tool(const fs::path& node) {
     }
 }
 
-// Each installer of Node.js has a place of its own for it.
+// Finds npm, which each installer of Node.js puts in a different place.
 std::optional<fs::path> find_npm(const fs::path& node) {
     std::vector<fs::path> candidates{node.parent_path() / "node_modules/npm/bin/npm-cli.js"};
     std::error_code error;
@@ -64,13 +64,14 @@ std::optional<fs::path> find_npm(const fs::path& node) {
     return found == candidates.end() ? std::nullopt : std::optional{*found};
 }
 
-// One that has npm comes first: what only chooses among installed versions has none beside it.
+// Returns a Node.js that can run the tool, preferably one with npm next to it. A launcher that only selects
+// an installed version has none.
 fs::path find_node_executable() {
     std::vector<fs::path> folders;
     const std::string path = platform::search_path_with_node();
     for (const std::string_view folder : base::split(path, ':'))
         folders.emplace_back(folder);
-    // The system's own one is often too old, which is why people install another.
+    // Users often install another version because the system's own one is too old.
     for (const fs::path& folder : platform::installers_folders())
         folders.push_back(folder);
     std::optional<fs::path> without_npm;
@@ -91,7 +92,7 @@ bool is_browser_tool_installed(const fs::path& root) {
            fs::is_regular_file(root / script, error);
 }
 
-// Nothing of the person's npm reaches it: no other registry, no key for one.
+// Returns an environment without the user's npm settings, such as another registry or a key for it.
 platform::Environment own_environment_of_npm(const fs::path& staging) {
     platform::Environment environment = platform::persons_environment();
     std::erase_if(environment, [](const auto& variable) {
@@ -118,7 +119,7 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
                       "--no-fund", "--save-exact", "--engine-strict",
                       "--registry=" + net::redirected(origin).value_or(origin), "--cache",
                       (folder / "npm-cache").string(),
-                      // Else a run would wait for minutes where the registry cannot be reached.
+                      // Otherwise a run would wait for minutes if the registry is unreachable.
                       "--fetch-retries=0", "--fetch-timeout=20000"},
         .environment = own_environment_of_npm(staging)};
     const platform::Outcome outcome = base::or_say("Cannot start the first browser tool installation", [&] {
@@ -134,7 +135,7 @@ void run_browser_tool_npm_install(const fs::path& node, const fs::path& folder, 
 
 constexpr std::string_view staging = ".tmp", invalid = "invalid-browser-tool-";
 
-// What killed apps left, and earlier releases.
+// Removes what killed processes and earlier releases have left.
 void remove_others(const fs::path& folder, const fs::path& target) {
     for (const fs::path& entry : base::entries_of(folder)) {
         const std::string name = entry.filename();
@@ -179,7 +180,8 @@ void install(const fs::path& node, const fs::path& folder, const fs::path& targe
     if (error) throw Failure{"Cannot finish installing browser tools"};
 }
 
-// Where the registry can't be reached, each try may take as long as people wait for an answer.
+// The last failed installation. While the registry is unreachable, each attempt could take longer than users
+// want to wait for an answer.
 struct LastTry {
     std::string failure;
     std::chrono::steady_clock::time_point at{};
@@ -219,7 +221,7 @@ Json browser_tool_entry(const Tool& tool, int port, const std::vector<fs::path>&
                    "--no-usage-statistics",
                    "--categoryPerformance=false",
                    "--categoryEmulation=false",
-                   "--fileNavigations=false"};  // it would open any file of the person as a page
+                   "--fileNavigations=false"};  // otherwise it could open any file of the user as a page
     std::vector<fs::path> open{fs::temp_directory_path()};
     for (const fs::path& folder : folders)
         if (fs::is_directory(fs::symlink_status(folder))) open.push_back(folder);

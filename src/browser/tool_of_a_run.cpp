@@ -18,20 +18,21 @@ namespace {
 
 std::atomic<Browsers*> all_browsers = nullptr;
 
-constexpr const char* missing = "browserMissing";  // a task's member: why it went without
+constexpr const char* missing = "browserMissing";  // member of a task: why the run had no browser
 constexpr const char* no_chromium = "Install Chromium to give agents a browser";
 
 bool has_browser(const providers::AgentRun& agent) {
     return base::flag(agent.task(), store::task::browser) && may_leave_its_folder(agent.rights);
 }
 
-// Each tool costs tokens in every step, and some programs search the web well without a browser.
+// Whether the run gets no browser because its task doesn't need one. Each tool costs tokens in every step,
+// and some programs search the web well without a browser.
 bool is_spared(const providers::AgentRun& agent) {
     return agent.program.method.browser == "needed" && !runs::needs_browser(agent.task());
 }
 
-// The tool saves a page or its picture over any file that it may write, and nobody is asked before it looks
-// at a page.
+// Lets the tool write only to the temporary folder. It can save a page or a screenshot over any file that it
+// may write, and looking at a page needs no approval.
 void keep_from_writing(Json& entry, const Tool& tool) {
     const auto knows = [&](const char* option) { return providers::knows_option(tool.node, option); };
     Json arguments{knows(" --permission") ? "--permission" : "--experimental-permission", "--allow-fs-read=*",
@@ -52,7 +53,8 @@ Json prepare(const providers::AgentRun& agent, Pane& pane) {
     return entry;
 }
 
-// The person reads it where it was needed, not below each answer. The agent always knows, and tells them.
+// Records why the run has no browser. Users see it only if the task needs one, not below each answer. The
+// agent always knows it and can tell them.
 void go_without(const providers::AgentRun& agent, const std::string& why) {
     agent.run.task()[store::task::browser] = false;
     agent.run.task()[missing] = why;

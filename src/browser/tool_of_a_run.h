@@ -5,13 +5,15 @@
 
 namespace browser {
 
-// Where runs find their agents' browsers. Handed over before the first run; null once nobody keeps them.
+// Sets where runs find their agents' browsers. Call it before the first run, and with null before `browsers`
+// is destroyed.
 void set_browsers(Browsers* browsers);
 
-// The tool by which an agent uses its browser. A run for which it cannot be had goes on without it.
+// Returns the tool through which an agent uses its browser. If it isn't available, the run continues without
+// it.
 std::optional<providers::ToolServer> offer_browser(const providers::AgentRun& agent);
 
-// Why the agent has none now, and what it can do about that.
+// Tells the agent why it has no browser now and what it can do about that. Empty if there is nothing to tell.
 std::string tell_browser(const providers::AgentRun& agent);
 
 }  // namespace browser

@@ -1,6 +1,6 @@
-// Runs beside each page, where its own scripts cannot see it, and tells what a picture of the page does not show.
+// Runs in an isolated world of each page and reports what the picture of the page doesn't show.
 (() => {
-  if (globalThis.isHeard) return; // a page that comes after a crash may get this twice
+  if (globalThis.isHeard) return; // a page that reloads after a crash may get this script twice
   globalThis.isHeard = true;
 
   const say = (what) => tavrelHears(JSON.stringify(what));
@@ -14,10 +14,10 @@
       setTimeout(() => say({ copied: clipboardData.getData("text/plain") || text }));
     });
 
-  // The browser's own menu would open where nobody sees it.
+  // The browser's own menu would be invisible.
   addEventListener("contextmenu", (event) => event.preventDefault());
 
-  // As any browser does.
+  // Escape works as in any browser.
   addEventListener("keydown", ({ key }) => {
     if (key !== "Escape") return;
     document.exitPointerLock();
