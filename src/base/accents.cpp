@@ -10,7 +10,7 @@
 namespace base {
 
 bool is_accent(char32_t c) {
-    // The classes up to this one belong to marks that make another letter of it: が is no か.
+    // Marks up to this combining class form a different letter: が is not an accented か.
     constexpr std::uint8_t last_of_letters = 9;
     return u_getCombiningClass(static_cast<UChar32>(c)) > last_of_letters;
 }

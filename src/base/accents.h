@@ -5,14 +5,16 @@
 
 namespace base {
 
-bool is_accent(char32_t c);  // a sign of its own, as some systems write them
+bool is_accent(char32_t c);  // combining mark, as in decomposed Unicode text
 char32_t without_accent(char32_t c);
-// What many people type for a letter that is none with an accent: "ss" for "ß". Nothing: itself.
+// Returns the usual spelling of a letter that Unicode doesn't decompose, such as "ss" for "ß". Empty for all
+// other characters.
 std::string_view as_typed(char32_t c);
 
-std::string as_searched(std::string_view text);  // in lower case, without accents however they are written
+std::string as_searched(std::string_view text);  // lowercase, without accents
 
-// Macs write "ř" as "r" and an accent of its own. Fonts, people and agents know the one letter.
+// Composes letters and combining accents into single characters, such as "ř". macOS decomposes them, but
+// fonts, users and agents expect the composed form.
 std::string join_accents(std::string_view text);
 
 }  // namespace base

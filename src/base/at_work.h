@@ -6,14 +6,15 @@
 
 namespace base {
 
-// What goes on right now, by name: whoever waits for the end of all of it can say what it waits for.
+// Lists running work by name while the object exists, so that code that waits for its end can tell what it is
+// waiting for.
 class AtWork {
   public:
     explicit AtWork(std::string name);
     ~AtWork();
     AtWork(const AtWork&) = delete;
 
-    static std::vector<std::string> names();  // the oldest first
+    static std::vector<std::string> names();  // oldest first
 
   private:
     std::list<std::string>::iterator entry_;

@@ -14,7 +14,8 @@ namespace base {
 
 namespace {
 
-// Whoever waits for its end reads where it was begun: "app::start_background_work(…)::{lambda(…)#3}".
+// Returns the demangled name of the lambda, which tells where the work was started, such as
+// "app::start_background_work(…)::{lambda(…)#3}".
 std::string name_of(const Background::Work& work) {
     int failed = 0;
     const std::unique_ptr<char, void (*)(void*)> name{
@@ -27,7 +28,7 @@ void do_round(const Background::Work& work, const std::stop_token& stop) {
     try {
         work(stop);
     } catch (const std::exception&) {
-        // Whoever needs to tell somebody does so in its work.
+        // Ends only this round. Work that has to report its failures catches them itself.
     }
 }
 

@@ -8,8 +8,8 @@
 
 namespace base {
 
-// What goes on by itself beside everything else, each on a thread of its own. A failure ends the round that
-// it came in and nothing more. At the end all are told to stop, and then waited for.
+// Runs background tasks, each on its own thread. An exception ends only the current round. The destructor
+// requests all threads to stop and waits for them.
 class Background {
   public:
     using Work = std::function<void(const std::stop_token& stop)>;
@@ -19,15 +19,16 @@ class Background {
     Background(const Background&) = delete;
 
     void once(Work work);
-    void every(std::chrono::milliseconds pause, Work work);  // at once, then after each pause
-    // At once, then whenever the returned function has been called meanwhile; that may be called for ever.
+    void every(std::chrono::milliseconds pause, Work work);  // immediately, then after each pause
+    // Runs `work` immediately, then again whenever the returned function was called meanwhile. That function
+    // may outlive this object.
     [[nodiscard]] std::function<void()> when_asked(Work work);
 
   private:
     std::vector<std::jthread> threads_;
 };
 
-// False when the stop comes first.
+// Returns false if a stop is requested before the time is over.
 bool wait(std::chrono::milliseconds time, const std::stop_token& stop);
 
 }  // namespace base

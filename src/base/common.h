@@ -1,4 +1,4 @@
-// Precompiled: what nearly every file needs and what is slow to compile.
+// Precompiled header: includes that nearly every file needs or that are slow to compile.
 #pragma once
 
 #include <cstdint>
@@ -12,15 +12,15 @@
 #include <string_view>
 #include <vector>
 
-// Compiled once, in json.cpp.
+// Instantiated only in json.cpp.
 extern template class nlohmann::basic_json<>;
 
 namespace base {
 void set_text(nlohmann::json& value, const char* text);
 }
 
-// A literal becomes a value by that one function, not by a copy of half the library for each length of a
-// literal.
+// Converts string literals through one function, instead of instantiating the library's conversion for each
+// length of a literal.
 template <std::size_t size>
 struct nlohmann::adl_serializer<char[size]> {
     static void to_json(nlohmann::json& value, const char* text) { base::set_text(value, text); }

@@ -5,7 +5,8 @@
 
 namespace base {
 
-// For work that has two reasons to end, such as the end of the app and a person who no longer wants it.
+// Stop token that is triggered by either of two others, such as the app's shutdown and a cancellation by the
+// user.
 class EitherStop {
   public:
     EitherStop(const std::stop_token& one, const std::stop_token& other)

@@ -7,7 +7,7 @@
 
 namespace base {
 
-// Tells the front end that something happened, for example "quarn:task-progress". Callable from any thread.
+// Sends an event to the front end, such as "quarn:task-progress". Callable from any thread.
 using Events = std::function<void(std::string_view name, const Json& payload)>;
 
 }  // namespace base

@@ -6,8 +6,8 @@
 
 namespace base {
 
-// What went wrong, as the sentence that the user reads. Where more hangs on the reason than what is read, it
-// has a kind, a word that the room which fails names; nobody compares sentences.
+// Exception whose message is shown to the user. Code that has to tell failures apart compares `kind`, a word
+// chosen by the component that throws, never the message.
 class Failure : public std::runtime_error {
   public:
     explicit Failure(const std::string& sentence, const char* kind = "")
@@ -15,7 +15,7 @@ class Failure : public std::runtime_error {
     const std::string_view kind;
 };
 
-// Runs `work`; whatever fails in it is told with this sentence instead.
+// Runs `work` and replaces any exception with a Failure that has this message.
 template <class Work>
 auto or_say(const char* sentence, Work&& work) {
     try {
@@ -27,5 +27,5 @@ auto or_say(const char* sentence, Work&& work) {
 
 }  // namespace base
 
-// The one name that every folder uses as it stands.
+// The only name from this namespace that all folders use unqualified.
 using base::Failure;

@@ -7,8 +7,8 @@
 
 namespace base {
 
-// Serves in order of arrival: with a plain mutex a waiter can starve behind a loop that takes it again and
-// again. Each waiter is woken once, when its turn has come.
+// Mutex that serves waiting threads in order of arrival. With a plain mutex, a waiter can starve behind a
+// loop that locks it again and again. Each waiter is woken once, when its turn comes.
 class FairMutex {
   public:
     void lock() {
@@ -28,13 +28,14 @@ class FairMutex {
             is_taken_ = false;
             return;
         }
-        // It stays taken, for the next one. Woken under the lock: the waiter lives only until it goes on.
+        // Passes ownership to the next waiter, so `is_taken_` stays true. Notifies under the lock, since the
+        // waiter is destroyed as soon as it continues.
         Waiter& next = *waiting_.front();
         waiting_.pop_front();
         next.has_turn = true;
         next.woken.notify_one();
     }
-    bool is_wanted() {  // whether somebody waits behind the holder
+    bool is_wanted() {  // whether another thread is waiting
         const std::lock_guard held{mutex_};
         return !waiting_.empty();
     }

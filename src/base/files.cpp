@@ -21,7 +21,7 @@ namespace {
     throw Failure{std::strerror(errno)};
 }
 
-// The kernel copies by itself, on some file systems without moving a byte.
+// Copies in the kernel, on some file systems without moving any data.
 void copy_content(int from, int to, std::uint64_t most) {
     std::uint64_t copied = 0;
     bool by_range = true;
@@ -33,14 +33,14 @@ void copy_content(int from, int to, std::uint64_t most) {
         if (count > 0)
             copied += static_cast<std::uint64_t>(count);
         else if (by_range && copied == 0)
-            by_range = false;  // not between these two file systems
+            by_range = false;  // not supported between these file systems
         else if (errno != EINTR)
             fail();
     }
     throw Failure{"File too large"};
 }
 
-// From a folder that its owner may not write to, nothing can be removed.
+// Makes the folder and its subfolders writable; otherwise their entries can't be removed.
 void make_writable(const std::filesystem::path& folder) {
     ::chmod(folder.c_str(), 0700);
     std::error_code error;
@@ -58,7 +58,7 @@ void Descriptor::reset(int number) {
 }
 
 std::string read_file(const std::filesystem::path& path, std::size_t most, bool follow) {
-    // Not blocking, or opening a pipe without a writer would hang before its kind is known.
+    // O_NONBLOCK: opening a named pipe without a writer would block before its type can be checked.
     const Descriptor file{
         ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | (follow ? 0 : O_NOFOLLOW))};
     struct stat status {};
@@ -73,7 +73,7 @@ std::string read_file(const std::filesystem::path& path, std::size_t most, bool 
 std::string read_open_file(int file, std::size_t most) {
     struct stat status {};
     if (::fstat(file, &status) != 0) fail();
-    // One byte more than there should be, so that the end shows without growing.
+    // One byte more than the file's size, so that its end is noticed without growing the buffer.
     std::string bytes(std::min(static_cast<std::size_t>(status.st_size) + 1, most), '\0');
     std::size_t length = 0;
     while (length < most) {
@@ -104,7 +104,7 @@ Descriptor open_folder(int top, const std::filesystem::path& inner, bool make) {
 }
 
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode) {
-    // A name may have 255 bytes, and the one aside is longer.
+    // The temporary name is longer than the original one, and file names are limited to 255 bytes.
     const std::string name{first_bytes(path.filename().native(), 200)};
     const std::string kept = name.empty() || !is_utf8(name) ? "export" : name;
     const auto aside = path.parent_path() / ("." + kept + "." + new_uuid() + ".part");
@@ -146,7 +146,8 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
     struct stat status {};
     if (!from || ::fstat(from.get(), &status) != 0) fail();
     if (!S_ISREG(status.st_mode)) throw Failure{"Not a regular file"};
-    // It has no name until it is whole, so that not even a kill leaves half of it. Not every file system can.
+    // The file has no name until it is complete, so that not even a killed process leaves half of it. Not
+    // every file system supports this.
     const std::filesystem::path folder = target.parent_path();
     Descriptor to{::open(folder.empty() ? "." : folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, 0600)};
     const bool is_named = !to;
@@ -169,7 +170,7 @@ void copy_file(const std::filesystem::path& source, const std::filesystem::path&
 Descriptor file_without_name(const std::filesystem::path& folder) {
     Descriptor file{::open(folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0600)};
     if (file) return file;
-    // Not every file system can, NFS among them.
+    // Some file systems, such as NFS, don't support O_TMPFILE.
     const std::filesystem::path named = folder / ("." + new_uuid() + ".part");
     file.reset(::open(named.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     if (!file) fail();
@@ -188,7 +189,7 @@ void remove_whole(const std::filesystem::path& path) {
     std::filesystem::path aside = path;
     if (!path.native().ends_with(removed_ending)) {
         aside += removed_ending;
-        std::filesystem::remove_all(aside, error);  // from the last time
+        std::filesystem::remove_all(aside, error);  // left by an interrupted removal
         if (::rename(path.c_str(), aside.c_str()) != 0) return;
     }
     std::filesystem::remove_all(aside, error);
@@ -198,7 +199,7 @@ void remove_whole(const std::filesystem::path& path) {
 }
 
 void make_private_folder(const std::filesystem::path& path) {
-    std::error_code error;  // mkdir() says it better
+    std::error_code error;  // ignored, since mkdir() reports the cause
     if (std::filesystem::is_directory(path, error)) return;
     if (path.has_parent_path() && path.parent_path() != path) make_private_folder(path.parent_path());
     if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) fail();

@@ -7,42 +7,43 @@
 #include <string_view>
 #include <vector>
 
-// Failures carry the operating system's own text; callers who have a sentence use or_say().
+// Failures carry the operating system's message; callers can replace it with or_say().
 namespace base {
 
-// The whole of a regular file of at most `most` bytes. Links among its parents are followed; the file itself
-// may be a link only when `follow` says so.
+// Returns the content of a regular file of at most `most` bytes. Symlinks in the parent path are followed;
+// the file itself may be one only with `follow`.
 std::string read_file(const std::filesystem::path& path, std::size_t most, bool follow = true);
 
-// Replaces the file whole or leaves it as it was: written aside, synced, renamed.
+// Replaces the file atomically: writes a temporary file, syncs it and renames it.
 void write_file(const std::filesystem::path& path, std::string_view bytes, int mode = 0600);
 
-// Whether a name in the folder outlives a power cut is settled only with this. Not every file system can.
+// Syncs the folder, so that new names in it survive a power failure. Ignores errors, since not every file
+// system supports it.
 void sync_folder(const std::filesystem::path& folder);
-void sync_file(const std::filesystem::path& file);  // fails where the disk can't take it
+void sync_file(const std::filesystem::path& file);  // fails if the data can't be written to the disk
 
-// Copies a regular file of at most `most` bytes with its time of change. Replaces nothing and leaves nothing
-// behind when it fails. Links are not followed.
+// Copies a regular file of at most `most` bytes with its modification time. Replaces no existing file, leaves
+// nothing behind on failure and doesn't follow symlinks.
 void copy_file(const std::filesystem::path& source, const std::filesystem::path& target, std::uint64_t most);
 
-// All of it to an open file.
+// Writes all bytes, continuing after partial or interrupted writes.
 void write_all(int file, std::string_view bytes);
 
-// Removes a file or folder as well as it can. It leaves its place in one step, so that half a folder never
-// stands under its name; what a kill leaves behind is beside it, with this ending.
+// Removes a file or folder as far as possible. Renames it first, so that a partly deleted folder never keeps
+// its name. If the process is killed meanwhile, the rest remains next to it, with `removed_ending`.
 void remove_whole(const std::filesystem::path& path);
 inline constexpr std::string_view removed_ending = ".removed";
 
-// Makes the folder with its parents; what is made is the user's alone.
+// Creates the folder and its missing parents, accessible only to this user.
 void make_private_folder(const std::filesystem::path& path);
 
-// Whether `path`, both resolved, is `folder` or lies inside it.
+// Whether `path` is `folder` or inside it, after resolving symlinks in both. False if either doesn't exist.
 bool is_inside(const std::filesystem::path& path, const std::filesystem::path& folder);
 
-// What a folder holds, in no order; nothing when it cannot be read.
+// Returns the paths of the folder's entries in no particular order; empty if it can't be read.
 std::vector<std::filesystem::path> entries_of(const std::filesystem::path& folder);
 
-// A descriptor that closes itself.
+// Owns a file descriptor and closes it.
 class Descriptor {
   public:
     Descriptor() = default;

@@ -16,7 +16,7 @@ using namespace std::string_view_literals;
 const Json null_value;
 const Json empty_array = Json::array();
 
-// A cheap look ahead, so that hostile nesting is refused before a tree is built.
+// Checks the nesting before parsing, so that no tree is built from hostile input.
 bool nests_deeper_than(int levels, std::string_view text) {
     int depth = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -31,7 +31,7 @@ bool nests_deeper_than(int levels, std::string_view text) {
             --depth;
         } else if (c == '/' && text.substr(i, 2) == "/*") {
             i = std::min(text.find("*/", i + 2), text.size()) + 1;
-        } else if (c == '/') {  // the rest of the line is a comment, too, or this is no JSON
+        } else if (c == '/') {  // a line comment; otherwise this is no JSON
             i = std::min(text.find_first_of("\r\n\0"sv, i), text.size());
         }
     }

@@ -6,8 +6,8 @@
 
 namespace base {
 
-// What another program keeps in a file of at most 16 MiB, such as its settings, also with comments. Null when
-// there is none, or none that can be read: then the other program has no use for it either.
+// Reads a JSON file of another program, such as its settings, which may contain comments and have at most 16
+// MiB. Returns null if it is missing or invalid; the other program can't use it then either.
 Json read_json_file(const std::filesystem::path& file);
 
 }  // namespace base

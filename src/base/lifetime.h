@@ -1,5 +1,5 @@
 #pragma once
 
-// Marks the parameter, or the object, that a returned view belongs to: the compiler refuses who keeps it
-// longer.
+// Marks the parameter, or the object, that a returned view refers to. The compiler rejects views that outlive
+// it.
 #define LIFETIME_BOUND [[clang::lifetimebound]]

@@ -13,7 +13,7 @@ Zone::Zone() {
 }
 
 std::optional<Zone> Zone::named(std::string_view name) {
-    if (name == "localtime") return std::nullopt;  // a file beside the zones, for the C library
+    if (name == "localtime") return std::nullopt;  // a file for the C library, not a zone
     try {
         Zone zone;
         zone.named_ = date::locate_zone(name);
@@ -39,7 +39,7 @@ std::vector<std::int64_t> Zone::instants(std::chrono::local_seconds local) const
     const std::int64_t shown = local.time_since_epoch().count();
     constexpr std::int64_t day = 86400;
     std::vector<std::int64_t> found;
-    // The offsets before and after any change near that time.
+    // Tries the UTC offsets before and after a possible clock change near this time.
     for (const std::int64_t near : {shown - day, shown + day}) {
         const std::int64_t offset = this->local(near).time_since_epoch().count() - near;
         const std::int64_t instant = shown - offset;

@@ -9,26 +9,26 @@
 
 namespace base {
 
-// What the clocks of a place show. Days and weekdays come from it by std::chrono::floor<std::chrono::days>.
+// A time zone. std::chrono::floor<std::chrono::days> turns its local times into days and weekdays.
 class Zone {
   public:
-    Zone();  // this computer's, as it is set at this moment
-    // By its exact name in the time-zone database, such as "Europe/Prague".
+    Zone();  // the computer's current time zone
+    // Returns the zone with this exact name in the time zone database, such as "Europe/Prague".
     static std::optional<Zone> named(std::string_view name);
 
-    std::chrono::local_seconds local(std::int64_t seconds) const;  // since 1970
+    std::chrono::local_seconds local(std::int64_t seconds) const;  // seconds since 1970
 
-    // When its clocks show that time, earliest first: never where a change skips it, twice where one repeats
-    // it.
+    // Returns the instants at which local clocks show this time, earliest first: none if a clock change skips
+    // it, two if one repeats it.
     std::vector<std::int64_t> instants(std::chrono::local_seconds local) const;
 
-    std::int64_t begin_of(std::chrono::local_days day) const;  // not always at midnight
+    std::int64_t begin_of(std::chrono::local_days day) const;  // not always midnight
 
   private:
     const void* named_ = nullptr;
 };
 
-// "2024-01-31", as a calendar on this computer shows it.
+// Returns the date in the computer's time zone, such as "2024-01-31".
 std::string local_date(std::int64_t seconds);
 
 }  // namespace base

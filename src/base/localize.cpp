@@ -15,7 +15,7 @@ constexpr std::string_view languages[] = {
 
 struct Text {
     std::string_view key;
-    const char* in[std::size(languages)];  // in that order
+    const char* in[std::size(languages)];  // in the order of `languages`
 };
 
 constexpr Text texts[] = {

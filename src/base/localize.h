@@ -6,10 +6,10 @@
 
 namespace base {
 
-bool is_language(std::string_view code);  // that the interface can be shown in
+bool is_language(std::string_view code);  // whether the interface is available in this language
 
-// The back end's own texts for the user, in a language of the interface; English for anything else. {0}, {1}
-// … are filled from the arguments. A key without a text stands for itself.
+// Returns a text of the back end for the user in this language of the interface, or in English if there is no
+// such language. {0}, {1} … are replaced with the arguments. Returns an unknown key unchanged.
 std::string localize_text(std::string_view language, std::string_view key,
                           const std::vector<std::string>& arguments = {});
 

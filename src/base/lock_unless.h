@@ -8,7 +8,7 @@
 
 namespace base {
 
-// For a lock that others may hold for minutes. Holds nothing when the stop comes first.
+// Locks a mutex that others may hold for minutes. Returns without the lock if a stop is requested first.
 HANDS_LOCKS_ON inline std::unique_lock<std::timed_mutex> lock_unless(std::timed_mutex& mutex,
                                                                      const std::stop_token& stop) {
     std::unique_lock held{mutex, std::defer_lock};

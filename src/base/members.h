@@ -6,7 +6,7 @@
 
 namespace base {
 
-// An object with only these members of the record, null where it has none.
+// Returns an object with only these members of the record; missing ones are null.
 inline Json members(const Json& record, std::initializer_list<const char*> names) {
     Json part = Json::object();
     for (const char* const name : names)

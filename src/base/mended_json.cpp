@@ -17,7 +17,7 @@ bool is_second_half(unsigned unit) {
 
 struct Half {
     unsigned unit = 0;
-    std::size_t size = 0;  // 0: none stands here
+    std::size_t size = 0;  // 0 if there is no half here
 };
 
 Half escaped_half(std::string_view text) {
@@ -67,7 +67,7 @@ bool mend_halves(std::string& text) {
         if (rest.empty()) break;
         const Half first = half_at(rest);
         if (first.size == 0) {
-            // An escaped backslash is none for what follows it.
+            // Copies an escape sequence as a whole: an escaped backslash doesn't begin another one.
             const std::size_t size = std::min<std::size_t>(rest[0] == '\\' ? 2 : 1, rest.size());
             mended += rest.substr(0, size);
             rest.remove_prefix(size);

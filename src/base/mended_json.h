@@ -2,12 +2,12 @@
 
 #include <string>
 
-// JavaScript programs cut texts in the middle of an emoji, and write its halves apart. Parsers refuse the
-// whole JSON for one of them, so pairs are joined and single halves become U+FFFD. base::read_json() does
-// that, too.
+// JavaScript programs may cut a string within a surrogate pair, or write the halves of a pair separately.
+// Since parsers reject JSON with such halves, pairs are joined and single halves become U+FFFD.
+// base::read_json() does the same.
 namespace base {
 
-// False when there are none.
+// Joins or replaces the halves. Returns false if there are none.
 bool mend_halves(std::string& text);
 
 }  // namespace base

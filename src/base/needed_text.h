@@ -7,7 +7,7 @@
 
 namespace base {
 
-// A text that the object has to hold; fails with `missing`.
+// Returns a required string member. Fails with the message `missing`.
 std::string needed_text(const Json& object, std::string_view key, const char* missing);
 
 }  // namespace base

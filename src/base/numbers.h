@@ -6,7 +6,7 @@
 
 namespace base {
 
-// The number that the text is, with nothing around it but a plus sign before it.
+// Parses a number that fills the whole text, except for an optional plus sign.
 template <class Number>
 std::optional<Number> read_number(std::string_view text) {
     if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);

@@ -5,24 +5,27 @@
 
 #include "base/files.h"
 
-// Work with what is open already: what was checked is what is used, whatever is put in its place meanwhile.
+// These functions use open descriptors, so that the file that was checked is also the one that is used, even
+// if its path is replaced meanwhile.
 namespace base {
 
-// The file's bytes from where it stands, no more than `most`.
+// Reads at most `most` bytes from the current position.
 std::string read_open_file(int file, std::size_t most);
 
-// A new file on the disk of `folder` that nobody else can reach: it has no name and goes with its descriptor.
+// Creates a file without a name on the file system of `folder`. No one else can open it, and it is deleted
+// with its descriptor.
 Descriptor file_without_name(const std::filesystem::path& folder);
 
-// The same with all that an open file holds. Fails when there is more than `most`.
+// Like file_without_name(), but with a copy of an open file's content. Fails if that has more than `most`
+// bytes.
 Descriptor copy_without_name(int file, const std::filesystem::path& folder, std::uint64_t most);
 
-// Opens a folder below an open one without following any link on the way. With `make`, folders that are
-// missing are made. Without a descriptor, errno tells why.
+// Opens a folder below an open one without following symlinks. `make` creates missing folders. On failure,
+// the descriptor is empty and errno tells the cause.
 Descriptor open_folder(int top, const std::filesystem::path& inner, bool make = false);
 
-// Sends what was written so far on its way to the disk and does not wait for it. When many megabytes are left
-// to one sync at the end, everybody else who syncs a little meanwhile waits with it.
+// Starts writing the file's data to the disk without waiting for it. If many megabytes were left to a single
+// sync at the end, every other sync at that time would have to wait for them.
 void start_writing(int file);
 
 }  // namespace base

@@ -10,8 +10,8 @@
 
 namespace base {
 
-// Calls work(0) … work(count - 1) on all processors and returns when every call has ended. The first failure
-// stops what has not begun and is thrown here.
+// Calls work(0) … work(count - 1) on up to 8 threads and returns when all calls have ended. After the first
+// exception, no further call begins, and the exception is rethrown here.
 template <class Work>
 void in_parallel(std::size_t count, Work&& work) {
     std::atomic<std::size_t> next = 0;

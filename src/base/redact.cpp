@@ -29,14 +29,15 @@ bool contains_any(std::string_view text, const Parts& parts) {
                        [&](std::string_view part) { return text.find(part) != std::string_view::npos; });
 }
 
-// Without brackets, quotes and punctuation around it.
+// Returns the word without surrounding brackets, quotes and punctuation.
 std::string_view core_of(std::string_view word) {
     const auto begin = std::find_if(word.begin(), word.end(), is_ascii_alphanumeric);
     const auto end = std::find_if(word.rbegin(), word.rend(), is_ascii_alphanumeric).base();
     return begin < end ? word.substr(begin - word.begin(), end - begin) : std::string_view{};
 }
 
-// Long names of files are made of words and numbers, keys of letters and digits in a jumble.
+// Whether the name consists of words and numbers, like long file names. Keys mix letters and digits in longer
+// runs.
 bool is_readable(std::string_view name) {
     constexpr std::size_t longest_jumble = 7;
     std::size_t length = 0;
@@ -54,7 +55,7 @@ bool is_readable(std::string_view name) {
     return true;
 }
 
-// So are those that have no digits: "AbCdeF".
+// Whether the text looks like a key: not is_readable(), or with capitals within a word, such as "AbCdeF".
 bool is_jumble(std::string_view text) {
     const auto is_capital_within = [](char before, char c) {
         return before >= 'a' && before <= 'z' && c >= 'A' && c <= 'Z';
@@ -75,7 +76,7 @@ bool is_key(std::string_view word) {
            });
 }
 
-// https://name:password@host, or with a token alone.
+// Whether the word is a URL with credentials, such as https://name:password@host or https://token@host.
 bool holds_login(std::string_view word) {
     const auto scheme = word.find("://");
     if (scheme == std::string_view::npos) return false;
@@ -104,8 +105,7 @@ bool holds_key(std::string_view query) {
     });
 }
 
-// Whoever has such an address may use what is behind it: a webhook, a private calendar, a service with the
-// key in its query.
+// Whether the URL alone grants access: webhooks, private calendars and services with a key in the query.
 bool is_key_address(std::string_view word) {
     const auto scheme = word.find("://");
     if (scheme == std::string_view::npos) return false;
@@ -120,7 +120,8 @@ bool is_key_address(std::string_view word) {
     return contains_any(place, for_holders) && !is_readable(without_escapes(place));
 }
 
-// The quote that a value begins with and does not end with: the value goes on in the next words.
+// Returns the opening quote of a value that isn't closed in the same word, otherwise 0. Such a value
+// continues in the next words.
 char open_quote(std::string_view value) {
     const auto begin = value.find_first_not_of("\\([{");
     if (begin == std::string_view::npos ||
@@ -129,7 +130,7 @@ char open_quote(std::string_view value) {
     return value.find(value[begin], begin + 1) == std::string_view::npos ? value[begin] : char{0};
 }
 
-// Nothing but quotes follows the colon or equals sign, so the value is the next word.
+// Whether the word ends with a colon or an equals sign, apart from quotes. The value is then the next word.
 bool ends_as_label(std::string_view word) {
     const auto last = word.find_last_not_of("\"'`");
     return last != std::string_view::npos && (word[last] == ':' || word[last] == '=');
@@ -138,8 +139,8 @@ bool ends_as_label(std::string_view word) {
 std::string redact_line(std::string_view line) {
     std::string result;
     bool hide_next = false;
-    bool after_name = false;  // of a credential, which a lone "=" or ":" may follow
-    char quote = 0;           // of a hidden value of several words
+    bool after_name = false;  // the previous word named a credential; a separate "=" or ":" may follow
+    char quote = 0;           // open quote of a hidden value with several words; 0 if none
     for (const std::string_view word : words(line)) {
         if (quote) {
             if (word.find(quote) != std::string_view::npos) quote = 0;
@@ -176,7 +177,7 @@ std::string redact_line(std::string_view line) {
     return result;
 }
 
-// What the keys of known services begin with. In those of the second list signs follow, too.
+// Prefixes of the keys of known services. Keys in the second list also contain punctuation.
 constexpr std::string_view plain_keys[] = {
     "sk-",      "gsk_", "xai-",     "pplx-",          "hf_",      "r8_",  "ghp_", "gho_",    "ghu_",
     "ghs_",     "ghr_", "sk_live_", "sk_test_",       "rk_live_", "AKIA", "npm_", "dop_v1_", "shpat_",
@@ -204,8 +205,8 @@ bool holds_known_key(std::string_view word) {
            std::ranges::any_of(keys_with_signs, [&](auto beginning) { return holds(beginning, "-_.+/"); });
 }
 
-// A private key is a block of lines without blanks, and its name stands above and below. One of the two is
-// missing where a text was cut off.
+// Replaces private keys in PEM format: a block of lines without blanks between a BEGIN and an END line. One
+// of the two is missing if the text was cut off.
 std::string without_private_keys(std::string text, std::string_view mark) {
     constexpr std::string_view named = " PRIVATE KEY", begin = "-----BEGIN ", end = "-----END ",
                                dashes = "-----", blanks = " \t";
@@ -226,15 +227,15 @@ std::string without_private_keys(std::string text, std::string_view mark) {
             const auto blank = text.find_last_of(blanks, first);
             first = blank == text.npos ? 0 : std::min(first - 1, text.find('\n', blank)) + 1;
         }
-        if (first == name && last == name_end) continue;  // a text about keys
+        if (first == name && last == name_end) continue;  // only the label, as in a text about keys
         text.replace(first, last - first, mark);
         at = first;
     }
     return text;
 }
 
-// Texts that are kept. Each harmless word matters in them, so only a whole name makes a secret of what
-// follows it, and only where that looks like one.
+// Replaces credentials in a line of stored text. Every harmless word matters there, so a value after a
+// credential's name is hidden only if that name ends a word and the value looks like a secret.
 class KeptLine {
   public:
     KeptLine(std::string_view line, std::string_view mark) : line_(line), mark_(mark) {}
@@ -273,8 +274,8 @@ class KeptLine {
         return name == "key" || name.ends_with(" key") ? key : none;
     }
 
-    // Digits and letters, or capitals within a word. A secret may be a number, or cinnamon. A password may be
-    // anything that stands there alone.
+    // Whether the value looks like a secret: lowercase letters mixed with digits or capitals. After "secret",
+    // a digit is enough. After "password", it is also enough to be the last word or to begin with a quote.
     bool looks_secret(std::string_view value, Name name) const {
         const std::string_view core = core_of(value);
         if (core.empty()) return false;
@@ -322,9 +323,9 @@ class KeptLine {
 
     const std::string_view line_, mark_;
     std::string result_;
-    Name named_ = none;     // by the word before
-    Name expected_ = none;  // whose value may come now
-    char quote_ = 0;        // of a hidden value of several words
+    Name named_ = none;     // credential named by the previous word
+    Name expected_ = none;  // credential whose value may be the next word
+    char quote_ = 0;        // open quote of a hidden value with several words; 0 if none
 };
 
 }  // namespace

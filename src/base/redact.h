@@ -4,21 +4,21 @@
 #include <string_view>
 #include <vector>
 
-// What programs and services say when they fail may hold keys and the user's name. Nothing of it is shown,
-// stored or logged before it went through here.
+// Error output of programs and services may contain credentials and the user's name. It must pass through one
+// of these functions before it is shown, stored or logged.
 namespace base {
 
-// The lines that are not blank, with single spaces. Words that look like credentials become "[skryto]", paths
-// in a user's home "[cesta]".
+// Returns the non-blank lines with single spaces. Words that look like credentials become "[skryto]", paths
+// in a user's home folder "[cesta]".
 std::vector<std::string> redacted_lines(std::string_view text);
 
-// The last four of those lines on one line of at most 400 characters.
+// Joins the last four of the redacted lines to one line of at most 400 characters.
 std::string redacted_summary(std::string_view text);
 
-// A text that is kept, as it is written: only the credentials in it become "[hidden]", in that language.
+// For texts that are stored as written: replaces only the credentials, with "[hidden]" in the given language.
 std::string without_credentials(std::string_view text, std::string_view language);
 
-// Whether what goes by that name is a key, a password or the like.
+// Whether the name stands for a credential, such as a key or a password.
 bool names_credential(std::string_view name);
 
 }  // namespace base

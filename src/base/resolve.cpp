@@ -10,7 +10,7 @@ fs::path resolve(const fs::path& path) {
     fs::path resolved = path;
     for (int i = 0; i < most_links; ++i) {
         resolved = fs::weakly_canonical(resolved, error);
-        fs::path before;  // the first link in it leads to nothing
+        fs::path before;  // path up to the first dangling symlink
         auto step = resolved.begin();
         while (step != resolved.end() && !fs::is_symlink(fs::symlink_status(before / *step, error)))
             before /= *step++;

@@ -4,7 +4,7 @@
 
 namespace base {
 
-// Where the path leads, also through links to what isn't there yet, which `weakly_canonical` takes for files.
+// Resolves all symlinks in the path, including dangling ones, which `weakly_canonical` treats as files.
 std::filesystem::path resolve(const std::filesystem::path& path);
 
 }  // namespace base

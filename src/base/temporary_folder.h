@@ -8,10 +8,11 @@
 
 namespace base {
 
-// A new folder for this user alone, which goes with all that is in it.
+// Creates a temporary folder that only this user can access, and deletes it with its contents.
 class TemporaryFolder {
   public:
-    // Its name begins with this path. `refusal` is what the person reads when it can't be made.
+    // Appends random characters to `beginning`. `refusal` is the message for the user if the folder can't be
+    // created.
     TemporaryFolder(const std::filesystem::path& beginning, const char* refusal) {
         std::string pattern = beginning.native() + "XXXXXX";
         if (!::mkdtemp(pattern.data())) throw Failure{refusal};

@@ -17,9 +17,9 @@ bool is_alphanumeric(char32_t c);  // a letter or any kind of number
 bool is_control(char32_t c);
 
 bool is_utf8(std::string_view text);
-std::string valid_utf8(std::string_view text);  // what is invalid becomes U+FFFD
+std::string valid_utf8(std::string_view text);  // invalid bytes become U+FFFD
 
-// Takes the next character off the front of a non-empty text; U+FFFD for an invalid byte.
+// Removes the first character from a non-empty text and returns it; U+FFFD for an invalid byte.
 char32_t next_character(std::string_view& rest);
 void append_character(std::string& text, char32_t c);
 
@@ -37,17 +37,17 @@ std::string_view first_bytes(std::string_view text, std::size_t most);  // cut b
 std::string_view last_bytes(std::string_view text, std::size_t most);
 std::string shorten(std::string_view text, std::size_t most);  // with "…" after `most` characters when cut
 
-// Runs of white space become one space; nothing at the ends; at most that many characters.
+// Trims the text, replaces runs of white space with one space and keeps at most `most_characters`.
 std::string collapse(std::string_view text, std::size_t most_characters = std::string::npos);
 
-// Lines without their line ends; a carriage return before a line feed belongs to the line end.
+// Returns the lines without their line endings, LF or CRLF.
 std::vector<std::string_view> lines(std::string_view text);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::vector<std::string_view> words(std::string_view text);  // separated by white space
 std::string join(const std::vector<std::string>& items, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
-// The same of a text that somebody owns: the compiler tells when it is gone before the view.
+// Overloads for std::string, with which the compiler reports views that outlive the string.
 template <std::same_as<std::string> Text>
 std::string_view trim(const Text& text LIFETIME_BOUND) {
     return trim(std::string_view{text});

@@ -20,7 +20,7 @@ std::int64_t second_of_day(std::int64_t seconds) {
     return ((seconds % 86400) + 86400) % 86400;
 }
 
-// Exactly `digits` decimal digits off the front.
+// Removes exactly `digits` decimal digits from the front and returns their value.
 std::optional<int> take_number(std::string_view& text, std::size_t digits) {
     if (text.size() < digits) return std::nullopt;
     int value = 0;
@@ -38,7 +38,7 @@ bool take(std::string_view& text, std::string_view any_of) {
     return true;
 }
 
-// "Z" or "+02:00" as seconds.
+// Removes a UTC offset, "Z" or "+02:00", from the front and returns it in seconds.
 std::optional<int> take_offset(std::string_view& text) {
     if (take(text, "Zz")) return 0;
     const bool west = text.starts_with('-');

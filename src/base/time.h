@@ -9,11 +9,11 @@
 
 namespace base {
 
-// Every "now" of the program comes from here, so that tests can set it.
-std::int64_t now_seconds();  // since 1970, 0 for a clock before that
+// Only these functions read the current time, so that tests can set it.
+std::int64_t now_seconds();  // since 1970; 0 if the clock is set to an earlier time
 std::int64_t now_milliseconds();
 
-class TestClock {  // while one lives, the time stands still at what it was given
+class TestClock {  // stops the clock at the given time while it exists
   public:
     explicit TestClock(std::int64_t seconds);
     ~TestClock();
@@ -21,13 +21,14 @@ class TestClock {  // while one lives, the time stands still at what it was give
     void advance(std::int64_t seconds);
 };
 
-// "2024-01-01T00:00:00.9+02:00": the date, "T", "t" or a space, the time, an optional fraction, an offset.
+// Parses a date and time with an offset, such as "2024-01-01T00:00:00.9+02:00" or "2024-01-01 00:00:00Z".
+// Returns seconds since 1970.
 std::optional<std::int64_t> read_date_time(std::string_view text);
 
-// A record's time, given as a number or as a date text; 0 for anything else.
+// Returns a record's time: a number unchanged, a date text in seconds since 1970, and 0 for anything else.
 double json_seconds(const nlohmann::json& value);
 
-// "09:30" as minutes after midnight.
+// Parses a time such as "09:30". Returns minutes after midnight.
 std::optional<int> read_clock_time(std::string_view text);
 
 std::string utc_date_time(std::int64_t seconds);  // "2024-01-31 09:05"

@@ -4,9 +4,9 @@
 
 namespace base {
 
-// Pages know files by text, but the names of some are none, such as those from old archives: what is invalid
-// in them reaches a page as U+FFFD. This finds the file or folder that a page means, with all links resolved.
-// Fails when it is not there, and when several would be told alike.
+// Finds the file or folder that a path from the front end refers to, with all symlinks resolved. Names that
+// are not valid UTF-8, such as those from old archives, reach the front end with U+FFFD in them. Fails if
+// there is no such entry, or if several look the same there.
 std::filesystem::path find_told(const std::filesystem::path& told);
 
 }  // namespace base

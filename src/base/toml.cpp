@@ -40,7 +40,7 @@ Number parse(std::string_view text, int base = 10) {
     return number;
 }
 
-// "_" and "." stand between digits only.
+// Removes underscores from a number. Each "_" and "." must be between digits.
 std::string without_underscores(std::string_view text) {
     std::string kept;
     for (std::size_t at = 0; at < text.size(); ++at) {
@@ -138,7 +138,7 @@ class Reader {
             check(rest_.size() >= length && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff));
             append_character(text, code);
             rest_.remove_prefix(length);
-        } else {  // the text goes on at the next word
+        } else {  // line continuation: the text continues at the next word
             skip_spaces();
             check(has_lines && take_line_end());
             take_while([](char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; });
@@ -164,7 +164,7 @@ class Reader {
             }
         }
         for (int more = 0; has_lines && more < 2 && rest_.starts_with(quote); ++more)
-            text += take_sign();  // these belong to the text, too
+            text += take_sign();  // quotes right before the closing ones belong to the text
         return text;
     }
 
@@ -188,7 +188,7 @@ class Reader {
         return next;
     }
 
-    // "[a.b]", or "[[a.b]]" for one more in a list.
+    // Reads a table header: "[a.b]", or "[[a.b]]", which appends a table to an array.
     Json& begin_table(Json& document) {
         const bool is_in_list = take("[");
         const Path path = read_path();
@@ -271,8 +271,9 @@ class Reader {
     }
 
     std::string_view rest_;
-    std::size_t depth_ = 0;  // of the table that pairs go to
-    // Tables that a head has named, those that are whole as they stand, and lists that may grow.
+    std::size_t depth_ = 0;  // nesting depth of the current table
+    // Tables that a header has defined, inline tables, which can't be extended, and arrays of tables, which
+    // can.
     std::set<const Json::object_t*> begun_, closed_;
     std::set<const Json::array_t*> lists_;
 };
