@@ -9,7 +9,7 @@ namespace attachments {
 
 inline constexpr std::uint64_t largest_file = 200 << 20;
 
-// What a person's folder brings along when it is attached.
+// The files that are copied when the user attaches a folder.
 struct FolderScan {
     std::vector<std::filesystem::path> files;  // relative to the folder
     std::uint64_t bytes = 0;
@@ -25,12 +25,12 @@ struct ListedFile {
     std::int64_t changed = 0;  // seconds since 1970
 };
 
-// Adds the file `start` of the folder, or all files below it, until the list holds `most`. Follows no links
-// and leaves out what is_unlisted(); what cannot be read adds nothing.
+// Adds the file `start`, or all files below that folder, until the list has `most` entries. Doesn't follow
+// symlinks, and skips entries that can't be read or are is_unlisted().
 void list_files(const std::filesystem::path& folder, const std::filesystem::path& start,
                 std::vector<ListedFile>& files, std::size_t most);
 
-// Whether listings pass over files and folders of this name: packages, builds and the app's own notes.
+// Whether listings omit files and folders with this name: packages, builds and the app's own files.
 bool is_unlisted(std::string_view name);
 
 }  // namespace attachments

@@ -6,11 +6,11 @@
 
 namespace attachments {
 
-// What stands after the last dot of the file's name, in lower case; empty when there is none.
+// Returns the file's extension in lowercase without the dot; empty if there is none.
 std::string extension_of(const std::filesystem::path& path);
 
-// Of a picture that agents and the page can be shown, such as "image/png", by its name; empty for other
-// files.
+// Returns the media type of a picture that agents and the front end can show, such as "image/png", according
+// to its extension. Empty for other files.
 std::string_view picture_type(const std::filesystem::path& path);
 bool is_picture(const std::filesystem::path& path);
 bool is_spreadsheet(std::string_view extension);

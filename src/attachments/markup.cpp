@@ -46,7 +46,8 @@ std::string without_scripts(std::string_view page) {
     }
 }
 
-// Words that Word shows as deleted, what its fields are made by, and where its pictures stand.
+// Whether the element's content isn't part of a Word document's text: deleted words, field codes, and the
+// positions of pictures.
 bool is_no_text_of_word(std::string_view name) {
     constexpr std::string_view names[] = {"w:delText",          "w:instrText",       "wp:posOffset",
                                           "wp:align",           "wp14:pctWidth",     "wp14:pctHeight",
@@ -54,7 +55,8 @@ bool is_no_text_of_word(std::string_view name) {
     return std::ranges::count(names, name) > 0;
 }
 
-// Text boxes and drawings come twice: the second time for programs that don't know the first way.
+// Removes the second copy of text boxes and drawings, which is meant for programs that don't support the
+// first one.
 std::string without_fallbacks(std::string_view body) {
     constexpr std::string_view opening = "<mc:Fallback>";
     constexpr std::string_view closing = "</mc:Fallback>";
@@ -74,7 +76,7 @@ std::string without_fallbacks(std::string_view body) {
     }
 }
 
-// The text between the tags. `sign_of` tells what stands in the place of one, or 0.
+// Returns the text between the tags. `sign_of` returns the character that replaces a tag, or 0.
 template <class SignOf>
 std::string without_tags(std::string_view markup, const SignOf& sign_of) {
     std::string text;
@@ -96,7 +98,7 @@ std::string without_tags(std::string_view markup, const SignOf& sign_of) {
     }
 }
 
-// Else what stands side by side would become one word, or one number.
+// Whether the tag ends a table cell. Without a separator, adjacent cells would become one word or number.
 bool ends_cell(std::string_view name, bool closes) {
     return closes && (name == "td" || name == "th");
 }

@@ -6,8 +6,8 @@
 
 namespace attachments {
 
-// Without scripts and styles, by tags in small letters alone. Whoever reads for a person or an agent takes
-// net::html_text().
+// Returns the text without scripts and styles. Recognizes only lowercase tags; use net::html_text() for texts
+// that users or agents read.
 std::string html_to_text(std::string_view page);
 std::string word_to_text(std::string_view body);
 

@@ -10,10 +10,10 @@
 
 namespace attachments {
 
-// The name of one file or folder as it is stored. Lists of names go to agents line by line: a line feed in
-// one could forge another. And agents may write a backslash between folders, and accents in their own way.
-// Names from other systems can be longer than this one allows: they keep their beginning and their kind, and
-// stay different from each other.
+// Returns the name under which a file or folder is stored. Replaces control characters, since agents read
+// lists of names line by line and a line feed could forge an entry. Replaces backslashes, which agents may
+// write between folders, and composes accents, which they may write differently. A name that is too long for
+// this system keeps its beginning and its extension, and gets a hash so that it stays unique.
 inline std::string clean_name(std::string_view name) {
     constexpr std::size_t longest = 255;
     const std::string_view whole = name;
@@ -34,7 +34,8 @@ inline std::string clean_name(std::string_view name) {
     return clean.substr(0, kept) + mark + kind;
 }
 
-// As in "C:/x". A file may well be named "1: Plan.txt".
+// Whether the path begins with a drive, as in "C:/x". A colon alone isn't enough: it may be part of a file's
+// name.
 inline bool has_drive(std::string_view path) {
     return path.size() > 2 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
 }

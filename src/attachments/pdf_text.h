@@ -11,7 +11,8 @@ namespace attachments {
 inline constexpr const char* parser_failed =
     "The document parser could not read this file; the workspace was kept available";
 
-// Its first characters, read by a program of its own, so that a hostile file harms nobody else.
+// Returns the first characters of a PDF. A separate process reads it, so that a malicious file can't harm the
+// app.
 std::string pdf_to_text(std::string_view bytes, std::size_t characters, PdfOrder order);
 
 }  // namespace attachments

@@ -28,8 +28,8 @@ constexpr std::uintmax_t largest_to_convert = 50 << 20;
 constexpr std::size_t largest_pasted = 10 << 20;
 constexpr std::int64_t pasted_seconds = 86'400;
 
-// Members of an archive that agents won't find: those below a folder that listings pass over. The outermost
-// one gets another name.
+// Counts the archive's members that agents won't find because their own name or that of a folder above them
+// is_unlisted(). The outermost name doesn't count, since unpacking changes it.
 std::size_t count_unlisted(const fs::path& archive) {
     const auto is_left_out = [](const std::string& name) {
         const std::string whole = base::replace_all(name, "\\", "/");
@@ -39,7 +39,7 @@ std::size_t count_unlisted(const fs::path& archive) {
     try {
         return static_cast<std::size_t>(std::ranges::count_if(documents().names_in(archive), is_left_out));
     } catch (const Failure&) {
-        return 0;  // why it can't be unpacked is said when it is sent
+        return 0;  // the cause is reported when the archive is sent
     }
 }
 
@@ -70,7 +70,7 @@ fs::path folder_of_pasted(const fs::path& profile) {
     return profile / "attachments" / "pasted";
 }
 
-// Without a name it is called after its number.
+// Stores a file with pasted content. Without a name, it is named after its id.
 fs::path store_pasted(const fs::path& profile, std::string_view bytes, const fs::path& name,
                       const char* extension, const char* failure) {
     const fs::path folder = folder_of_pasted(profile);
@@ -154,7 +154,7 @@ fs::path keep_named(const fs::path& profile, const fs::path& file, const fs::pat
         base::make_private_folder(folder.parent_path());
         base::make_private_folder(folder);
         std::error_code error;
-        fs::create_hard_link(file, named, error);  // some file systems have none
+        fs::create_hard_link(file, named, error);  // not supported by some file systems
         if (error) base::copy_file(file, named, std::numeric_limits<std::int64_t>::max());
     });
     return named;

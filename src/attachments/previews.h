@@ -6,36 +6,40 @@
 
 #include "base/json.h"
 
-// What the page shows of the files that people choose, before anything is sent. Pictures go as base64.
+// Previews of files that the user has chosen, before anything is sent. Pictures are returned as base64.
 namespace attachments {
 
-// For each path its name, kind and size, and of a folder how much of it would come along; or why it cannot.
+// Returns name, kind and size of each path, and for a folder how much of it would be attached; or why it
+// can't be.
 Json describe(const std::vector<std::string>& paths);
 
-// Path and size of each file, and of folders when they are asked for, among the first 40 paths.
+// Returns path and size of each file, and with `also_folders` of each folder, among the first 40 paths.
 Json file_cards(const std::vector<std::string>& paths, bool also_folders = false);
 
-// Both null when there is nothing to show.
+// Both return null if there is nothing to show.
 Json svg_preview(const std::filesystem::path& path);
-Json picture_preview(const std::filesystem::path& path, bool small = false);  // as large as in a list
+Json picture_preview(const std::filesystem::path& path, bool small = false);  // small: for lists
 
-// The file itself, for the page to convert; null when the program can do so or it is no picture.
+// Returns the file itself for the front end to convert. Null if the back end can convert it or if it is no
+// picture.
 Json picture_to_convert(const std::filesystem::path& path);
 
-// Keeps a picture from the clipboard, or one that the page has converted, until it is attached. Gives its
-// path, which ends with the name of the file that it was made of.
+// Stores a picture from the clipboard, or one that the front end has converted, until it is attached. Returns
+// its path, which ends with the name of the file that it was made of.
 std::filesystem::path save_pasted(const std::filesystem::path& profile, std::string_view media_type,
                                   std::string_view data, const std::filesystem::path& made_of = {});
 
-// The same for a text that is too long for a message.
+// Like save_pasted(), but for a text that is too long for a message.
 std::filesystem::path save_pasted_text(const std::filesystem::path& profile, std::string_view text,
                                        const std::filesystem::path& name);
 
-// Gives a file of the profile's own the name by which the person knows it, until it is attached.
+// Stores a file of the profile under the name that the user knows, until it is attached. Returns the new
+// path.
 std::filesystem::path keep_named(const std::filesystem::path& profile, const std::filesystem::path& file,
                                  const std::filesystem::path& name);
 
-// Removes those that are older than a day, but for those that `drafts` names: it is all there is of them.
+// Removes stored files that are older than a day, except those that `drafts` mentions: no other copy of them
+// exists.
 void remove_old_pasted(const std::filesystem::path& profile, std::string_view drafts);
 
 }  // namespace attachments

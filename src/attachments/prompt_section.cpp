@@ -15,7 +15,7 @@ namespace attachments {
 namespace {
 
 constexpr std::size_t most_named = 20;
-constexpr std::size_t most_characters = 15'000;  // of all texts that stand in the section
+constexpr std::size_t most_characters = 15'000;  // of all included texts
 
 bool is_data(std::string_view extension) {
     return extension == "json" || extension == "csv" || extension == "tsv" || is_spreadsheet(extension);
@@ -25,11 +25,11 @@ bool is_document(std::string_view extension) {
     return extension == "pdf" || extension == "docx" || is_spreadsheet(extension);
 }
 
-// Nothing when it cannot be read or has more than `most` characters.
+// Returns the file's text. nullopt if it can't be read, is blank or has more than `most` characters.
 std::optional<std::string> short_text(const std::filesystem::path& path, const std::string& extension,
                                       std::size_t most, std::string_view language) {
     try {
-        // Of a page its markup counts too.
+        // Web pages are included with their markup.
         const bool is_page = extension == "htm" || extension == "html";
         const std::string text = is_page ? decode_text(base::read_file(path, 4 * most), language)
                                          : extract_text(path, most, {}, language);
@@ -41,8 +41,8 @@ std::optional<std::string> short_text(const std::filesystem::path& path, const s
 }
 
 struct Section {
-    std::string blocks;                 // the texts that stand in it
-    std::vector<std::string> commands;  // paths of what the agent reads by commands
+    std::string blocks;                 // included texts
+    std::vector<std::string> commands;  // paths of files that the agent reads with commands
     std::size_t characters = 0;
     bool needs_tools = false;
     bool has_documents = false;

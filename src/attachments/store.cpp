@@ -22,7 +22,7 @@ namespace {
 constexpr std::size_t most_sources = 20;
 constexpr const char* cannot_store = "Cannot store attachments";
 
-// A link that leads nowhere is there, too: nothing can take its name.
+// Whether the name is taken, even if only by a dangling symlink.
 bool is_there(const fs::path& path) {
     std::error_code error;
     return fs::exists(fs::symlink_status(path, error));
@@ -31,7 +31,7 @@ bool is_there(const fs::path& path) {
 fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
     if (number == 1 && !is_there(folder / name)) return folder / name;
     constexpr std::size_t most_name_bytes = 255;
-    constexpr std::size_t most_ending_bytes = 240;  // "1. A whole sentence" has one, too
+    constexpr std::size_t most_ending_bytes = 240;  // "1. A whole sentence" has a long extension
     const std::string stem = name.stem().empty() ? "file" : name.stem().string();
     for (number = std::max(number, 2);; ++number) {
         const std::string end =
@@ -42,7 +42,8 @@ fs::path free_from(const fs::path& folder, const fs::path& name, int number) {
     }
 }
 
-// Where one call prepares its copies. Goes with all that is left in it.
+// Temporary folder in which one call prepares its copies. The destructor removes everything that is left in
+// it.
 class Batch {
   public:
     explicit Batch(const fs::path& staging) {
@@ -58,7 +59,7 @@ class Batch {
     }
     Batch(const Batch&) = delete;
 
-    // An empty folder for each item: names that are equal meet only in the conversation's folder.
+    // Returns an empty folder for the next item, so that equal names meet only in the conversation's folder.
     fs::path next() {
         const fs::path place = folder_ / std::to_string(count_++);
         base::make_private_folder(place);
@@ -66,7 +67,8 @@ class Batch {
     }
 
   private:
-    // By a process that died in the middle. Only one at a time has the profile open.
+    // Removes the batches of killed processes, once per process. Only one process at a time has the profile
+    // open.
     static void remove_left_behind(const fs::path& staging) {
         static std::mutex mutex;
         static std::set<fs::path> swept;
@@ -82,7 +84,8 @@ class Batch {
     int count_ = 0;
 };
 
-// SQLite loses its locks on an open database when this process opens and closes the file a second time.
+// The profile's databases, which must not be copied: if this process opens and closes such a file a second
+// time, SQLite loses its locks on the open database.
 class OpenDatabases {
   public:
     explicit OpenDatabases(const fs::path& profile) : folder_(fs::canonical(profile)) {}
@@ -95,7 +98,7 @@ class OpenDatabases {
     fs::path folder_;
 };
 
-// Copies so many bytes of a person's file or folder. What they can do something about is a full disk.
+// Runs `work`, which copies `bytes` bytes. Its failure names the file, unless the disk is full.
 template <class Work>
 void copy(const std::string& name, const fs::path& place, std::uint64_t bytes, Work&& work) {
     try {
@@ -123,12 +126,14 @@ void copy_folder(const fs::path& source, const fs::path& target, const OpenDatab
     });
 }
 
-// Listings pass over some names: an attachment that had one would be there and never seen.
+// Returns a free path for this name. A name that listings omit gets a number, otherwise agents would never
+// see the attachment.
 fs::path place_for(const fs::path& folder, const fs::path& name) {
     return free_from(folder, name, is_unlisted(name.native()) ? 2 : 1);
 }
 
-// File managers pack the folder itself, so "dist.zip" holds a folder "dist".
+// Unpacks a ZIP file and renames the top-level entries that listings omit. File managers pack the folder
+// itself, so "dist.zip" contains a folder "dist".
 void unpack(const fs::path& archive, const fs::path& folder) {
     documents().unpack_zip(archive, folder);
     for (const fs::path& entry : base::entries_of(folder)) {
@@ -157,7 +162,7 @@ StoredAttachment stage(const fs::path& source, const fs::path& place, const Open
     const auto size = base::or_say("Cannot read an attached file", [&] { return fs::file_size(path); });
     if (size > largest_file) throw Failure{fmt::format("{} is larger than 200 MB", name)};
     if (extension_of(path) == "zip") {
-        const fs::path stem = target.stem();  // "...zip" has one that leads up
+        const fs::path stem = target.stem();  // ".." for "...zip"
         const fs::path folder = place / (stem == "." || stem == ".." ? "archive" : stem);
         unpack(path, folder);
         return {false, name, folder};
@@ -207,7 +212,7 @@ void remove_attachments(const std::vector<StoredAttachment>& stored) noexcept {
 }
 
 fs::path move_into(const fs::path& folder, const fs::path& item) {
-    static std::mutex mutex;  // between finding a free name and taking it
+    static std::mutex mutex;  // held while a free name is found and taken
     const std::lock_guard held{mutex};
     base::or_say(cannot_store, [&] { base::make_private_folder(folder); });
     const fs::path place = place_for(folder, item.filename());

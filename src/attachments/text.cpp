@@ -39,7 +39,7 @@ std::array<std::string, 256> windows_1250_characters() {
     return characters;
 }
 
-// "Hélène" would else become "Hélčne".
+// Whether older texts in this language use windows-1252. As windows-1250, "Hélène" would become "Hélčne".
 bool is_western(std::string_view language) {
     constexpr std::string_view all[] = {"ca", "da", "de", "en", "es", "fi", "fr", "ga",
                                         "is", "it", "nb", "nl", "nn", "pt", "sv"};

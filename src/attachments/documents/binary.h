@@ -9,7 +9,7 @@
 
 namespace attachments {
 
-// Takes numbers and pieces off the front of a record. Fails where it ends too early.
+// Reads numbers and byte sequences from the front of a record. Fails if it ends too early.
 class Bytes {
   public:
     explicit Bytes(std::string_view bytes) : rest_(bytes) {}
@@ -35,7 +35,8 @@ class Bytes {
     std::string_view rest_;
 };
 
-// A number in four bytes: whole or the upper half of a fraction, as it is or a hundredfold.
+// Decodes a number in four bytes: an integer or the upper half of a double, possibly stored multiplied by
+// 100.
 inline double short_number(std::uint32_t packed) {
     const double value = (packed & 2) != 0 ? static_cast<std::int32_t>(packed) >> 2
                                            : std::bit_cast<double>(std::uint64_t{packed & ~3U} << 32);

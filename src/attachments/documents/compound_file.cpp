@@ -11,7 +11,7 @@ namespace attachments {
 
 namespace {
 
-constexpr std::uint32_t last_sector = 0xFFFF'FFFA;  // numbers from here on mean something else
+constexpr std::uint32_t last_sector = 0xFFFF'FFFA;  // this and higher numbers are special values
 
 class CompoundFile {
   public:
@@ -55,8 +55,8 @@ class CompoundFile {
         return file_.substr(begin, sector_size_);
     }
 
-    // The table tells for each sector which one follows. Where its own sectors are stands in the header, and
-    // for large files in a chain of lists.
+    // Reads the table that maps each sector to the next one. The header lists the table's own sectors; for
+    // large files, a chain of further lists continues it.
     void read_table() {
         const std::size_t sectors = file_.size() / sector_size_;
         const auto add = [&](std::uint32_t number) {
@@ -86,7 +86,8 @@ class CompoundFile {
         return bytes;
     }
 
-    // Short streams lie in pieces of 64 bytes inside the stream of the directory's first entry.
+    // Returns the content of a stream. Short ones are stored in pieces of 64 bytes inside the stream of the
+    // directory's first entry.
     std::string content(std::uint32_t first, std::size_t length) const {
         if (length >= at<std::uint32_t>(56)) return chain(first).substr(0, length);
         constexpr std::size_t piece = 64;
@@ -95,7 +96,7 @@ class CompoundFile {
         std::string bytes;
         for (std::uint32_t number = first; bytes.size() < length && number < last_sector;
              number = read<std::uint32_t>(next, std::size_t{number} * 4)) {
-            // The pieces may follow each other in a ring.
+            // In a damaged file, the pieces may form a cycle.
             if (std::size_t{number} * piece >= pieces.size() || bytes.size() > pieces.size())
                 throw Failure{"Damaged compound file"};
             bytes += pieces.substr(std::size_t{number} * piece, piece);

@@ -5,8 +5,8 @@
 
 namespace attachments {
 
-// The stream of that name in a compound file, the small file system that old Office files are. Empty when
-// there is none; fails when the file is no such file or damaged.
+// Returns a stream of a compound file, the container format of old Office files. Empty if there is no stream
+// with this name; fails if the file is damaged or has another format.
 std::string read_stream(std::string_view file, std::string_view name);
 
 }  // namespace attachments

@@ -7,16 +7,16 @@
 
 namespace attachments {
 
-// What the module for archives and office files does.
+// Functions of the module for archives and office files.
 struct Documents {
     void (*unpack_zip)(const std::filesystem::path& archive, const std::filesystem::path& target);
-    std::vector<std::string> (*names_in)(const std::filesystem::path& archive);  // of at most 5,000 members
-    // Refuses one with a longer text.
+    std::vector<std::string> (*names_in)(const std::filesystem::path& archive);  // of the first 5,000 members
+    // Fails if the text is longer than `most_bytes`.
     std::string (*spreadsheet_text)(const std::filesystem::path& path, std::size_t most_bytes);
     std::string (*word_markup)(std::string_view archive);  // the XML of a Word document's body
 };
 inline constexpr const char* documents_symbol = "tavrel_documents";
 
-const Documents& documents();  // opens the module at the first call
+const Documents& documents();  // loads the module at the first call
 
 }  // namespace attachments

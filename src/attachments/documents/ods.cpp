@@ -9,7 +9,7 @@ namespace attachments {
 
 namespace {
 
-// The whole workbook is one part, its tables one after the other.
+// Reads content.xml, which contains all sheets of the workbook.
 class Content : public XmlHandler {
   public:
     explicit Content(WorkbookText& text) : workbook_(text), sheet_(text.new_sheet()) {}
@@ -108,7 +108,8 @@ class Content : public XmlHandler {
         in_note_ = in_paragraph_ = false;
     }
 
-    // Rows and cells that are alike are written once; a few bytes can stand for millions of them.
+    // Adds the row's cells. Equal rows and cells are stored once with a count, so a few bytes can stand for
+    // millions of cells.
     void end_row() {
         std::uint64_t cells = 0;
         for (const Run& run : line_)
@@ -136,7 +137,7 @@ class Content : public XmlHandler {
 
     std::uint32_t column_ = 0;
     std::uint32_t cell_repeats_ = 1;
-    std::optional<std::string> value_;  // else the cell's text is what it shows
+    std::optional<std::string> value_;  // nullopt: the displayed `text_` is used
     std::string text_;
     int paragraphs_ = 0;
     bool in_paragraph_ = false;

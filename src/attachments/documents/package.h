@@ -9,16 +9,16 @@
 
 namespace attachments {
 
-// The parts of an Office file name the parts that belong to them.
+// Reference from a part of an Office file to another part.
 struct Relation {
     std::string id;
-    std::string kind;  // the last word of its type: "worksheet", "styles" …
-    std::string part;  // its name in the archive
+    std::string kind;  // last word of its type: "worksheet", "styles" …
+    std::string part;  // name in the archive
 };
 
 class Relations {
   public:
-    // Of the part with that name; of the whole file when it is empty.
+    // Reads the relations of this part, or those of the whole file if `part` is empty.
     Relations(const Archive& archive, std::string_view part, UnpackLimit& limit);
     std::string part_with(std::string_view id) const;  // empty when there is none
     std::string part_of_kind(std::string_view kind) const;

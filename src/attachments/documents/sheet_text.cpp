@@ -35,7 +35,7 @@ void Sheet::write(std::string& text, std::uint64_t& cells_left) {
     text.reserve(text.size() + texts_.size() + rectangle);
 
     std::uint32_t column = left;
-    bool is_used = false;  // the place at `column`
+    bool is_used = false;  // whether the cell at `column` was written
     const auto end_row = [&] {
         text.append(right - column, '\t');
         text += '\n';
@@ -46,7 +46,7 @@ void Sheet::write(std::string& text, std::uint64_t& cells_left) {
     for (const Run& run : runs_) {
         while (row < run.row)
             end_row();
-        if (run.first < column || (run.first == column && is_used)) continue;  // given twice
+        if (run.first < column || (run.first == column && is_used)) continue;  // duplicate cell
         text.append(run.first - column, '\t');
         text.append(texts_, run.begin, run.end - run.begin);
         column = run.last;
@@ -63,7 +63,8 @@ std::string number_text(double value) {
                                    is_exact ? std::chars_format::fixed : std::chars_format::scientific);
     std::string text{digits, end.ptr};
     if (is_exact) return text;
-    // The digits that tell it from its neighbours, then zeros: nobody wrote 99999999999999991611392 for 1e23.
+    // Writes the shortest digits that identify the value, then zeros. Otherwise 1e23 would become
+    // 99999999999999991611392.
     const std::size_t exponent = text.find('e');
     const std::size_t places = std::stoul(text.substr(exponent + 2)) + (value < 0 ? 2 : 1);
     text.resize(exponent);
@@ -72,7 +73,7 @@ std::string number_text(double value) {
     return text;
 }
 
-// Spreadsheets take 1900 for a leap year: serials before its 29 February are a day behind.
+// Spreadsheets treat 1900 as a leap year, so serial numbers before February 29, 1900 are one day behind.
 std::string date_text(double serial, bool from_1904) {
     using namespace std::chrono;
     constexpr double furthest = 2'958'466;  // the first day of the year 10000
@@ -128,7 +129,7 @@ bool is_date_format(std::string_view format) {
             ++i;
         } else if (c == '"') {
             i = std::min(format.find('"', i + 1), format.size());
-        } else if (c == '[') {  // a colour, a condition, a language, or hours that go past 24
+        } else if (c == '[') {  // a color, a condition, a locale, or hours beyond 24
             const std::size_t end = std::min(format.find(']', i), format.size());
             const std::string_view inside = format.substr(i + 1, end - i - 1);
             if (!inside.empty() && inside.find_first_not_of("hHmMsS") == std::string_view::npos) return true;

@@ -10,13 +10,13 @@
 
 namespace attachments {
 
-// The whole workbook is refused, not only the sheet in which it shows.
+// Failure that rejects the whole workbook. Any other one only skips the sheet in which it occurs.
 class TooLarge : public Failure {
   public:
     TooLarge() : Failure("Spreadsheet too large") {}
 };
 
-// Adds to a list that a workbook describes in a few bytes for each entry.
+// Appends to a list of limited length. A workbook can describe each entry in a few bytes.
 template <class List, class... Value>
 void add_to(List& list, std::size_t most, Value&&... value) {
     if (list.size() >= most) throw TooLarge{};
@@ -27,17 +27,17 @@ inline constexpr std::size_t most_strings = 16'000'000;
 inline constexpr std::size_t most_formats = 10'000;
 inline constexpr std::size_t most_styles = 100'000;
 
-// The cells of one sheet, whose place is counted from 0. Only those that hold something take room: a single
-// cell in the last corner spans a rectangle of thousands of millions.
+// Cells of one sheet, with rows and columns counted from 0. Stores only cells with content, since a single
+// cell in the last corner spans a rectangle of billions.
 class Sheet {
   public:
     explicit Sheet(std::size_t most_text) : most_text_(most_text) {}
     void add(std::uint32_t row, std::uint32_t column, std::string_view text);
-    // One line for each row from the first to the last that is used.
+    // Appends one line for each row from the first to the last that is used.
     void write(std::string& text, std::uint64_t& cells_left);
 
   private:
-    // Cells that follow each other in one row, with tabs between them.
+    // Adjacent cells in one row, with tabs between their texts.
     struct Run {
         std::uint32_t row;
         std::uint32_t first;
@@ -50,12 +50,12 @@ class Sheet {
     std::string texts_;
 };
 
-// The text of a workbook, made sheet by sheet.
+// Builds the text of a workbook sheet by sheet.
 class WorkbookText {
   public:
     explicit WorkbookText(std::size_t most) : most_(std::min(most, most_in_memory)) {}
 
-    // Lets `read` fill a sheet. One that cannot be read is left out.
+    // Calls `read` to fill a sheet. Skips the sheet if it can't be read.
     template <class Read>
     void add_sheet(std::string_view name, Read&& read) {
         Sheet sheet = new_sheet();
@@ -81,13 +81,13 @@ class WorkbookText {
     std::uint64_t cells_left_ = 64'000'000;
 };
 
-// How cells are written.
+// Convert cell values to text.
 std::string number_text(double value);
 std::string date_text(double serial, bool from_1904);
 std::string_view error_text(unsigned code);
 
-// What a number in a cell means is told by its format.
-bool is_date_format(unsigned id);  // one of the formats that every workbook has
+// Whether cells with this number format contain dates.
+bool is_date_format(unsigned id);  // id of a built-in format
 bool is_date_format(std::string_view format);
 
 }  // namespace attachments

@@ -43,7 +43,7 @@ std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most
     for (const Format& format : formats) {
         try {
             return read_as(format, path, most_bytes);
-        } catch (const Failure&) {  // of another format
+        } catch (const Failure&) {  // another format
         }
     }
     throw Failure{"Unknown format"};

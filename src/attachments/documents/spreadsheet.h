@@ -10,13 +10,13 @@ namespace attachments {
 
 using archives::Archive;
 
-// Each reads one format and fails when the file is of another.
+// Each function reads one format and fails if the file has another.
 void read_xls(const std::filesystem::path& path, WorkbookText& text);  // workbooks before 2007
 void read_xlsx(const Archive& archive, WorkbookText& text);
 void read_xlsb(const Archive& archive, WorkbookText& text);
 void read_ods(const Archive& archive, WorkbookText& text);
 
-// Takes the format that the file's name tells; when it tells none, the first that fits.
+// Chooses the format by the file's extension. If that is unknown, uses the first format that fits.
 std::string spreadsheet_text(const std::filesystem::path& path, std::size_t most_bytes);
 
 }  // namespace attachments

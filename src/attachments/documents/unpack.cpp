@@ -1,4 +1,5 @@
-// A person's ZIP becomes a folder. Whatever it claims, nothing of it lands outside that folder.
+// Unpacks the user's ZIP file into a folder. Whatever its entries are called, none is written outside that
+// folder.
 #include "attachments/documents/unpack.h"
 
 #include <fcntl.h>
@@ -24,7 +25,8 @@ constexpr const char* too_much = "A ZIP file can unpack to at most 1 GB";
 constexpr const char* cannot_unpack = "Cannot unpack the ZIP file";
 constexpr const char* cannot_read = "This ZIP file cannot be unpacked (is it password protected?)";
 
-// Where an entry belongs below the target; nothing when it names a place of its own or climbs out.
+// Returns the entry's path relative to the target. nullopt if its name is absolute or leads out of the
+// target.
 std::optional<fs::path> enclosed_path(std::string_view name) {
     if (name.empty() || name[0] == '/' || name[0] == '\\' || has_drive(name)) return std::nullopt;
     std::vector<std::string> steps;
@@ -41,13 +43,13 @@ std::optional<fs::path> enclosed_path(std::string_view name) {
     return fs::path{base::join(steps, "/")};
 }
 
-// A Mac puts a twin without content beside each file, and notes of its own. With them an agent would hear of
-// little else.
+// Whether macOS has added the entry. It adds metadata for each file, which would crowd the list of files that
+// an agent gets.
 bool is_of_mac(std::string_view name) {
     return name.starts_with("__MACOSX/") || name == ".DS_Store" || name.ends_with("/.DS_Store");
 }
 
-// Gives how many bytes there were, at most one more than `most`.
+// Writes the member to a file. Returns the number of bytes, at most `most` + 1.
 std::uint64_t write_member(Member member, const fs::path& destination, std::uint64_t most) {
     const base::Descriptor file{
         ::open(destination.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600)};
@@ -59,7 +61,7 @@ std::uint64_t write_member(Member member, const fs::path& destination, std::uint
         const std::size_t count =
             base::or_say(cannot_read, [&] { return member.read(piece.data(), wanted); });
         if (count == 0) break;
-        // A full disk, most of all.
+        // Usually fails because the disk is full.
         base::or_say("Cannot store attachments", [&] { base::write_all(file.get(), {piece.data(), count}); });
         written += count;
     }
@@ -79,7 +81,7 @@ void unpack_zip(const fs::path& path, const fs::path& target) {
         claimed += std::min(archive.size_of(i), most_bytes + 1);
     if (claimed > most_bytes) throw Failure{too_much};
     base::or_say(cannot_unpack, [&] { base::make_private_folder(target); });
-    std::uint64_t left = most_bytes;  // the claims may be lies
+    std::uint64_t left = most_bytes;  // the claimed sizes may be wrong
     for (std::uint64_t i = 0; i < archive.size(); ++i) {
         const std::string name = archive.name(i);
         if (is_of_mac(name)) continue;

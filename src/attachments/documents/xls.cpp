@@ -37,12 +37,12 @@ enum Kind : std::uint16_t {
     begin_of_part = 0x809,
 };
 
-// A record with what continues it.
+// A record with its continuation records.
 struct Record {
     std::uint16_t kind = end_of_part;
     std::vector<std::string_view> pieces;
     Bytes bytes() const { return Bytes{pieces.front()}; }
-    std::size_t size() const {  // in the stream
+    std::size_t size() const {  // bytes in the stream, including headers
         std::size_t bytes = 0;
         for (const std::string_view piece : pieces)
             bytes += 4 + piece.size();
@@ -81,8 +81,8 @@ class Records {
     std::string_view rest_;
 };
 
-// Reads across the pieces of a record. Where a text goes on in the next one, that begins with its own word on
-// how wide the characters are.
+// Reads across the pieces of a record. If a text continues in the next piece, that begins with a new flag for
+// the width of its characters.
 class TextReader {
   public:
     explicit TextReader(const Record& record) : pieces_(record.pieces) { skip_to_content(); }
@@ -161,7 +161,7 @@ class Workbook {
     }
 
     void write(WorkbookText& text) const {
-        std::size_t left = stream_.size();  // thousands of sheets could claim the same place
+        std::size_t left = stream_.size();  // thousands of sheets could refer to the same place
         for (const auto& [name, place] : sheets_)
             text.add_sheet(name, [&](Sheet& sheet) { read_sheet(place, sheet, left); });
     }
@@ -261,7 +261,7 @@ class Workbook {
         Records records{stream_.substr(place)};
         Record record;
         Place place_of_formula;
-        int depth = 0;  // charts lie inside the sheets that show them
+        int depth = 0;  // charts are nested in the sheets that show them
         while (records.next(record)) {
             const std::size_t size = record.size();
             if (size > left) throw TooLarge{};
@@ -313,8 +313,8 @@ class Workbook {
         }
     }
 
-    // A formula's stored result: a number, or a mark that it is something else. Texts come in the next
-    // record.
+    // Returns a formula's stored result: a number, a boolean or an error. Empty for a text, which follows in
+    // the next record.
     std::string result(Bytes& bytes, std::uint16_t style) const {
         const std::string_view stored = bytes.take(8);
         if (!stored.ends_with("\xFF\xFF")) return number(Bytes{stored}.number<double>(), style);
@@ -331,7 +331,7 @@ class Workbook {
     bool is_unicode_ = true;
     bool from_1904_ = false;
     std::string code_page_ = "windows-1252";
-    std::vector<std::pair<std::string, std::uint32_t>> sheets_;  // name and place in the stream
+    std::vector<std::pair<std::string, std::uint32_t>> sheets_;  // name and offset in the stream
     std::vector<unsigned> date_formats_;
     std::vector<bool> dates_;  // by style
     std::vector<std::string> strings_;

@@ -11,7 +11,7 @@ namespace attachments {
 
 namespace {
 
-// The parts are rows of records: a kind and a length in groups of seven bits, then the content.
+// Reads the records of a part. Each has a type and a length, both in groups of seven bits, and its content.
 class Records {
   public:
     Records(Member member, UnpackLimit& limit) : member_(std::move(member)), limit_(limit) {}
@@ -150,7 +150,7 @@ void read_sheet(const Archive& archive, const std::string& part, UnpackLimit& li
     std::uint32_t column = 0;
     read_records(archive, part, limit, [&](std::uint32_t kind, Bytes bytes) {
         if (kind == 0) row = bytes.long_word();
-        const bool follows = kind >= 12 && kind <= 18;  // the cell before, so it does not name its column
+        const bool follows = kind >= 12 && kind <= 18;  // follows the previous cell and has no column number
         if (!follows && kind != 62 && (kind < 1 || kind > 11)) return;
         column = follows ? column + 1 : bytes.long_word();
         const std::size_t style = bytes.long_word() & 0xFF'FFFF;

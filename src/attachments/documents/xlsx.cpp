@@ -37,7 +37,7 @@ struct WorkbookPart : XmlHandler {
     bool from_1904 = false;
 };
 
-// Which cell styles show a number as a date.
+// Finds the cell styles that show numbers as dates.
 struct StylesPart : XmlHandler {
     void start(std::string_view name, Attributes attributes) override {
         name = without_prefix(name);
@@ -61,7 +61,8 @@ struct StylesPart : XmlHandler {
     bool in_cells = false;
 };
 
-// Texts can be in pieces of their own look. What tells how to pronounce them is no part of them.
+// Reads the shared strings. Each may have several pieces with different formatting. Phonetic guides are not
+// part of the text.
 struct StringsPart : XmlHandler {
     void start(std::string_view name, Attributes) override {
         name = without_prefix(name);
@@ -124,7 +125,7 @@ class SheetPart : public XmlHandler {
         return type.empty() || type == "n" ? number : as_written;
     }
 
-    // "AB12". Cells without a place follow the one before.
+    // Reads a cell reference such as "AB12". A cell without one follows the previous cell.
     void take_place(std::string_view place) {
         if (place.empty()) {
             ++column_;
@@ -154,7 +155,8 @@ class SheetPart : public XmlHandler {
         add(is_date ? date_text(value, from_1904_) : number_text(value));
     }
 
-    // Up to 15 digits stand for themselves: what most cells hold needs no reading and writing again.
+    // Whether the number can be used as written. With up to 15 digits, as in most cells, parsing and
+    // formatting wouldn't change it.
     static bool is_plain(std::string_view text) {
         if (text.starts_with('-')) text.remove_prefix(1);
         if (text.size() > 15 || text.find_first_not_of("0123456789.") != std::string_view::npos) return false;

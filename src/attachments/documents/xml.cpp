@@ -32,8 +32,8 @@ void UnpackLimit::take(std::uint64_t bytes) {
 
 namespace {
 
-// The parser keeps room for every element that is open and for the whole of a tag, which a small file can
-// make gigabytes.
+// The parser keeps each open element and the whole current tag in memory, which could be gigabytes for a
+// small file.
 constexpr int most_levels = 1000;
 constexpr std::uint64_t longest_tag = 16 << 20;
 

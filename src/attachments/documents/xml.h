@@ -10,19 +10,19 @@ namespace attachments {
 using archives::Archive;
 using archives::Member;
 
-// The attributes of one element: names and values in turn, a null after them.
+// Attributes of an element: an array of alternating names and values, terminated by null.
 class Attributes {
   public:
     explicit Attributes(const char** list) : list_(list) {}
-    std::string_view get(std::string_view name) const;  // by its whole name; empty when it is missing
+    std::string_view get(std::string_view name) const;  // name includes the prefix; empty if missing
 
-    std::string_view relation() const;  // the one named id, whatever stands before the colon
+    std::string_view relation() const;  // the one named `id` with any prefix
 
   private:
     const char** list_;
 };
 
-// Takes what read_xml() finds. Names come as they are written, their prefixes included.
+// Callbacks for read_xml(). Element names include their prefixes.
 class XmlHandler {
   public:
     virtual ~XmlHandler() = default;
@@ -31,10 +31,10 @@ class XmlHandler {
     virtual void text(std::string_view) {}
 };
 
-// How much a workbook may unpack to: a small file can hold gigabytes.
+// Limits how much is unpacked from a workbook, since a small file can contain gigabytes.
 class UnpackLimit {
   public:
-    // Both fail with TooLarge.
+    // Both throw TooLarge beyond the limit.
     void check(std::uint64_t bytes) const;
     void take(std::uint64_t bytes);
 
@@ -42,7 +42,7 @@ class UnpackLimit {
     std::uint64_t left_ = 1 << 30;
 };
 
-// Streams the member through the handler. Fails when it is damaged.
+// Parses the member in pieces and calls the handler. Fails if the XML is damaged.
 void read_xml(Member member, XmlHandler& handler, UnpackLimit& limit);
 
 std::string_view without_prefix(std::string_view name);

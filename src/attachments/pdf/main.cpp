@@ -1,6 +1,6 @@
-// Writes the text of the PDF on standard input to standard output, at most as many characters as the first
-// argument says: with a second one in the order in which it was written, else as it stands on the page. Exits
-// 1 when there is none to read.
+// Reads a PDF from standard input and writes its text to standard output. The first argument is the maximum
+// number of characters. With a second argument, the text is in the order in which it was written, otherwise
+// as it appears on the page. Exits with 1 if the PDF can't be read.
 #include <cstdlib>
 #include <memory>
 #include <poppler/cpp/poppler-document.h>
