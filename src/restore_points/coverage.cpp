@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::size_t most_summary_names = 100;
 
-// JSON holds no other bytes than UTF-8; names on disk may.
+// Returns the path as a string, or as base64 if it isn't valid UTF-8 and JSON can't contain it.
 nlohmann::ordered_json path_value(const std::string& path) {
     if (base::is_utf8(path)) return path;
     return {{"base64", base::base64(path)}};
@@ -107,7 +107,7 @@ void save_coverage(const fs::path& store, std::string_view id, const Coverage& c
     const auto file = restore_point_coverage_path(store, id);
     base::or_say("Cannot save restore-point coverage", [&] {
         base::make_private_folder(file.parent_path());
-        // Not synced by itself: that would wait for the whole restore point, which is synced soon after.
+        // Not synced here, which would wait for the whole restore point. That is synced soon afterwards.
         auto aside = file;
         aside += ".part";
         std::ofstream output;

@@ -16,24 +16,24 @@ struct Omission {
     bool operator==(const Omission&) const = default;
 };
 
-// Something that a restore point does not hold, as it was then.
+// Something that a restore point doesn't contain, with its state at that time.
 struct Unheld {
     std::string path;
     std::uint64_t size = 0;
-    std::int64_t modified = 0;  // in nanoseconds; 0: only whether it is there counts
+    std::int64_t modified = 0;  // in nanoseconds; 0 if only its existence matters
     bool operator==(const Unheld&) const = default;
 };
 
-// What a restore point holds beside the project's ordinary files, and what it does not hold. Paths are bytes,
-// relative to the folder.
+// Files that a restore point contains in addition to the project's ordinary ones, and files that it doesn't
+// contain. Paths are bytes, relative to the folder.
 struct Coverage {
-    std::uint64_t included = 0;  // ignored files that were taken in
+    std::uint64_t included = 0;  // number of included files that git ignores
     std::uint64_t bytes = 0;
-    std::vector<Omission> omitted;           // would belong in, but could not be taken
-    std::vector<std::string> excluded;       // files and whole folders that the rules leave out
-    std::vector<std::string> empty_folders;  // without anything that is held: git knows none
-    std::vector<std::string> owners_alone;   // files and folders that nobody else may read: git forgets that
-    std::vector<Unheld> unheld;              // what was left out, to tell later what became of it
+    std::vector<Omission> omitted;           // should be included, but couldn't be
+    std::vector<std::string> excluded;       // files and folders that the rules exclude
+    std::vector<std::string> empty_folders;  // folders without included files, which git doesn't store
+    std::vector<std::string> owners_alone;   // accessible only to their owner, which git doesn't store
+    std::vector<Unheld> unheld;              // state of what was left out, to detect later changes
 };
 
 void check_restore_point_id(std::string_view id);
@@ -43,10 +43,10 @@ Coverage decode_restore_point_coverage(std::string_view text);
 
 void save_coverage(const std::filesystem::path& store, std::string_view id, const Coverage& coverage);
 
-// A restore point without a record left nothing out.
+// Returns an empty record if there is none: the restore point left nothing out.
 Coverage read_coverage(const std::filesystem::path& store, std::string_view id);
 
-// What a run's record tells about it, with the first hundred names of each list.
+// Returns a summary for a run's record, with the first hundred names of each list.
 Json summarize(const Coverage& coverage);
 
 }  // namespace restore_points

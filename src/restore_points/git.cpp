@@ -21,16 +21,16 @@ namespace {
 constexpr std::string_view nothing = "/dev/null";
 constexpr const char* stopped = "Restore point failed: stopped";
 
-// Secrets, databases and what package managers can fetch again.
+// Not stored in restore points: secrets, databases, and what package managers can install again.
 constexpr std::string_view excluded_names =
     ".tavrel-program-tmp/\n.env*\n*.pem\n*.key\n*.pfx\n*.p12\n*.kdbx\n*.db\n*.db-*\n*.sqlite*\n"
     ".credentials*\ncredentials.json\nauth.json\ntokens.json\n.ssh/\n.aws/\n.codex/\n.claude/\n"
     "node_modules/\n.venv/\nvenv/\n__pycache__/\n";
 
-// A project's .gitattributes must not change a byte of what is kept.
+// Overrides the project's .gitattributes, so that files are stored byte for byte.
 constexpr std::string_view exact_bytes = "* -text -ident !filter !working-tree-encoding\n";
 
-// Names that other systems forbid are ordinary here, and big files are not compared with each other.
+// Allows file names that other systems forbid, and stores big files without delta compression.
 constexpr std::string_view settings =
     "[core]\n\trepositoryformatversion = 0\n\tfilemode = true\n\tbare = false\n\tlogAllRefUpdates = false\n"
     "\texcludesFile = /dev/null\n\tattributesFile = /dev/null\n\tprotectNTFS = false\n\tprotectHFS = false\n"
@@ -40,8 +40,9 @@ constexpr std::string_view settings =
     "[pack]\n\tthreads = 2\n"
     "[checkout]\n\tworkers = 4\n";
 
-// Git knows a changed file by its size and time, in whole seconds. Only files that are not older than the
-// index are compared by content, so one that changes while git is reading would pass for the same ever after.
+// Sets the time of the index back to `start`. Git recognizes a changed file by its size and its time in whole
+// seconds. It compares the content only of files that are not older than the index, so a file that changes
+// while git reads it would count as unchanged from then on.
 void make_no_younger(const fs::path& index, const timespec& start) {
     struct stat status {};
     if (::stat(index.c_str(), &status) != 0 || status.st_mtim.tv_sec <= start.tv_sec) return;
@@ -52,7 +53,7 @@ void make_no_younger(const fs::path& index, const timespec& start) {
 void write_when_different(const fs::path& file, std::string_view content) {
     try {
         if (base::read_file(file, 1 << 16) == content) return;
-    } catch (const std::exception&) {  // none yet
+    } catch (const std::exception&) {  // doesn't exist yet
     }
     base::write_file(file, content);
 }
@@ -101,7 +102,8 @@ platform::Program git_program(const fs::path& store, const Tree& tree, const Arg
     environment["GIT_CONFIG_GLOBAL"] = nothing;
     environment["GIT_ATTR_NOSYSTEM"] = "1";
     environment["LC_ALL"] = "C";
-    // Else git gives its memory back after each file and takes it again: many files took four times as long.
+    // Otherwise git returns its memory after each file and allocates it again, which takes four times as long
+    // for many files.
     environment["MALLOC_TRIM_THRESHOLD_"] = "268435456";
     environment["MALLOC_MMAP_THRESHOLD_"] = "33554432";
     environment["MALLOC_TOP_PAD_"] = "16777216";
@@ -116,7 +118,7 @@ void fail_with(const platform::Outcome& outcome) {
 }
 
 Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token stop)
-    // The folder itself may be gone: then it is what has to be put back.
+    // The folder itself may be missing, if it has to be restored.
     : folder_(fs::weakly_canonical(folder)),
       place_(restore_point_store_path(profile, folder_)),
       stop_(std::move(stop)) {
@@ -130,7 +132,8 @@ Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token st
 }
 
 bool Store::exists() const {
-    // The last folder that git makes: an interrupted start is begun again.
+    // `objects/info` is the last folder that git creates. If it is missing, the initialization was
+    // interrupted and is repeated.
     std::error_code error;
     return fs::exists(place_ / "HEAD", error) && fs::exists(place_ / "objects/info", error);
 }
@@ -171,14 +174,14 @@ platform::Outcome Store::try_git(const Tree& tree, const Arguments& arguments, s
         throw Failure{"Git for Windows is required for work-mode restore points"};
     }
     const fs::path index = index_of(tree);
-    // Only the holder of the store uses its indexes, so this one is left from a git that was killed.
+    // Only the holder of the store's lock uses its indexes, so this lock file was left by a killed git.
     std::error_code ignored;
     fs::remove(fs::path{index} += ".lock", ignored);
     timespec start{};
     ::clock_gettime(CLOCK_REALTIME_COARSE, &start);
     auto outcome = platform::run_program(program, input, limits);
     make_no_younger(index, start);
-    // On a full disk half a pack would keep everybody from saving anything.
+    // On a full disk, a partial pack would prevent everyone from saving anything.
     if (outcome.status != 0 || outcome.ending != platform::Outcome::ended) remove_leftovers(place_);
     if (outcome.ending == platform::Outcome::stopped) throw Failure{stopped};
     return outcome;

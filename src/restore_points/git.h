@@ -15,11 +15,12 @@ namespace restore_points {
 inline constexpr std::size_t most_diff_bytes = 204'800;
 inline constexpr std::string_view truncation_marker = "\n… diff truncated …\n";
 
-// Where the restore points of a folder live; folders whose names differ only in letter case share a store.
+// Returns the git store with the restore points of a folder. Folders whose names differ only in letter case
+// share one.
 std::filesystem::path restore_point_store_path(const std::filesystem::path& profile,
                                                const std::filesystem::path& folder);
 
-// A folder as git sees it: its files, and the index that remembers them. No index: the store's own.
+// A folder as git sees it: its files and its index. If `index` is empty, the store's own one is used.
 struct Tree {
     std::filesystem::path files;
     std::filesystem::path index;
@@ -27,11 +28,11 @@ struct Tree {
 
 using Arguments = std::vector<std::string>;
 
-// The private git store of one project folder, ours alone while this object lives. The folder's own
-// repository is never touched.
+// The private git store of one project folder, locked while this object exists. The folder's own repository
+// is never touched.
 class Store {
   public:
-    // Waits for others. A stop ends that, and git with what was asked of it.
+    // Waits for other users of the store. A stop request ends the wait and any running git command.
     Store(const std::filesystem::path& profile, const std::filesystem::path& folder,
           std::stop_token stop = {});
 
@@ -41,15 +42,15 @@ class Store {
     std::filesystem::path index_of(const Tree& tree) const;
 
     bool exists() const;
-    void prepare();  // makes the store where there is none yet, and renews its rules
+    void prepare();  // creates the store if necessary and updates its settings
 
-    // Git's output; fails with the first line of what git complains about.
+    // Returns git's output. Fails with the first line of its error output.
     std::string git(const Tree& tree, const Arguments& arguments, std::string_view input = {}) const;
     platform::Outcome try_git(const Tree& tree, const Arguments& arguments, std::string_view input = {},
                               std::size_t most_output = std::string::npos) const;
 
-    // Making a restore point does not wait for the disk, which maintenance does right after. But before we
-    // replace files ourselves, what they held must have reached it.
+    // Waits until the store is on the disk. Creating a restore point doesn't wait for that; maintenance syncs
+    // it soon afterwards. But before the app replaces files, their old content must be on the disk.
     void sync() const;
 
   private:
@@ -59,10 +60,11 @@ class Store {
     std::stop_token stop_;
 };
 
-// The app's own, without what would tell git another repository or other settings.
+// Returns the app's environment without variables that would make git use another repository or other
+// settings.
 platform::Environment git_environment();
 
-// Every call for one store has the same form, whatever the user's own git is set to.
+// Returns a git command for the store that doesn't depend on the user's git settings.
 platform::Program git_program(const std::filesystem::path& store, const Tree& tree,
                               const Arguments& arguments);
 void sync_disk_of(const std::filesystem::path& store);

@@ -35,15 +35,15 @@ unsigned read_count(std::string_view report, std::string_view label) {
 
 void maintain(const fs::path& store, const std::stop_token& stop) {
     sync_disk_of(store);
-    // One pass at a time, also among several running apps; the store itself stays free.
+    // One pass at a time, also across processes. The store itself is not locked.
     const auto lock = platform::FileLock::try_take(store / "maintenance.lock");
     if (!lock) return;
     const auto report = run(store, {"count-objects", "-v"}, stop);
     const bool is_tidy = read_count(report.output, "count: ") <= most_loose_objects &&
                          read_count(report.output, "packs: ") <= most_packs;
     if (report.status != 0 || is_tidy) return;
-    // Unlike "gc" this packs objects without a commit too, which would otherwise ask for the next pass at
-    // once.
+    // Unlike "gc", this also packs objects without a commit, which would otherwise trigger the next pass
+    // immediately.
     run(store, {"repack", "--geometric=2", "-d", "-l", "-q"}, stop);
 }
 
@@ -72,7 +72,7 @@ class Maintenance {
             held.unlock();
             try {
                 maintain(store, stop);
-            } catch (const std::exception&) {  // the next restore point asks again
+            } catch (const std::exception&) {  // the next restore point triggers it again
             }
             held.lock();
             is_busy_ = false;

@@ -4,11 +4,11 @@
 
 namespace restore_points {
 
-// Brings a new restore point to the disk and, once many loose objects have gathered, packs them. Nothing is
-// ever deleted, and restore points can be made meanwhile.
+// Syncs a new restore point to the disk on a background thread, and packs loose objects once there are many.
+// Never deletes anything; restore points can be created meanwhile.
 void maintain_later(const std::filesystem::path& store);
 
-// Returns when nothing is left to do.
+// Waits until all pending maintenance is done.
 void finish_maintenance();
 
 }  // namespace restore_points

@@ -8,7 +8,7 @@
 #include "restore_points/restore_points.h"
 #include "restore_points/staging.h"
 
-// What restore points and work copies have in common, on a store that is already held.
+// Operations that restore points and work copies share. The caller holds the store.
 namespace restore_points {
 
 inline constexpr const char* before_restoring = "Before restoring a Tavrel work folder";
@@ -16,15 +16,16 @@ inline constexpr const char* before_applying = "Before applying a Tavrel work co
 
 void verify(const Store& store, const std::string& id);
 
-// Makes the staged content of the folder a restore point.
+// Creates a restore point from the staged content of the folder and returns its id.
 std::string record(const Store& store, const Coverage& coverage, const std::string& message);
 
-// What the folder has to get and lose where it differs from the restore point.
+// Returns the files to write and to remove, so that the folder matches the restore point again.
 Placement plan_return(const Store& store, const std::string& id, const std::vector<Difference>& differences);
 
-// Before the placement changes anything: makes the staged folder a restore point, whose id `keep` gets, and
-// the new files ready. Nothing when somebody has changed one of the files meanwhile, which would be lost: the
-// folder has to be staged and judged again. The last try accepts that, for a log file may never rest.
+// Call before the placement changes anything. Creates a restore point of the staged folder, prepares the new
+// files and passes the id to `keep`. Returns the id, or nullopt if one of the files was changed meanwhile:
+// that change would be lost, so the folder has to be staged and compared again. The last try ignores such
+// changes, since a log file may change all the time.
 std::optional<std::string> secure(const Store& store, Placement& placement, const Coverage& coverage,
                                   const std::string& message, const KeepSafetyPoint& keep, bool is_last_try);
 

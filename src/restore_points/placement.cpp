@@ -16,11 +16,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// No restore point takes in what lies there, so a crash leaves nothing that counts as the person's.
+// Restore points exclude this folder, so what a crash leaves there never counts as the user's.
 constexpr const char* own_folder = ".tavrel-program-tmp";
 constexpr const char* restored = "restored";
 
-// In the store, while something of ours lies in the folder: names it for a start after a crash.
+// File in the store with the folder's path, while the folder contains temporary files. Used to remove them
+// after a crash.
 constexpr const char* note_name = "placing";
 
 fs::file_type type_of(const fs::path& path) {
@@ -28,14 +29,14 @@ fs::file_type type_of(const fs::path& path) {
     return fs::symlink_status(path, error).type();
 }
 
-// The folder of a file, reached without following any link; made where `make` says so.
+// Opens the parent folder of a file without following symlinks. `make` creates missing folders.
 base::Descriptor open_parent(const fs::path& folder, const std::string& path, bool make) {
     const base::Descriptor top{::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
     if (!top) return {};
     return base::open_folder(top.get(), fs::path{path}.parent_path(), make);
 }
 
-// Removes folders that hold nothing but folders.
+// Removes all folders without files, including `top`.
 void remove_empty_folders(const fs::path& top) {
     std::error_code ignored;
     for (const auto& entry : fs::directory_iterator(top, ignored)) {
@@ -77,7 +78,7 @@ void remove_left_aside_of(const fs::path& store) {
     const fs::path note = store / note_name;
     if (!fs::exists(note, error)) return;
     const fs::path folder = base::read_file(note, 1 << 16);
-    if (!fs::exists(folder, error)) return;  // perhaps on a disk that is not there at the moment
+    if (!fs::exists(folder, error)) return;  // perhaps on a disk that isn't mounted
     remove_left_aside(folder);
     fs::remove(note, error);
 }
@@ -99,7 +100,7 @@ std::optional<Placement::Obstacle> Placement::obstacle_above(const std::string& 
         const std::string parent = path.substr(0, slash);
         const auto type = type_of(store_.folder() / parent);
         if (type == fs::file_type::directory) continue;
-        // What is removed first makes room for the folder that was there.
+        // Removals come first and make room for the folder.
         if (type == fs::file_type::not_found || removed_.contains(parent)) return {};
         return Obstacle{path, type == fs::file_type::symlink};
     }
@@ -173,7 +174,7 @@ void Placement::write_file(const std::string& path) {
     if (!parent) throw Failure{"Cannot create the folder for " + path};
     const std::string name = fs::path{path}.filename().string();
 
-    // A file that only its owner may read stays so.
+    // Keeps the permissions of the existing file, so that a private one stays private.
     struct stat before {};
     struct stat after {};
     if (::fstatat(parent.get(), name.c_str(), &before, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(before.st_mode) &&

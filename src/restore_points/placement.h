@@ -11,8 +11,9 @@
 
 namespace restore_points {
 
-// Changes the files of a folder to what an index holds. New content is first written aside on the same disk,
-// so that a full disk changes nothing, and every file is replaced in one step. Never writes through a link.
+// Replaces files of a folder with the content of an index. New content is first written to a separate folder
+// on the same disk, so that a full disk changes nothing, and each file is replaced atomically. Never writes
+// through a symlink.
 class Placement {
   public:
     Placement(const Store& store, std::vector<std::string> removals, std::vector<std::string> writes,
@@ -21,15 +22,16 @@ class Placement {
     Placement(const Placement&) = delete;
 
     struct Obstacle {
-        std::string path;  // what could not be placed
-        bool is_link;      // a link among its parent folders; else something that is not to be removed
+        std::string path;  // file that can't be placed
+        // Whether a parent folder is a symlink. Otherwise, something that must not be removed is in the way.
+        bool is_link;
     };
     std::optional<Obstacle> find_obstacle() const;
 
     void fetch();
 
-    // Whether somebody has changed one of these files since the folder was staged: the store does not hold
-    // what would be replaced.
+    // Whether one of these files has changed since the folder was staged. The store then doesn't contain what
+    // would be replaced.
     bool is_outdated() const;
 
     void remove();
@@ -44,19 +46,20 @@ class Placement {
     std::vector<std::string> removals_;
     std::vector<std::string> writes_;
     std::unordered_set<std::string> removed_;
-    std::unordered_set<std::string> missing_;  // of what is written
+    std::unordered_set<std::string> missing_;  // files to write that don't exist yet
     std::filesystem::path index_;
     std::filesystem::path aside_;
 };
 
-// What an interrupted placement left in the folder, and in the one that the store of restore points names.
+// Remove the temporary files of an interrupted placement, from this folder or from the one that is noted in
+// the store.
 void remove_left_aside(const std::filesystem::path& folder);
 void remove_left_aside_of(const std::filesystem::path& store);
 
-// With their parents, where nothing else stands in their place.
+// Creates these folders with their parents, unless something else is in their place.
 void make_empty_folders(const std::filesystem::path& top, const std::vector<std::string>& paths);
 
-// Lets nobody but their owner read these files and folders.
+// Removes all permissions of these files and folders except their owner's.
 void keep_for_owner(const std::filesystem::path& top, const std::vector<std::string>& paths);
 
 }  // namespace restore_points

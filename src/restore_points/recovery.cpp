@@ -21,7 +21,7 @@ std::string content_of(const fs::path& file) {
     return {std::istreambuf_iterator<char>{input}, {}};
 }
 
-// A checksum so many bytes before the end; nothing when the file is too short.
+// Returns the checksum that begins `from_end` bytes before the end; empty if the file is too short.
 std::string checksum_at(const fs::path& file, std::size_t from_end) {
     std::ifstream input{file, std::ios::binary};
     input.seekg(-static_cast<std::streamoff>(from_end), std::ios::end);
@@ -30,7 +30,7 @@ std::string checksum_at(const fs::path& file, std::size_t from_end) {
     return input ? checksum : "";
 }
 
-// A pack ends with its checksum, which its index repeats before its own.
+// Whether the pack is complete. A pack ends with its checksum, which its index repeats before its own.
 bool is_whole(const fs::path& pack, const fs::path& index) {
     const std::string checksum = checksum_at(pack, checksum_bytes);
     return !checksum.empty() && checksum == checksum_at(index, 2 * checksum_bytes);
@@ -43,7 +43,7 @@ bool take_out_torn_packs(const fs::path& store) {
         const fs::path index = fs::path{pack}.replace_extension("idx");
         if (pack.extension() != ".pack" || is_whole(pack, index)) continue;
         found = true;
-        // Perhaps only its index is torn.
+        // Rebuilds the index, in case only that is damaged.
         fs::remove(index, ignored);
         const auto program = git_program(store, {store, {}}, {"index-pack", pack.string()});
         if (platform::run_program(program, {}, {.time = std::chrono::hours{1}}).status == 0) continue;
@@ -75,8 +75,8 @@ bool has_torn_history(const fs::path& store) {
 
 }  // namespace
 
-// A git that was killed leaves its locks behind. Whoever holds the store's lock knows that it is gone,
-// because git holds that lock too for as long as it runs.
+// Removes the lock files of a killed git. No git is running, since each one holds the store's lock, which the
+// caller holds now.
 void remove_leftovers(const fs::path& store) {
     std::error_code ignored;
     for (const char* const name : {"HEAD.lock", "config.lock"})
@@ -84,7 +84,7 @@ void remove_leftovers(const fs::path& store) {
     for (const auto& entry : fs::directory_iterator(store / "refs/heads", ignored)) {
         if (entry.path().extension() == ".lock") fs::remove(entry.path(), ignored);
     }
-    // Half a pack can be as big as the project. Maintenance writes packs too, under a lock of its own.
+    // Partial packs can be as big as the project. Maintenance writes packs too, under its own lock.
     const auto maintenance = platform::FileLock::try_take(store / "maintenance.lock");
     if (!maintenance) return;
     for (const auto& entry : fs::directory_iterator(store / "objects/pack", ignored)) {
@@ -96,11 +96,11 @@ void recover_after_crash(const fs::path& profile) {
     for (const fs::path& store : base::entries_of(profile / "checkpoints")) {
         try {
             const auto lock = platform::FileLock::try_take(store / "tavrel.lock");
-            if (!lock) continue;  // whoever uses it does the same
+            if (!lock) continue;  // in use; its user does the same
             remove_leftovers(store);
             remove_left_aside_of(store);
         } catch (const Failure&) {
-            // No store, or one that cannot be written to.
+            // Not a store, or one that isn't writable.
         }
     }
 }
@@ -114,7 +114,7 @@ void recover_after_system_start(const fs::path& store) {
         const bool lost_packs = take_out_torn_packs(store);
         const bool lost_objects = take_out_torn_objects(store);
         if (lost_packs || lost_objects || has_torn_history(store)) {
-            // Restore points are found by their ids; the history only strings them together.
+            // Restore points are found by their ids, so the history that links them can be dropped.
             fs::remove_all(store / "refs/heads", error);
             fs::create_directory(store / "refs/heads", error);
             base::write_file(store / "HEAD", "ref: refs/heads/master\n");

@@ -4,16 +4,16 @@
 
 namespace restore_points {
 
-// Removes what a git that was killed has left in a store that nobody else uses.
+// Removes what a killed git has left in a store that no one else uses.
 void remove_leftovers(const std::filesystem::path& store);
 
-// At the start of the app, the same for all stores, and for the project folders in which files were being
-// replaced.
+// Called when the app starts. Removes the leftovers from all stores, and from the project folders in which
+// files were being replaced.
 void recover_after_crash(const std::filesystem::path& profile);
 
-// Restore points are made without waiting for the disk, so a crash of the whole system can tear the last of
-// them, and with it every later one that builds on its files. At a store's first use after each start of the
-// system, what is torn is taken out, and the next restore point reads the folder anew.
+// Restore points are created without waiting for the disk, so a system crash can damage the latest ones, and
+// with them later ones that reuse their files. At the first use of a store after each system start, this
+// removes damaged data. The next restore point then reads the folder again.
 void recover_after_system_start(const std::filesystem::path& store);
 
 }  // namespace restore_points

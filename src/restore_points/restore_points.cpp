@@ -23,7 +23,7 @@ std::string first_line(const std::string& output) {
     return std::string{base::trim(output)};
 }
 
-// False when that was too long: the last file is cut then.
+// Appends the diff of these files. Returns false if it is too long; its last file is then cut off.
 bool add_diff(std::string& diff, const Store& store, const Tree& tree, const std::string& id,
               const std::vector<std::string>& paths) {
     Arguments arguments{"--literal-pathspecs", "diff",          "--cached",      "--no-renames",
@@ -37,7 +37,8 @@ bool add_diff(std::string& diff, const Store& store, const Tree& tree, const std
     return is_whole;
 }
 
-// Git goes by name, and a long file that some program wrote would leave no room for what people have to read.
+// Sorts the files of a diff by length. Git sorts them by name, and a long generated file could leave no room
+// for those that people have to read.
 std::string short_files_first(std::string_view diff, bool is_whole) {
     std::vector<std::string_view> files;
     while (!diff.empty()) {
@@ -52,7 +53,7 @@ std::string short_files_first(std::string_view diff, bool is_whole) {
     return sorted;
 }
 
-// Of each file the longer one of its two versions, as git knows them.
+// Returns for each file the size of the larger one of its two versions.
 std::vector<std::uint64_t> sizes_of(const Store& store, const Tree& tree,
                                     const std::vector<Difference>& differences) {
     std::string objects;
@@ -94,7 +95,7 @@ std::optional<Restored> try_to_restore(const Store& store, const std::string& id
 
 void verify(const Store& store, const std::string& id) {
     check_restore_point_id(id);
-    // The folder may be gone, and this needs none of its files.
+    // Runs in the store and needs none of the folder's files, since the folder may be missing.
     store.git({store.place(), {}}, {"cat-file", "-e", id + "^{tree}"});
 }
 
@@ -115,7 +116,8 @@ std::string record(const Store& store, const Coverage& coverage, const std::stri
     const auto last = store.try_git(tree, {"rev-parse", "-q", "--verify", "HEAD^{commit}"});
     if (last.status == 0) commit.insert(commit.end(), {"-p", first_line(last.output)});
     std::string id = first_line(store.git(tree, commit, message));
-    // Before the restore point can be found: without its record it would seem to have left nothing out.
+    // Saved before the restore point can be found: without this record it would seem to have left nothing
+    // out.
     save_coverage(store.place(), id, coverage);
     store.git(tree, {"update-ref", "HEAD", id});
     return id;
@@ -138,7 +140,7 @@ Changes describe(const Store& store, const Tree& tree, const std::string& id,
     const std::vector<std::uint64_t> sizes = sizes_of(store, tree, differences);
     for (std::size_t i = 0; i < differences.size(); ++i) {
         changes.files.push_back({std::string{differences[i].status}, differences[i].path});
-        // Of the longest not even the beginning would leave room for others.
+        // The longest files come last, since even the beginning of one would leave no room for others.
         (sizes[i] < most_read_of_a_diff / 4 ? paths : longest).push_back(differences[i].path);
     }
     bool is_whole = true;
@@ -199,7 +201,7 @@ Restored restore_folder_to_restore_point(const fs::path& profile, const fs::path
     Store store{profile, folder};
     verify(store, id);
     std::error_code error;
-    fs::create_directories(store.folder(), error);  // the run may have removed all of it
+    fs::create_directories(store.folder(), error);  // the run may have deleted it
     store.prepare();
 
     const auto then = read_coverage(store.place(), id);

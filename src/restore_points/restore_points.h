@@ -8,27 +8,27 @@
 
 #include "base/json.h"
 
-// Before an agent works in a folder, the folder gets a restore point: its content, kept in a private git
-// store under the profile folder. From it the run's changes are listed, and any of it is put back byte for
-// byte. Every call blocks until git is done, or fails at a stop; calls for one folder take turns.
+// A restore point is the content of a folder before an agent works in it, kept in a private git store below
+// the profile folder. It serves to list the run's changes and to restore files byte for byte. Every call
+// blocks until git is done, or fails at a stop request. Calls for the same folder run one after the other.
 namespace restore_points {
 
 struct Change {
-    std::string status;  // "A" added since the restore point, "D" deleted, "M" modified, "T" file or link
+    std::string status;  // "A" added since the restore point, "D" deleted, "M" modified, "T" type changed
     std::string path;    // bytes, relative to the folder
 };
 
 struct Changes {
     std::vector<Change> files;
     std::string diff;               // at most 200 KiB, marked where it was cut
-    std::vector<Change> lost = {};  // what no restore point holds and nothing brings back
+    std::vector<Change> lost = {};  // deleted or changed files that no restore point contains
 };
 
 // Returns the id of the restore point.
 std::string create_restore_point(const std::filesystem::path& profile, const std::filesystem::path& folder,
                                  const std::string& message, std::stop_token stop = {});
 
-// Tells which files the restore point does not hold.
+// Returns which files the restore point doesn't contain.
 Json summarize_restore_point_coverage(const std::filesystem::path& profile,
                                       const std::filesystem::path& folder, const std::string& id);
 
@@ -37,14 +37,14 @@ Changes list_restore_point_changes(const std::filesystem::path& profile, const s
 
 struct Restored {
     std::size_t files = 0;
-    std::string safety_point;  // the folder as it was just before
+    std::string safety_point;  // restore point of the folder just before
     std::vector<std::string> paths = {};
 };
 
 using KeepSafetyPoint = std::function<void(const std::string& id)>;
 
-// Puts the folder back as it was. Its present state becomes a restore point first; `keep` gets its id before
-// any file changes, and stops everything by failing.
+// Restores the folder to the restore point. First creates a restore point of its current state and passes
+// that id to `keep`, which can throw to prevent any change.
 Restored restore_folder_to_restore_point(const std::filesystem::path& profile,
                                          const std::filesystem::path& folder, const std::string& id,
                                          const KeepSafetyPoint& keep = {});

@@ -25,7 +25,7 @@ constexpr std::uint64_t most_file_bytes = 8 << 20;
 constexpr std::uint64_t most_total_bytes = 64 << 20;
 constexpr std::uint64_t most_files = 5'000;
 
-// Files may change while they are read, so staging looks again until nothing new turns up, within reason.
+// Files may change while they are read, so staging repeats until it finds nothing new, but only this often.
 constexpr int most_looks = 8;
 constexpr int most_attempts = 3;
 
@@ -47,19 +47,19 @@ std::string join_paths(const Paths& paths) {
     return text;
 }
 
-// In git's words.
+// Whether git's error output reports a full disk.
 bool is_disk_full(std::string_view errors) {
     return std::ranges::any_of(
         std::array{"Out of diskspace", "No space left on device", "Disk quota exceeded"},
         [&](const char* words) { return errors.find(words) != std::string_view::npos; });
 }
 
-// What differs between the files and the index.
+// Differences between the files and the index.
 struct Look {
     Paths gone;
     Paths changed;
     Paths untracked;
-    Paths repositories;  // git does not look into them until the index holds something of theirs
+    Paths repositories;  // nested ones, which git skips until the index has a file of theirs
     Paths ignored;
 };
 
@@ -82,13 +82,14 @@ class Staging {
         return std::move(coverage_);
     }
 
-    // Adds, updates and removes, whatever the files are now. Those that cannot be read are left out.
+    // Brings the index entries of these paths up to date, also for new and deleted files. Unreadable files
+    // are left out.
     void take_in(Paths paths) {
         drop_unreadable(paths, [this](const auto& path) { return can_open(path); });
         for (int attempt = 1; !paths.empty(); ++attempt) {
             Arguments arguments{"update-index", "--add", "--remove", "--replace", "-z", "--stdin"};
-            // Many files go into one pack at once: faster than a file for each, and nothing to pack later.
-            // Where the disk is too small for them, half a pack is gone at once.
+            // Writes many files directly into one pack. That is faster than an object file for each and needs
+            // no packing later. If the disk is full, the partial pack is removed immediately.
             if (attempt == 1 && is_much(paths)) {
                 arguments.insert(arguments.begin(),
                                  {"-c", "core.bigFileThreshold=1", "-c", "core.fsync=none"});
@@ -96,7 +97,7 @@ class Staging {
             const auto outcome = store_.try_git(tree_, arguments, join_paths(paths));
             if (outcome.ending == platform::Outcome::ended && outcome.status == 0) return;
             if (is_disk_full(outcome.errors)) fail_with(outcome);
-            // Either a file broke while it was read, or git has a trouble of its own, such as a full disk.
+            // Either a file became unreadable while git was reading it, or git itself has a problem.
             const auto before = paths.size();
             drop_unreadable(paths, [this](const auto& path) { return can_read(path); });
             if (paths.size() == before && attempt >= most_attempts) fail_with(outcome);
@@ -116,7 +117,7 @@ class Staging {
                                "--ignored=matching"};
         auto outcome = store_.try_git(tree_, status);
         if (outcome.status != 0) {
-            // An index that a crash of the system has damaged is made anew from the files.
+            // Rebuilds the index from the files, since a system crash may have damaged it.
             std::error_code ignored;
             fs::remove(store_.index_of(tree_), ignored);
             outcome.output = store_.git(tree_, status);
@@ -153,7 +154,8 @@ class Staging {
             for (const auto& repository : seen.repositories) {
                 if (tried.insert(repository).second) add(files_of_repository(repository).files);
             }
-            // Git tells what is in a folder that took a file's place when its index has forgotten the file.
+            // If a folder has replaced a file, git lists its content only once the index no longer has the
+            // file.
             const bool hid_more = std::ranges::any_of(seen.gone, [&](const auto& path) {
                 std::error_code error;
                 return fs::symlink_status(tree_.files / path, error).type() == fs::file_type::directory;
@@ -161,7 +163,8 @@ class Staging {
             if ((fresh.empty() && !hid_more) || looks == most_looks) {
                 for (const auto& path : seen.untracked)
                     leave_out(path, "unreadable");
-                // Of these the index holds nothing, so git has not told what is ignored in them.
+                // The index contains nothing from these repositories, so git hasn't listed their ignored
+                // files.
                 for (const auto& repository : seen.repositories) {
                     auto content = files_of_repository(repository);
                     for (const auto& path : content.files)
@@ -176,10 +179,10 @@ class Staging {
 
     struct RepositoryContent {
         Paths files;
-        Paths ignored;  // folders with a slash at the end
+        Paths ignored;  // folders end with a slash
     };
 
-    // Level by level, because ignored folders can be huge.
+    // Lists the files of a nested repository, level by level: ignored folders can be huge and are skipped.
     RepositoryContent files_of_repository(const std::string& repository) {
         RepositoryContent content;
         Paths folders{repository};
@@ -209,7 +212,7 @@ class Staging {
 
     std::unordered_set<std::string> ignored_of(const Paths& paths) {
         if (paths.empty()) return {};
-        // A colon at the front of a name would mean something else than itself.
+        // Git treats a colon at the beginning of a path specially, which "./" prevents.
         std::string input;
         for (const auto& path : paths)
             input.append("./").append(path).push_back('\0');
@@ -221,7 +224,8 @@ class Staging {
         return ignored;
     }
 
-    // `in_index`: ignored files that the index has from before.
+    // Adds ignored files that are someone's work, within the limits. `in_index` lists ignored files that the
+    // index already has.
     void take_in_ignored_work(std::vector<WorkFile>& work, const Paths& in_index) {
         std::unordered_set<std::string> tracked;
         for (const auto& path : in_index) {
@@ -286,14 +290,16 @@ class Staging {
         return bytes > most_loose_bytes;
     }
 
-    // Pipes, sockets and the like have no content, and git fails at one that took a file's place.
+    // Whether the path is a pipe, a socket or the like. These have no content, and git fails if one has
+    // replaced a file.
     bool is_special(const std::string& path) const {
         struct stat status {};
         return ::lstat((tree_.files / path).c_str(), &status) == 0 && !S_ISREG(status.st_mode) &&
                !S_ISLNK(status.st_mode) && !S_ISDIR(status.st_mode);
     }
 
-    // True also for what is gone, and for links, which git reads without following them.
+    // Whether git can open the file. Also true for missing files, and for symlinks, which git reads without
+    // following them.
     bool can_open(const std::string& path) const {
         return ::faccessat(AT_FDCWD, (tree_.files / path).c_str(), R_OK, AT_EACCESS | AT_SYMLINK_NOFOLLOW) ==
                    0 ||
@@ -317,7 +323,7 @@ class Staging {
     std::unordered_set<std::string> left_out_;
 };
 
-// ":100644 100644 <object before> <object now> M", then the path
+// Parses entries such as ":100644 100644 <object before> <object now> M", each followed by the path.
 std::vector<Difference> read_differences(std::string_view output) {
     std::vector<Difference> differences;
     const auto parts = base::split(output, '\0');
@@ -330,7 +336,7 @@ std::vector<Difference> read_differences(std::string_view output) {
     return differences;
 }
 
-// Not by way of a link: git does not see that either.
+// Whether the file exists, not counting paths through symlinks, which git doesn't see either.
 bool is_there(const fs::path& folder, const fs::path& path) {
     fs::path place = folder;
     auto type = fs::file_type::directory;

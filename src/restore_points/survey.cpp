@@ -20,7 +20,7 @@ enum class Kind { folder, file, link, special };
 struct Entry {
     std::string name;
     Kind kind;
-    bool is_private;  // nobody but its owner may read it
+    bool is_private;  // only its owner has access
 };
 
 Kind kind_of(mode_t mode) {
@@ -42,7 +42,8 @@ class Surveyor {
     Survey take() { return std::move(survey_); }
 
   private:
-    // Nothing for a folder that is gone; one that cannot be listed is noted.
+    // Returns the folder's entries; empty if it is missing. If it can't be listed, adds it to the unreadable
+    // folders.
     std::vector<Entry> list(const std::string& path) {
         std::vector<Entry> entries;
         const int file = ::openat(root_.get(), path.empty() ? "." : path.c_str(),
@@ -58,7 +59,7 @@ class Surveyor {
             struct stat status {};
             if (::fstatat(::dirfd(folder), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
                 if (errno == ENOENT || entry->d_type == DT_UNKNOWN) continue;
-                status.st_mode = DTTOIF(entry->d_type) | 0777;  // in a folder that can be listed only
+                status.st_mode = DTTOIF(entry->d_type) | 0777;  // the folder can be listed, but not searched
             }
             entries.push_back({std::string{name}, kind_of(status.st_mode), (status.st_mode & 0077) == 0});
         }
@@ -75,7 +76,7 @@ class Surveyor {
             survey_.empty_folders.push_back(without_slash(path));
         }
         for (const auto& [name, kind, is_private] : entries) {
-            // A repository's own history is no part of the folder's content.
+            // A repository's own history is not part of the folder's content.
             if (name == ".git" || kind == Kind::special) {
                 survey_.excluded.push_back(path + name);
                 continue;
@@ -100,7 +101,8 @@ class Surveyor {
         }
     }
 
-    // Goes into what may hold work only: a package folder can hold a hundred thousand files.
+    // Looks for work in an ignored folder. Skips folders that can't contain any: a package folder can have a
+    // hundred thousand files.
     void visit_ignored(const std::string& path) {
         const auto work_before = survey_.ignored_work.size();
         const auto excluded_before = survey_.excluded.size();

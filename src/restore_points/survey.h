@@ -12,19 +12,20 @@ struct WorkFile {
     std::uint64_t size = 0;
 };
 
-// What git passes over without a word. Paths are relative to the folder; links are never followed.
+// Files, folders and permissions that git silently leaves out. Paths are relative to the folder; symlinks are
+// never followed.
 struct Survey {
-    std::vector<WorkFile> ignored_work;      // ignored files that are somebody's work
-    std::vector<std::string> excluded;       // everything else that git leaves out, whole folders as one
-    std::vector<std::string> empty_folders;  // without anything that is kept
+    std::vector<WorkFile> ignored_work;  // ignored files that are someone's work
+    std::vector<std::string> excluded;   // everything else that git leaves out, whole folders as one entry
+    std::vector<std::string> empty_folders;  // folders without included files
     std::vector<std::string> unreadable;     // folders
-    std::vector<std::string> owners_alone;   // what nobody else may read, without what lies in such a folder
+    std::vector<std::string> owners_alone;   // for their owner only, without the content of such folders
 };
 
-// `ignored` is what the folder's rules ignore: files, and whole folders with a slash at the end.
+// `ignored` lists the files that the folder's rules ignore, and whole folders with a slash at the end.
 Survey survey_folder(const std::filesystem::path& folder, const std::vector<std::string>& ignored);
 
-// Whether an ignored file is work, judged by every name on its way.
+// Whether an ignored file is someone's work, judging by its name and the names of all its folders.
 bool is_work_path(std::string_view path);
 
 }  // namespace restore_points

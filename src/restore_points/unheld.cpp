@@ -31,12 +31,13 @@ bool is_one_of(const std::array<const char*, count>& patterns, const std::string
                                [&](const char* pattern) { return ::fnmatch(pattern, name.c_str(), 0) == 0; });
 }
 
-// Beside a database, while it is in use.
+// Whether the file is temporary, such as those next to a database while it is in use.
 bool comes_and_goes(const std::string& path) {
     return is_one_of(std::array{"*.db-*", "*.sqlite*-*", "*.lock", "*.pid", "*.tmp", "*.swp"}, path);
 }
 
-// Logs and what a compiler makes change with every run, and nobody wants them back.
+// Whether the user would miss the file. Logs and build output change with every run, and nobody wants them
+// back.
 bool is_dear(const std::string& path) {
     return is_one_of(std::array{".env*", "env.*", "*.pem", "*.key", "*.pfx", "*.p12", "*.kdbx", "*.db",
                                 "*.sqlite*", ".credentials*", "credentials.json", "auth.json", "tokens.json"},
@@ -73,7 +74,7 @@ std::vector<Change> find_lost(const fs::path& folder, const std::vector<Unheld>&
             lost.push_back({"M", path});
         }
     }
-    // A database is missed more than what a compiler had made.
+    // Lists databases and keys before build output.
     std::ranges::stable_partition(lost, [](const Change& change) { return is_dear(change.path); });
     return lost;
 }

@@ -20,14 +20,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What steers other programs on this computer is never taken over from a run.
+// Never applied from a run, since these files control other programs on this computer.
 constexpr std::array<std::string_view, 11> never_applied{
     ".git",    ".idea",   ".codex",    ".claude",     ".vscode",       ".cursor",
     ".agents", ".gemini", ".mcp.json", ".gitmodules", ".gitattributes"};
 
 constexpr std::size_t most_named_conflicts = 8;
 
-constexpr const char* list_of_copies = "work-copies";  // a path in each line, also of those that are gone
+constexpr const char* list_of_copies = "work-copies";  // path of each copy on a line, including deleted ones
 
 using Paths = std::vector<std::string>;
 
@@ -60,9 +60,9 @@ bool is_passed_over(std::string_view name) {
     return name.starts_with('.') || is_produced_folder(name);
 }
 
-// What a run was asked for can be a database or lie in an ignored folder: restore points hold no such files,
-// but a copy begins without any, so the run made them. They come along where the folder has none of that
-// name.
+// Returns files that the run has created although restore points exclude them, such as a database or a file
+// in an ignored folder. The user may have asked for them, and a copy begins without any such files. Leaves
+// out those whose name already exists in the folder.
 Paths made_beside(const fs::path& folder, const fs::path& copy, const Coverage& coverage) {
     Paths files;
     std::error_code error;
@@ -94,7 +94,7 @@ struct Staged {
 };
 
 Staged stage_copy(const Store& store, const Tree& tree, const std::string& id) {
-    // A copy that is gone must never look like one whose files were all deleted.
+    // A missing copy must never look like one whose files were all deleted.
     std::error_code error;
     if (!fs::is_directory(tree.files, error))
         throw Failure{"The run's work copy is missing; nothing was changed"};
@@ -108,7 +108,8 @@ Staged stage_copy(const Store& store, const Tree& tree, const std::string& id) {
     return staged;
 }
 
-// The folder's and the copy's changes of one path, or of a folder and something in it, exclude each other.
+// Paths that were changed in the folder. They conflict with changes of the copy to the same path, or to a
+// folder above or a file below it.
 class ChangedPaths {
   public:
     void add(const std::string& path) {
@@ -130,7 +131,7 @@ class ChangedPaths {
     std::unordered_set<std::string> above_;
 };
 
-// Drops what both sides did alike: that is no conflict, and there is nothing left to do.
+// Removes changes that both sides have made: they are no conflict, and nothing is left to do.
 void drop_same_changes(std::vector<Difference>& ours, std::vector<Difference>& theirs) {
     std::unordered_map<std::string, const Difference*> by_path;
     for (const auto& change : theirs)
@@ -157,11 +158,11 @@ void refuse_conflicts(const Paths& conflicts) {
     throw Failure{path + " is a link or leads outside the folder; nothing was applied"};
 }
 
-// Gives the safety point; nothing when the folder changed meanwhile and has to be judged again.
+// Returns the safety point; nullopt if the folder changed meanwhile and has to be compared again.
 std::optional<std::string> try_to_apply(const Store& store, const std::string& id, const fs::path& copy_index,
                                         std::vector<Difference> changes, const KeepSafetyPoint& keep,
                                         bool is_last_try) {
-    // A new file of the run must not replace one that no restore point holds, such as an ignored one.
+    // A new file of the run must not replace one that no restore point contains, such as an ignored one.
     Paths added;
     for (const auto& change : changes) {
         if (change.status == 'A') added.push_back(change.path);
@@ -215,7 +216,7 @@ void create_run_work_copy(const fs::path& profile, const fs::path& folder, const
         });
         store.git(tree, {"read-tree", "--reset", "-u", id});
         make_empty_folders(tree.files, read_coverage(store.place(), id).empty_folders);
-        store.sync();  // else a power failure empties files that the agent then seems to have emptied
+        store.sync();  // otherwise a power failure could empty files, as if the agent had emptied them
         base::or_say("Cannot create the work copy", [&] {
             std::ofstream copies{store.place() / list_of_copies, std::ios::app};
             copies.exceptions(std::ios::failbit | std::ios::badbit);
@@ -284,7 +285,7 @@ void remove_run_work_copy(const fs::path& copy) {
     std::error_code ignored;
     fs::path aside = copy;
     aside += base::removed_ending;
-    fs::remove_all(aside, ignored);  // from the last time
+    fs::remove_all(aside, ignored);  // left by an interrupted removal
     fs::rename(copy, aside, ignored);
     fs::remove(index_of(copy), ignored);
     std::thread{base::remove_whole, aside}.detach();  // thousands of files take seconds

@@ -3,11 +3,11 @@
 #include <string>
 #include <string_view>
 
-// Which of the files that a project's own rules ignore are somebody's work all the same: notes, texts and
-// pictures, but no secrets and nothing that a build or a package manager makes.
+// Finds out which files are someone's work although the project's rules ignore them: notes, texts and
+// pictures, but no secrets and nothing that a build or a package manager creates.
 namespace restore_points {
 
-// Folders that hold nothing but what programs make, in any letter case.
+// Whether folders with this name contain only generated files. Ignores letter case.
 bool is_produced_folder(std::string_view name);
 
 // Whether an ignored folder may hold work, judged by its own name.
