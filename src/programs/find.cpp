@@ -22,8 +22,8 @@ fs::path resolved(const fs::path& path) {
     return error ? path : target;
 }
 
-// There lies what chooses among installed versions at each start. It would look for them in the person's
-// home, which a confined program doesn't see.
+// Whether the folder contains only launchers, which select one of the installed versions at each start. They
+// would look for these in the user's home folder, which confined programs can't see.
 bool has_choosers_only(const fs::path& folder) {
     constexpr std::string_view places[] = {"/.asdf/shims", "/mise/shims", "/.volta/bin"};
     return std::ranges::any_of(places,
@@ -41,7 +41,7 @@ std::vector<fs::path> all_folders() {
     return folders;
 }
 
-// Names are in lower case, programs such as Rscript are not.
+// Finds a program by its name in lowercase, even if the file has capitals, such as Rscript.
 std::optional<fs::path> find_program(const std::string& name) {
     const std::vector<fs::path> folders = all_folders();
     for (const fs::path& folder : folders)
@@ -57,7 +57,7 @@ std::optional<fs::path> find_program(const std::string& name) {
     return std::nullopt;
 }
 
-// The folder of that name above the path; empty when there is none.
+// Returns the closest folder with this name above the path; empty if there is none.
 fs::path above(const fs::path& path, std::string_view name) {
     for (fs::path folder = path.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
         if (folder.filename() == name) return folder;
@@ -65,7 +65,7 @@ fs::path above(const fs::path& path, std::string_view name) {
     return {};
 }
 
-// A package of Node.js has its parts beside its script.
+// Returns the folder of the Node.js package to which the script belongs; empty if there is none.
 fs::path package_of(const fs::path& script) {
     const fs::path packages = above(script, "node_modules");
     if (packages.empty()) return {};
@@ -122,7 +122,7 @@ class Gathering {
             show(resolved(*node).parent_path());
         }
     }
-    // Programs that choose among installed versions keep those elsewhere.
+    // Launchers that select an installed version keep the versions in another folder.
     void add_versions(const fs::path& target) {
         if (target.filename() == "rustup") {
             const fs::path home =
@@ -136,8 +136,8 @@ class Gathering {
         }
     }
 
-    // A program of an environment has its packages there, and the Python that it was made for elsewhere. That
-    // may be called by a link, which has to lead there too.
+    // Adds the virtual environment with its packages, and the Python installation for which it was created.
+    // The path to that may be a symlink, so the target is added, too.
     void add_python(const fs::path& environment) {
         const std::string settings = read_settings(environment / "pyvenv.cfg");
         if (settings.empty()) return;
@@ -174,7 +174,7 @@ Approved find_approved(const std::string& name) {
         const auto node = find_program("node");
         if (!node) throw Failure{"Node.js was not found"};
         if (!found) throw Failure{"The approved program " + name + " was not found"};
-        // Started by its own name it would look for its script beside the link.
+        // Through its link, npm would look for its script next to the link.
         const fs::path script = real_path(*found);
         if (script.extension() == ".js") return {*node, {script.string()}};
     }

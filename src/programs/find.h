@@ -9,11 +9,12 @@
 
 namespace programs {
 
-// The installed program of that name, as read_names() gives it. Fails with the sentence that says what is
+// Returns the installed program for a name from read_names(). Fails with a message that tells what is
 // missing.
 Approved find_approved(const std::string& name);
 
-// What programs need beside the system's own: folders to read, and variables that name them.
+// Resources that programs need in addition to the system's own: readable folders, and environment variables
+// that refer to them.
 struct Needs {
     std::vector<std::filesystem::path> readable;
     std::vector<std::filesystem::path> search_path;
@@ -21,7 +22,7 @@ struct Needs {
 };
 Needs needs_of(const Policy& policy);
 
-// Fails when a program lies where letting it read its own folder would open too much.
+// Fails if a program is in a place where read access to its folder would expose too much.
 void check_places(const Policy& policy);
 
 }  // namespace programs

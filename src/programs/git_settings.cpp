@@ -9,7 +9,7 @@ namespace programs {
 
 namespace {
 
-// What lies between the first and the last part names a remote, a branch or a submodule.
+// Section and last part of the key. The name of a remote, branch or submodule may be between them.
 constexpr std::string_view harmless[] = {"core.repositoryformatversion",
                                          "core.filemode",
                                          "core.bare",
@@ -35,7 +35,7 @@ constexpr std::string_view harmless[] = {"core.repositoryformatversion",
 
 bool is_harmless(const std::string& name, const std::string& value) {
     const std::string short_name = name.substr(0, name.find('.')) + name.substr(name.rfind('.'));
-    // An address such as "ext::COMMAND" is one more way to name a program.
+    // A URL such as "ext::COMMAND" also names a program.
     return std::ranges::count(harmless, short_name) > 0 && value.find("::") == std::string::npos;
 }
 

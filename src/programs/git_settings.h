@@ -4,7 +4,8 @@
 
 namespace programs {
 
-// Whether git's settings are what a new or cloned repository has, and name no program and no further file.
+// Whether the git settings are limited to those of a new or cloned repository, and name no program and no
+// further file.
 bool are_harmless_settings(std::string_view text);
 
 }  // namespace programs

@@ -29,7 +29,7 @@ constexpr const char* unavailable =
 constexpr std::chrono::seconds answer_holds{60};
 constexpr std::chrono::seconds longest_probe{15};
 
-// Somebody to talk to on this computer, as the person's own services are.
+// A local server like the user's own services, which confined programs must not reach.
 class Listener {
   public:
     Listener() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -79,7 +79,7 @@ void probe(const fs::path& profile, const fs::path& runner) {
     if (outcome.status != 0) throw Failure{unavailable};
 }
 
-// What a check may begin with without being named at the agent.
+// Programs that a project's check command may begin with even if the agent's settings don't list them.
 constexpr std::string_view usual_programs[] = {"npm", "npx", "git", "node", "python", "python3", "blender"};
 
 struct Answer {
@@ -87,20 +87,21 @@ struct Answer {
     std::uintmax_t size = 0;
     fs::file_time_type changed;
     Clock::time_point at;
-    std::string failure;  // empty: it works
+    std::string failure;  // empty if confinement works
 
     bool is_of(const Answer& other) const {
         return runner == other.runner && size == other.size && changed == other.changed;
     }
 };
 
-// Also those that are yet to come. The usual places lie there when the person works in their home.
+// Returns the sign-in files of agent programs that are in the work folder, or would be created there. That is
+// the case if the user works in their home folder.
 std::vector<std::string> sign_ins_in(const fs::path& work_folder) {
     std::vector<std::string> found;
     for (const platform::ProgramHome& home : platform::program_homes) {
         std::error_code error;
         const fs::path file = fs::weakly_canonical(home.folder() / home.sign_in, error);
-        // Not even its folder has to be there yet.
+        // Neither the file nor its folder has to exist yet.
         if (!error && file.native().starts_with(work_folder.native() + '/')) found.push_back(file);
     }
     return found;
@@ -119,7 +120,7 @@ fs::path check_isolation(const fs::path& profile) {
         now.size = fs::file_size(now.runner);
         now.changed = fs::last_write_time(now.runner);
     });
-    const std::lock_guard held{mutex};  // others wait for the outcome instead of asking the same
+    const std::lock_guard held{mutex};  // concurrent callers wait for this result
     if (!last || !last->is_of(now) || Clock::now() - last->at > answer_holds) {
         try {
             probe(profile, now.runner);

@@ -11,15 +11,15 @@
 
 namespace programs {
 
-// Proves on this computer that a confined program can neither read other files, nor reach the network, nor
-// see other processes. Gives what confines them; fails with the sentence that says that there is none. The
-// answer holds for a minute.
+// Checks on this computer that a confined program can't read other files, reach the network or see other
+// processes. Returns the program that confines them; fails with a message if that isn't possible. The result
+// is cached for a minute.
 std::filesystem::path check_isolation(const std::filesystem::path& profile);
 
-// The same for a page: {available, error}, and what stands in the way (platform/confined.h).
+// Like check_isolation(), but returns {available, error, obstacle} for the front end (platform/confined.h).
 Json isolation_status(const std::filesystem::path& profile);
 
-// A policy for the work folder and the programs of these names, written to its folder.
+// A policy for the work folder and the programs with these names, saved in its policy folder.
 struct Prepared {
     Policy policy;
     PolicyFolder folder;
@@ -27,10 +27,11 @@ struct Prepared {
 Prepared prepare(const std::filesystem::path& profile, const std::filesystem::path& work_folder,
                  const std::vector<std::string>& names);
 
-// The tool server that offers them: {command, args}.
+// Returns {command, args} of the tool server that offers these programs.
 Json tool_server(const Prepared& prepared);
 
-// Runs a shell command confined to its folder, with these programs and the one that it begins with.
+// Runs a shell command confined to its folder. It may start the programs in `names`, and the one that it
+// begins with if that is a common tool such as npm or git.
 platform::Outcome run_command(const std::filesystem::path& profile, std::vector<std::string> names,
                               const platform::Program& command, const platform::Limits& limits);
 

@@ -16,12 +16,12 @@ namespace {
 
 constexpr std::size_t most_open = 200;
 
-// Git takes a folder for a repository by what is in it, whatever it is called.
+// Signs of a repository. Git recognizes one by the content of the folder, whatever its name.
 struct Signs {
     bool head = false;
     bool objects = false;
     bool references = false;
-    bool elsewhere = false;  // names the folder that has the rest
+    bool elsewhere = false;  // "commondir" names the folder with the rest
 
     void note(std::string_view name) {
         head |= name == "HEAD";
@@ -34,7 +34,7 @@ struct Signs {
 
 class Walk {
   public:
-    // Either notes everything, or goes to the repositories that are none of the known.
+    // Either records everything in `all`, or calls `meet` for the repositories that are not in `known`.
     explicit Walk(Found& all) : all_(&all) {}
     Walk(const std::set<Identity>& known, const MeetRepository& meet) : known_(&known), meet_(&meet) {}
 
@@ -57,9 +57,9 @@ class Walk {
     struct Level {
         std::string name;
         std::unique_ptr<OpenFolder> folder;
-        std::vector<std::string> inner{};  // folders that are still to be visited
+        std::vector<std::string> inner{};  // subfolders still to be visited
         bool is_repository = false;
-        bool has_link = false;  // ".git" that leads to a repository elsewhere
+        bool has_link = false;  // ".git" refers to a repository elsewhere
     };
 
     std::string path_to(const char* name) const {
@@ -103,13 +103,13 @@ class Walk {
         path.pop_back();
         all_->repositories.push_back(std::move(path));
         all_->known.insert(level.folder->identity());
-        level.inner.clear();  // it will be closed as a whole
+        level.inner.clear();  // the repository is made read-only as a whole
     }
 
     void look_at(Level& level, const dirent& entry) {
         const std::string_view name = entry.d_name;
         const bool is_top = levels_.size() == 1;
-        if (is_top && (name == ".git" || name == ".tavrel-program-tmp")) return;  // covered
+        if (is_top && (name == ".git" || name == ".tavrel-program-tmp")) return;  // covered separately
         const bool is_link = name == ".git" && entry.d_type != DT_DIR;
         mode_t type = DTTOIF(entry.d_type);
         struct stat status {};
@@ -134,7 +134,7 @@ class Walk {
         all_->known.insert(identity);
     }
 
-    // What is in a folder comes first: whoever is told of it may rename it.
+    // Reports a folder after its content, since the callback may rename entries.
     void leave() {
         const Level& level = levels_.back();
         if (meet_ && level.has_link) (*meet_)({level.folder->get(), path_to(""), true});

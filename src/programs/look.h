@@ -11,7 +11,7 @@
 
 namespace programs {
 
-// It stays when a file is renamed, and differs when another takes its place.
+// Identifies a file. Stays the same when the file is renamed, and differs if another one takes its place.
 struct Identity {
     dev_t device = 0;
     ino_t number = 0;
@@ -19,8 +19,8 @@ struct Identity {
 };
 Identity identity_of(const struct stat& status);
 
-// Whoever knows the names in a folder can use it although its mode lets nobody list it. So its owner has
-// every right while this object lives.
+// An open folder. Gives its owner all permissions while this object exists, because a folder that can't be
+// listed must be searched, too: programs can still use entries whose names they know.
 class OpenFolder {
   public:
     OpenFolder(int parent, const char* name);
@@ -32,7 +32,7 @@ class OpenFolder {
     int get() const { return folder_.get(); }
     Identity identity() const { return identity_of(status_); }
 
-    // On a long way down not all can stay open.
+    // Limits the number of open descriptors while a deep folder is searched.
     void close() { folder_.reset(); }
     void reopen_above(const OpenFolder& inner);
 
@@ -44,28 +44,30 @@ class OpenFolder {
     bool was_closed_ = false;
 };
 
-// What in a work folder leads out of it, or makes git run commands. Paths are below the folder.
+// Entries of a work folder that lead out of it, or that make git run commands. Paths are relative to the
+// folder.
 struct Found {
     std::vector<std::string> sockets;
-    std::vector<std::string> shared;  // files with a second name, which may lie outside
-    // What git would follow, but the folder's own: folders, files that name one, and links to one.
+    std::vector<std::string> shared;  // files with further hard links, which may be outside
+    // Repositories that git would use, except the folder's own: folders, files that refer to one
+    // (`repositories`), and symlinks to one (`links`).
     std::vector<std::string> repositories;
     std::vector<std::string> links;
-    std::set<Identity> known;  // all of these
+    std::set<Identity> known;  // all repositories and links
 };
 
-// Goes through the open folder without following links, but not into its own .git.
+// Searches the open folder without following symlinks. Skips its own .git.
 Found look_through(int folder);
 
-// A repository below the work folder, while it is open and may be written to.
+// A repository below the work folder. It is open and writable only during the callback.
 struct Repository {
     int folder = -1;
     std::string path;      // of the folder, with a slash at its end
-    bool is_link = false;  // the folder's entry ".git" leads to one elsewhere
+    bool is_link = false;  // the folder's ".git" refers to a repository elsewhere
 };
 using MeetRepository = std::function<void(const Repository&)>;
 
-// Goes to those that are none of the known.
+// Calls `meet` for each repository that is not in `known`.
 void find_new(int folder, const std::set<Identity>& known, const MeetRepository& meet);
 
 }  // namespace programs

@@ -7,8 +7,8 @@
 
 namespace programs {
 
-// The programs that an agent with work rights may start, by their plain names. Shells and network tools are
-// refused.
+// Returns the plain names of the programs that an agent with work rights may start. Fails for shells and
+// network tools.
 std::vector<std::string> read_names(const Json& names);
 
 }  // namespace programs

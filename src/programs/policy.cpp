@@ -9,7 +9,7 @@ namespace {
 
 using Ordered = nlohmann::ordered_json;
 
-// A record may also be written as the list of its values.
+// Returns a member of a record, which may also be stored as an array of its values.
 const Json& value(const Json& record, std::size_t place, const char* name) {
     if (record.is_array()) return record.at(place);
     return record.at(name);
@@ -26,12 +26,11 @@ std::string write_policy(const Policy& policy) {
     Ordered programs = Ordered::object();
     for (const auto& [name, program] : policy.programs)
         programs[name] = Ordered{{"exe", program.file.string()}, {"prefix", program.first}};
-    return Ordered{
-        {"root", policy.root.string()},
-        {"home", policy.home.string()},
-        {"codex", policy.runner.string()},  // what provided the confinement when the file got its form
-        {"programs", std::move(programs)},
-        {"signIns", policy.sign_ins}}
+    return Ordered{{"root", policy.root.string()},
+                   {"home", policy.home.string()},
+                   {"codex", policy.runner.string()},  // the file format's name for the program that confines
+                   {"programs", std::move(programs)},
+                   {"signIns", policy.sign_ins}}
         .dump();
 }
 

@@ -6,7 +6,8 @@
 #include <string_view>
 #include <vector>
 
-// Programs that an agent may start although it may only work in its folder: confined, without a network.
+// Programs that an agent may start although it may only work in its folder. They run confined and without a
+// network.
 namespace programs {
 
 struct Approved {
@@ -14,14 +15,13 @@ struct Approved {
     std::vector<std::string> first;  // arguments before those of the agent
 };
 
-// With what such programs are started. Whoever starts them (the app, or a tool server of an agent) reads it
-// from the policy folder.
+// How such programs are started. The app or an agent's tool server reads this from the policy folder.
 struct Policy {
-    std::filesystem::path root;                // the work folder, the one place that they change
-    std::filesystem::path home;                // the policy folder; of it they see the folder "home" alone
+    std::filesystem::path root;                // the work folder, which is all that programs can change
+    std::filesystem::path home;                // the policy folder, of which programs see only "home"
     std::filesystem::path runner;              // bubblewrap
     std::map<std::string, Approved> programs;  // by the names that agents use
-    std::vector<std::string> sign_ins = {};    // the person's, where they lie in the work folder
+    std::vector<std::string> sign_ins = {};    // the user's sign-in files in the work folder
 };
 
 std::string write_policy(const Policy& policy);

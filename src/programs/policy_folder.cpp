@@ -27,8 +27,8 @@ bool is_policy_folder(const fs::path& folder) {
            is_uuid(folder.filename().native());
 }
 
-// The lock is kept until the folder is gone and the mark goes last, so that nobody takes a half removed
-// folder into use.
+// Keeps the lock until the folder is gone and removes the mark last, so that no process starts to use a
+// partly removed folder.
 void remove_folder(const fs::path& folder) {
     std::error_code ignored;
     for (const fs::path& entry : base::entries_of(folder)) {
@@ -43,12 +43,12 @@ void retire(const fs::path& folder) {
             base::read_file(folder / owner_file, 64, false) != owner || !fs::exists(folder / lock_file))
             return;
         const auto alone = platform::FileLock::try_take(folder / lock_file);
-        if (!alone) return;  // somebody else still uses it
+        if (!alone) return;  // another process still uses it
         base::write_file(folder / retired_file, "retired");
         const bool are_traces_gone = remove_traces(folder);
         if (remove_temporary_folders(folder) && are_traces_gone) remove_folder(folder);
     } catch (const std::exception&) {
-        // Its next user tries again.
+        // The next user tries again.
     }
 }
 

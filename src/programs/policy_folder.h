@@ -7,14 +7,15 @@
 
 namespace programs {
 
-// A disposable folder with a policy, which several processes may use at once. While this object lives the
-// folder stays; whoever is done last removes it, with what its programs left in the work folder.
+// A disposable folder with a policy, which several processes may use at the same time. It exists as long as
+// one of them has such an object. The last one removes it, with what its programs have left in the work
+// folder.
 class PolicyFolder {
   public:
-    // A new one below `parent`, which is named "work-programs" or "media-policies".
+    // Creates a policy folder below `parent`, which is named "work-programs" or "media-policies".
     static PolicyFolder create(const std::filesystem::path& parent);
 
-    // Fails for a folder that is none, or that is being removed.
+    // Fails if this is no policy folder, or if it is being removed.
     explicit PolicyFolder(const std::filesystem::path& folder);
 
     ~PolicyFolder();
@@ -28,10 +29,11 @@ class PolicyFolder {
     std::optional<platform::FileLock> use_;
 };
 
-// At a start: removes those whose users were all killed, with what their programs left in work folders.
+// Called when the app starts. Removes the policy folders whose users were all killed, with what their
+// programs have left in work folders.
 void retire_left(const std::filesystem::path& profile);
 
-// The path without any link; fails with "The program or work folder is unavailable".
+// Resolves all symlinks. Fails with "The program or work folder is unavailable".
 std::filesystem::path real_path(const std::filesystem::path& path);
 
 }  // namespace programs

@@ -6,8 +6,8 @@
 
 namespace programs {
 
-// What a program printed, when this is what the tool server of folder programs answered. Agent programs put
-// words of their own around it.
+// Returns what a program printed, if `answer` comes from the tool server for folder programs. Agent programs
+// may add their own text around it.
 std::optional<std::string> printed_in(std::string_view answer);
 
 }  // namespace programs

@@ -7,7 +7,7 @@
 
 namespace programs {
 
-// A new file for one run. Nobody misses it after a crash, so nothing waits for the disk.
+// Creates a file for a single run. It is not synced, since nobody needs it after a crash.
 inline void write_quick_file(const std::filesystem::path& path, std::string_view bytes) {
     const base::Descriptor file{::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
     if (!file) throw Failure{"Cannot write a temporary file"};

@@ -34,7 +34,7 @@ base::Descriptor open_checked(const fs::path& folder) {
     return opened;
 }
 
-// A private folder that goes with this object.
+// A private folder that is removed with this object.
 class Aside {
   public:
     explicit Aside(const fs::path& parent) : path_(parent / base::new_uuid()) {
@@ -51,7 +51,8 @@ class Aside {
     fs::path path_;
 };
 
-// What covers lie on would look like new files of the project.
+// Writes a list of the stand-ins for git to ignore, which would otherwise look like new files of the project.
+// Returns its path.
 fs::path hide_from_git(const std::vector<std::string>& stand_ins, const fs::path& folder) {
     std::string names;
     for (const std::string& name : stand_ins) {
@@ -85,8 +86,9 @@ platform::Environment environment_of(const fs::path& home, const fs::path& hidde
     return variables;
 }
 
-// Files of a package store have a second name in other projects. There can be tens of thousands of them, so
-// what holds them is closed as a whole.
+// Returns the files and folders to make read-only, so that none of `files` can be changed. Files from a
+// package store are also linked into other projects. There can be tens of thousands, so the folders that
+// contain them are used instead.
 std::set<std::string> places_of(const std::vector<std::string>& files) {
     std::set<std::string> places;
     for (const std::string& file : files) {
@@ -107,7 +109,7 @@ std::set<std::string> places_of(const std::vector<std::string>& files) {
 }
 
 std::vector<Cover> covers_of(const Found& found, const fs::path& root) {
-    // What is kept there belongs to other runs; this one finds its own as /tmp.
+    // Hides the temporary files of other runs. This run finds its own in /tmp.
     std::vector<Cover> covers{{root / temporary_folders, Cover::nothing, {}}};
     std::set<std::string> closed = places_of(found.shared);
     closed.insert(found.repositories.begin(), found.repositories.end());
@@ -133,7 +135,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
 
     const Needs needs = needs_of(policy_);
     const Aside copies{policy_.home};
-    ::flock(root.get(), LOCK_SH);  // others leave what covers need
+    ::flock(root.get(), LOCK_SH);  // keeps other runs from removing the stand-ins
     const Found found = base::or_say(changed_path, [&] { return look_through(root.get()); });
     const SelfRunning self_running{policy_.root, found, copies.path()};
     const fs::path hidden_from_git = hide_from_git(self_running.before().missing, copies.path());
@@ -148,7 +150,7 @@ Result Runner::run(const std::vector<std::string>& command, const platform::Limi
                                       .readable = needs.readable,
                                       .covers = covers_of(found, policy_.root)};
     confinement.readable.push_back(hidden_from_git);
-    // Later ones lie over earlier ones: private copies over what is closed around them.
+    // Later covers are mounted over earlier ones: private copies over the read-only folders around them.
     const auto& private_copies = self_running.covers();
     confinement.covers.insert(confinement.covers.end(), private_copies.begin(), private_copies.end());
     for (const std::string& file : policy_.sign_ins)

@@ -10,16 +10,16 @@ namespace programs {
 
 struct Result {
     platform::Outcome outcome;
-    std::vector<std::string> undone;  // changes to files that run by themselves
+    std::vector<std::string> undone;  // undone changes to files that run automatically
 };
 
-// Runs programs confined to the policy's work folder, one after the other.
+// Runs programs confined to the policy's work folder, one at a time.
 class Runner {
   public:
     explicit Runner(Policy policy) : policy_(std::move(policy)) {}
     const Policy& policy() const { return policy_; }
 
-    // Fails with its sentence when the program could not be confined, and then starts nothing.
+    // If the program can't be confined, fails with a message and starts nothing.
     Result run(const std::vector<std::string>& command, const platform::Limits& limits);
 
   private:

@@ -19,7 +19,7 @@ using platform::Cover;
 constexpr std::size_t most_entries = 2000;
 constexpr std::uintmax_t largest_file = 4 << 20;
 
-// Of a project whose own folder is a repository.
+// Entries of the project's own .git that are replaced with private copies.
 constexpr const char* names_in_repository[] = {"hooks", "config"};
 constexpr const char* names_of_bare_repository[] = {"commondir", "config", "hooks"};
 
@@ -56,7 +56,7 @@ std::string content_of(const fs::path& path) {
     try {
         return base::read_file(path, largest_file, false);
     } catch (const std::exception&) {
-        return "unreadable " + base::new_uuid();  // so different from everything
+        return "unreadable " + base::new_uuid();  // differs from everything
     }
 }
 
@@ -87,7 +87,8 @@ SelfRunning::SelfRunning(const fs::path& root, const Found& found, const fs::pat
         links_.push_back({link, fs::read_symlink(root_ / link)});
 }
 
-// Git follows more of its files than hooks and settings, so a repository can only be read.
+// Makes the project's repository read-only except for the copies, since git also follows other files than
+// hooks and settings.
 void SelfRunning::cover_repository() {
     const fs::path repository = root_ / ".git";
     if (type_of(repository) == fs::file_type::symlink) {
@@ -107,7 +108,7 @@ void SelfRunning::cover_repository() {
 
 void SelfRunning::cover(const fs::path& name) {
     const fs::path path = root_ / name;
-    if (type_of(path) == fs::file_type::symlink) {  // nothing can be mounted on it
+    if (type_of(path) == fs::file_type::symlink) {  // nothing can be mounted on a symlink
         links_.push_back({name, fs::read_symlink(path)});
         return;
     }
@@ -116,13 +117,14 @@ void SelfRunning::cover(const fs::path& name) {
     for (; type_of(root_ / there) == fs::file_type::not_found; there = there.parent_path())
         made.push_back(there);
     const fs::path folder = there.empty() ? root_ : root_ / there;
-    if (!fs::is_directory(folder) || fs::canonical(folder) != folder) return;  // covered where the link leads
+    if (!fs::is_directory(folder) || fs::canonical(folder) != folder) return;  // covered at the link's target
     if (has_nothing(path)) missing_.push_back(name);
     std::ranges::move(made, std::back_inserter(missing_));
     show_copy(name, path);
 }
 
-// A copy that would be too large is none: the program can then only read what is there.
+// Mounts a private copy over the original. If that would be too large, the program can only read the
+// original.
 void SelfRunning::show_copy(const std::string& name, const fs::path& original) {
     const fs::path copy = copies_ / std::to_string(kept_.size());
     const fs::file_type type = type_of(original);
@@ -170,7 +172,7 @@ std::vector<std::string> SelfRunning::changed() const {
             const fs::path now = inside(kept.copy, file);
             const fs::path before = inside(kept.original, file);
             const bool was_nothing = type_of(before) == fs::file_type::not_found;
-            // An empty file stands for the one that is missing.
+            // An empty file only stands in for a missing one.
             if (was_nothing && file.empty() && content_of(now).empty()) continue;
             if (!was_nothing && type_of(now) != fs::file_type::not_found &&
                 content_of(now) == content_of(before))

@@ -10,19 +10,19 @@
 
 namespace programs {
 
-// A confined program finds private copies in place of what other programs run by themselves, so nothing that
-// it writes there ever lies in the folder.
+// Gives a confined program private copies of the files that other programs run automatically, so that nothing
+// it writes there ever reaches the folder.
 class SelfRunning {
   public:
-    // `copies` is an empty folder for this run alone.
+    // `copies` is an empty folder for this run only.
     SelfRunning(const std::filesystem::path& root, const Found& found, const std::filesystem::path& copies);
 
     const std::vector<platform::Cover>& covers() const { return covers_; }
 
-    // What the covers can't see to.
+    // Returns the state that covers can't protect.
     Before before() const { return {missing_, links_, known_}; }
 
-    // After the run: what it changed in its copies, below the root, in the order of the paths.
+    // Returns what the run has changed in its copies, as sorted paths relative to the root.
     std::vector<std::string> changed() const;
 
   private:

@@ -34,12 +34,12 @@ fs::path without_tilde(std::string_view path) {
     return path.starts_with("~/") ? platform::home_folder() / path.substr(2) : fs::path{path};
 }
 
-// What settings of git lead to.
+// Paths that git's settings refer to.
 class NamedByGit {
   public:
     explicit NamedByGit(const fs::path& project) : project_(project) {
         fs::path repository = project / ".git";
-        const std::string elsewhere = content_of(repository);  // of a submodule or a further working tree
+        const std::string elsewhere = content_of(repository);  // a file in a submodule or a linked work tree
         if (elsewhere.starts_with("gitdir:")) repository = project / base::trim(elsewhere.substr(7));
         read(repository / "config.worktree");
         const std::string common = content_of(repository / "commondir");
@@ -52,7 +52,7 @@ class NamedByGit {
 
   private:
     void read(const fs::path& file) {
-        // Git is started for the few that name something.
+        // Starts git only for the few settings files that name a path.
         const std::string text = folders::settings_text(file);
         const std::string lower = base::ascii_lower(text);
         if (lower.find("hookspath") == lower.npos && lower.find("include") == lower.npos &&
@@ -78,7 +78,7 @@ class NamedByGit {
     std::vector<fs::path> paths_;
 };
 
-// Empty for what isn't below the folder.
+// Returns the path relative to the folder; empty if it isn't below it.
 fs::path below(const fs::path& path, const fs::path& folder) {
     fs::path inner = path.lexically_normal().lexically_relative(folder);
     if (!inner.has_filename()) inner = inner.parent_path();
@@ -89,7 +89,7 @@ bool is_within(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(path, folder).in2 == folder.end();
 }
 
-// Some disks don't tell small letters from capitals.
+// Whether any part of the path is one of these names, ignoring letter case, as some file systems do.
 bool has_name(const fs::path& inner) {
     return std::ranges::any_of(inner, [](const fs::path& step) {
         const std::string name = base::ascii_lower(step.string());
@@ -97,7 +97,7 @@ bool has_name(const fs::path& inner) {
     });
 }
 
-// Git takes a folder for a repository by what is in it, whatever it is called.
+// Whether the path is in a bare repository. Git recognizes one by its content, whatever the folder's name.
 bool is_in_bare_repository(const fs::path& project, const fs::path& inner) {
     std::error_code error;
     for (fs::path folder = inner.parent_path();; folder = folder.parent_path()) {
@@ -108,8 +108,8 @@ bool is_in_bare_repository(const fs::path& project, const fs::path& inner) {
     }
 }
 
-// Whether a sandbox, whoever began it, has put something over it. That would go with the file, and what works
-// in there could then write in its place.
+// Whether any sandbox has mounted something over the file. Removing the file would also remove the mount, and
+// programs in the sandbox could then write in its place.
 bool is_in_use(const fs::path& cover) {
     std::string place = cover.string();
     for (const auto& [sign, written] :
@@ -149,7 +149,7 @@ bool runs_by_itself(const fs::path& project, const fs::path& path) {
         const fs::path inner = below(one, top);
         if (inner.empty()) continue;
         if (has_name(inner) || is_in_bare_repository(top, inner)) return true;
-        // A project may hold repositories of its own.
+        // A project may contain further repositories.
         fs::path folder = inner;
         while (!folder.empty()) {
             folder = folder.parent_path();
@@ -172,7 +172,7 @@ void remove_left_covers(const fs::path& project, std::span<const char* const> fo
         const std::string name = path.filename();
         struct stat status {};
         if (!folder || ::fstatat(folder.get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-        // Of the person's own files none is empty and closed to whoever would fill it.
+        // None of the user's own files is both empty and read-only for everyone.
         if (status.st_mode == (S_IFREG | 0444) && status.st_size == 0 && !is_in_use(project / path))
             ::unlinkat(folder.get(), name.c_str(), 0);
     }

@@ -5,26 +5,29 @@
 #include <string_view>
 #include <vector>
 
-// What other programs run by themselves as soon as somebody works in a folder: hooks and settings of git, of
-// editors and of agents. Whoever may write there may do all that the person may.
+// Files that other programs run automatically as soon as someone works in a folder: hooks and settings of
+// git, editors and agents. Anyone who can write to them can do everything that the user can.
 namespace programs {
 
-// They count in every folder of a project. Without "HEAD" git takes no folder for a repository.
+// Names of such files and folders, anywhere in a project. "HEAD" is one of them because git needs it to
+// recognize a repository.
 inline constexpr std::string_view self_running_names[] = {
     ".git",      ".claude", ".vscode", ".idea",     ".cursor",       ".agents",        ".codex", ".gemini",
     ".mcp.json", ".qwen",   ".husky",  ".opencode", "opencode.json", "opencode.jsonc", "HEAD"};
 
-// What git takes for hooks or for further settings besides, and where links of these names lead: below the
-// project, whether or not something is there by now. Of the project, or of a folder in it.
+// Returns further such paths of the project, or of a folder in it: hooks, scripts and included settings that
+// git's settings name, and the targets of symlinks with one of the names above. The paths are relative to the
+// project and may not exist yet.
 std::vector<std::filesystem::path> further_self_running(const std::filesystem::path& project,
                                                         const std::filesystem::path& folder = {});
 
-// Whether what is written there may run by itself. The path is below the project, or relative to it.
+// Whether content that is written to this path may run automatically. The path is below the project, or
+// relative to it.
 bool runs_by_itself(const std::filesystem::path& project, const std::filesystem::path& path);
 
-// Removes the empty files that the sandbox of an agent program puts where one of these is missing, so that
-// nobody makes it, and those of the named folders that are empty. The program does so itself, unless it is
-// ended while it changes a file. Those of a sandbox in which something still works stay.
+// Removes the empty files that an agent program's sandbox creates in place of missing ones of this kind, so
+// that nobody else can create them. Also removes the given folders if they are empty. The program does this
+// itself, unless it is killed while it changes a file. Those of a sandbox that is still in use remain.
 void remove_left_covers(const std::filesystem::path& project, std::span<const char* const> folders = {});
 
 }  // namespace programs

@@ -46,7 +46,7 @@ Json describe(const Result& result) {
     const bool timed_out = result.outcome.ending == platform::Outcome::timed_out;
     Json told{{"exitCode", timed_out ? Json{} : Json(result.outcome.status)},
               {"network", false},
-              {"sandbox", "windows-mxc"},  // what clients know it by, whatever confines the program here
+              {"sandbox", "windows-mxc"},  // clients expect this value, whatever confines the program
               {"stderr", base::valid_utf8(result.outcome.errors)},
               {"stdout", base::valid_utf8(result.outcome.output)},
               {"timedOut", timed_out},

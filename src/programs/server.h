@@ -4,7 +4,7 @@
 
 namespace programs {
 
-// The tool server through which an agent runs the approved programs of a policy file.
+// Runs the tool server through which an agent starts the approved programs of a policy file.
 void serve(const std::filesystem::path& policy);
 
 }  // namespace programs

@@ -29,8 +29,8 @@ bool is_where_it_says(const fs::path& path) {
     return fs::canonical(path, error) == path && !error;
 }
 
-// The folder that the registration tells of, when it is still ours. A kill may have come before it was made
-// or marked.
+// Returns the registered folder if it is still ours. It may be missing or unmarked, if the process was killed
+// while creating it.
 std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs::path& registration,
                                         const std::string& id) {
     const auto root = base::read_json(base::read_file(registration, 64 * 1024, false));
@@ -45,7 +45,8 @@ std::optional<fs::path> find_registered(const fs::path& policy_folder, const fs:
     return folder;
 }
 
-// What somebody else still uses keeps the folder above. The program could put a link in place of either.
+// Removes the folder, and its parent if no other run uses that. The program could have replaced either with a
+// symlink.
 bool remove_with_empty_parent(const fs::path& folder) {
     if (is_where_it_says(folder)) remove_from_program(folder);
     std::error_code ignored;
@@ -68,12 +69,12 @@ void remove_from_program(const fs::path& folder) {
     std::error_code error;
     fs::remove_all(folder, error);
     if (!error) return;
-    // It goes deeper than files can be open, or the program closed it.
+    // The folders are nested too deeply for the number of open files, or the program has removed permissions.
     const char* const script = "chmod -R u+rwx -- \"$1\"; rm -rf -- \"$1\"";
     try {
         platform::run_program({.arguments = {"/bin/sh", "-c", script, "sh", folder.string()}, .folder = "/"});
     } catch (const std::exception&) {
-        // It stays.
+        // The folder remains.
     }
 }
 
@@ -120,7 +121,7 @@ bool remove_temporary_folders(const fs::path& policy_folder) {
             const auto folder = find_registered(policy_folder, entry, id);
             if (folder && !remove_with_empty_parent(*folder)) all = false;
         } catch (const std::exception&) {
-            // It tells of nothing that could be removed.
+            // The registration refers to nothing that could be removed.
         }
     }
     return all;

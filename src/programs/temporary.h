@@ -7,11 +7,11 @@
 
 namespace programs {
 
-// Where they lie in a work folder.
+// Folder in the work folder that contains the temporary folders of all runs.
 inline constexpr const char* temporary_folders = ".tavrel-program-tmp";
 
-// Where one run of a program keeps its temporary files: a folder of its own inside the work folder, which the
-// program finds as /tmp. The policy folder knows of it, so that it also goes after a crash.
+// Temporary files of one program run: a folder in the work folder, which the program sees as /tmp. It is
+// registered in the policy folder, so that it is removed even after a crash.
 class TemporaryFolder {
   public:
     explicit TemporaryFolder(const Policy& policy);
@@ -27,10 +27,11 @@ class TemporaryFolder {
     std::filesystem::path registration_;
 };
 
-// Removes those that runs under this policy folder have left. False when one could not be removed.
+// Removes the temporary folders that runs with this policy folder have left. Returns false if one can't be
+// removed.
 bool remove_temporary_folders(const std::filesystem::path& policy_folder);
 
-// Removes what a program may have written, also when it made that hard.
+// Removes what a program may have written, even if the program made that difficult.
 void remove_from_program(const std::filesystem::path& folder);
 
 bool is_uuid(std::string_view name);

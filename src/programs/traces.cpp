@@ -28,7 +28,7 @@ constexpr const char* list_of_switched_off = "switched-off";
 constexpr std::string_view note_name = "traces-";
 constexpr std::size_t longest_note = 64 << 20;
 constexpr off_t longest_settings = 1 << 20;
-constexpr time_t time_of_stand_ins = 1'413'568'082;  // by which they are known
+constexpr time_t time_of_stand_ins = 1'413'568'082;  // modification time that identifies stand-ins
 constexpr const char* switched_off = ".switched-off-by-tavrel";
 
 fs::path path_of(int folder) {
@@ -47,7 +47,7 @@ std::string content_of(int folder, const char* name) {
     return file ? base::read_open_file(file.get(), longest_settings) : "";
 }
 
-// False when there is nothing.
+// Renames the file, so that it no longer runs automatically. Returns false if it doesn't exist.
 bool switch_off(int folder, const std::string& name) {
     for (int number = 1;; ++number) {
         const std::string kept = name + switched_off + (number == 1 ? "" : "-" + std::to_string(number));
@@ -63,7 +63,7 @@ bool is_within(const fs::path& path, const fs::path& folder) {
     return std::ranges::mismatch(path, folder).in2 == folder.end();
 }
 
-// Nobody but the person could have made them do more than a new repository does.
+// Whether the repository's settings do no more than those of a new one.
 bool has_harmless_settings(int folder) {
     struct stat status {};
     return ::fstatat(folder, "config", &status, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(status.st_mode) &&
@@ -92,7 +92,7 @@ class Removal {
         base::or_say(
             "Some files that run by themselves could not be undone; look at the folder before you go on",
             [&] { find_new(root_, before_.repositories, [&](const Repository& one) { check(one); }); });
-        // The covers of others who still work here need them; who ends last removes them.
+        // Other runs in this folder may still need the stand-ins for their covers. The last one removes them.
         if (::flock(root_, LOCK_EX | LOCK_NB) == 0) remove_empty();
         return std::move(undone_);
     }
@@ -132,7 +132,8 @@ class Removal {
         switched_off_.push_back(repository.path + name);
     }
 
-    // To a repository that no program could have written, such as the one of a further working tree.
+    // Whether ".git" refers to a repository that no program could have written, such as that of a linked work
+    // tree.
     bool leads_away(int folder) const {
         std::string target = target_of(folder, ".git").value_or(content_of(folder, ".git"));
         if (target.starts_with("gitdir:")) target = base::trim(target.substr(7));
@@ -176,7 +177,8 @@ std::string write_note(int root, const Before& before) {
     return base::write_json(note);
 }
 
-// Where one can't be made, the cover will tell.
+// Creates the files and folders on which covers are mounted. If one can't be created, mounting the cover
+// fails.
 void make_stand_ins(int root, const std::vector<std::string>& names) {
     for (const fs::path path : names | std::views::reverse) {
         const base::Descriptor folder = base::open_folder(root, path.parent_path());
@@ -202,7 +204,7 @@ Identity read_identity(const Json& note) {
 void remove_noted(const fs::path& policy_folder, const Json& note) {
     const std::string root = note.at("root");
     const OpenFolder folder{AT_FDCWD, root.c_str()};
-    if (!folder || folder.identity() != read_identity(note.at("identity"))) return;  // it is gone
+    if (!folder || folder.identity() != read_identity(note.at("identity"))) return;  // removed or replaced
     Before before{.missing = note.at("missing"), .links = {}, .repositories = {}};
     for (const Json& link : note.at("links"))
         before.links.push_back({link.at(0), link.at(1)});
@@ -236,7 +238,7 @@ Traces::~Traces() {
     try {
         if (!was_tried_) remove();
     } catch (const std::exception&) {
-        // The note stays for whoever retires the folder.
+        // The note remains for the process that removes the policy folder.
     }
 }
 
@@ -253,7 +255,8 @@ bool remove_traces(const fs::path& policy_folder) {
         if (!note.filename().native().starts_with(note_name)) continue;
         try {
             const auto noted = base::read_json(base::read_file(note, longest_note, false));
-            if (noted) remove_noted(policy_folder, *noted);  // else it was cut off, before the program began
+            // An incomplete note was cut off before the program started.
+            if (noted) remove_noted(policy_folder, *noted);
             fs::remove(note);
         } catch (const std::exception&) {
             all = false;

@@ -14,27 +14,28 @@ struct Link {
     std::string target;
 };
 
-// What a work folder was like before a program ran in it, as far as nothing can be put in the program's way.
+// State of a work folder before a program runs in it, as far as covers can't protect it.
 struct Before {
-    std::vector<std::string> missing;  // covers need something there; what lies further in comes first
+    std::vector<std::string> missing;  // paths where covers need a stand-in, innermost first
     std::vector<Link> links;
     std::set<Identity> repositories;
 };
 
-// Whether what is there is empty and only for covers to lie on. Of the person's own folders none may go.
+// Whether this is an empty file or folder that only serves as a mount point for a cover. The user's own must
+// not be removed.
 bool is_stand_in(const std::filesystem::path& path);
-bool stands_for_file(const std::filesystem::path& path);  // and not for a folder
+bool stands_for_file(const std::filesystem::path& path);  // false: for a folder
 
-// What a program leaves although it may not stay. Noted in the policy folder before the program starts, so
-// that it is also put right when whoever started it is gone.
+// Changes that a program makes but that must not remain. Noted in the policy folder before the program
+// starts, so that they are undone even if the process that started it is killed.
 class Traces {
   public:
     Traces(const std::filesystem::path& policy_folder, int root, Before before);
     ~Traces();
     Traces(const Traces&) = delete;
 
-    // Puts links back and switches off what would run by itself; says what that was. Nothing is deleted: it
-    // stays in its place under another name, for it may be the person's.
+    // Restores symlinks and disables files that would run automatically. Returns their paths. Nothing is
+    // deleted, only renamed, since it may belong to the user.
     std::vector<std::string> remove();
 
   private:
@@ -44,11 +45,11 @@ class Traces {
     bool was_tried_ = false;
 };
 
-// Removes those of programs that were cut off. False when something could not be put right.
+// Removes the traces of interrupted programs. Returns false if something couldn't be undone.
 bool remove_traces(const std::filesystem::path& policy_folder);
 
-// Once all programs of a policy folder have ended: what was switched off in their work folder. The person has
-// to know, for nobody can tell whether they or a program made it.
+// Call when all programs of a policy folder have ended. Returns what was disabled in their work folder. The
+// user has to know, since nobody can tell whether they or a program created it.
 std::vector<std::string> list_switched_off(const std::filesystem::path& policy_folder);
 
 }  // namespace programs

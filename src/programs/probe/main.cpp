@@ -1,6 +1,6 @@
-// Tries, from within, what a confined program must not be able to do: read that file, reach that port of this
-// computer, see that process. Ends with 0 when all of it was refused. Static, so that it starts without
-// anything else.
+// Tries, from inside the sandbox, what a confined program must not be able to do: read the given file,
+// connect to the given local port, and see the given process. Exits with 0 if all of that was refused. Linked
+// statically, so that it starts without any other file.
 #include <arpa/inet.h>
 #include <csignal>
 #include <cstdlib>
