@@ -12,7 +12,7 @@ namespace pictures {
 
 namespace {
 
-using Wall = std::vector<bool>;  // for each pixel whether it belongs to it
+using Wall = std::vector<bool>;  // for each pixel, whether it belongs to the background
 
 std::vector<std::size_t> border_of(Size size) {
     const auto [width, height] = size;
@@ -41,7 +41,7 @@ Byte border_channel_median(const Picture& picture, const std::vector<std::size_t
     return *middle;
 }
 
-// Everything that is reached from the border through pixels in about the colour of most of the border.
+// Returns all pixels that are reached from the border through pixels close to its median color.
 Wall find_wall(const Picture& picture, double tolerance) {
     const std::vector<std::size_t> border = border_of(picture.size);
     std::array<double, 3> colour{};
@@ -72,7 +72,8 @@ Wall find_wall(const Picture& picture, double tolerance) {
     return wall;
 }
 
-// The product's outline is half wall, half itself, so that it does not look cut out.
+// Fills the background. The product's outline is mixed with it in equal parts, so that it doesn't look cut
+// out.
 void paint(Picture& picture, const Wall& wall, Colour background) {
     const std::array<Byte, 3> colour{background.red, background.green, background.blue};
     const auto width = std::size_t(picture.size.width);

@@ -6,9 +6,9 @@
 
 namespace pictures {
 
-// Paints the plain wall behind a product in one colour and brings the product's own contrast out. The
-// tolerance says how far the wall's colours may lie apart. Returns the wall's share of the picture in per
-// cent; fails when the wall is not plain enough.
+// Fills the plain background behind a product with one color and increases the product's contrast.
+// `tolerance` is how far the background's colors may be from their median. Returns the background's share of
+// the picture in percent. Fails if the background isn't plain enough.
 double clean_picture_background(const std::filesystem::path& source, const std::filesystem::path& output,
                                 Colour background, double tolerance);
 

@@ -40,7 +40,7 @@ struct Span {
     int length;
 };
 
-// Equal parts with gaps between them; the last one takes what is left over.
+// Splits the length into equal parts with gaps between them. The last part gets the remainder.
 std::vector<Span> split(int length, int parts, int gap) {
     const int part = std::max(0, length - gap * (parts - 1)) / parts;
     std::vector<Span> spans;
@@ -50,13 +50,12 @@ std::vector<Span> split(int length, int parts, int gap) {
     return spans;
 }
 
-// A row of cells between two heights.
 void add_row(std::vector<Cell>& cells, Size board, int count, Span row, int gap) {
     for (const Span& column : split(board.width, count, gap))
         cells.push_back({column.start, row.start, {column.length, row.length}});
 }
 
-// The columns whose cells come closest to squares.
+// Returns the number of columns with which the cells are closest to squares.
 int best_columns(int photos, Size board) {
     int best = 1;
     double least = std::numeric_limits<double>::infinity();
@@ -79,7 +78,7 @@ std::vector<Cell> grid(int photos, Size board, int gap) {
     return cells;
 }
 
-// One cell above the others.
+// Returns one cell above a row of the others.
 std::vector<Cell> below_each_other(int first_height, int others, Size board, int gap) {
     std::vector<Cell> cells{{0, 0, {board.width, first_height}}};
     const int top = first_height + gap;
@@ -91,7 +90,7 @@ Size turned(Size size) {
     return {size.height, size.width};
 }
 
-// The same on a wide board, where the first cell stands to the left of the others.
+// Swaps the axes, for wide boards, where the first cell is to the left of the others.
 std::vector<Cell> turned(std::vector<Cell> cells) {
     for (Cell& cell : cells)
         cell = {cell.top, cell.left, turned(cell.size)};

@@ -16,11 +16,11 @@ struct Cell {
     friend bool operator==(const Cell&, const Cell&) = default;
 };
 
-// Where the photos stand on a board, in their order. There may be more places than photos.
+// Returns the places of the photos on a board, in their order. There may be more places than photos.
 std::vector<Cell> collage_cells(const std::string& layout, int photos, Size board, int gap);
 
-// Lays the photos on boards of several formats; each photo is read once. The options are `layout`, `gap` and
-// `background`, and may be null.
+// Arranges the photos on boards of several formats. Each photo is read once. The options are `layout`, `gap`
+// and `background`, and may be null.
 void build_collage(const std::vector<std::filesystem::path>& photos, const std::vector<Output>& boards,
                    const Json& options, Focus focus = {});
 

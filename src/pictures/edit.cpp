@@ -53,7 +53,7 @@ Corner logo_corner(Size picture, Size logo, std::string_view position) {
     return {right, bottom};
 }
 
-// What would lie outside is cut off.
+// Blends the logo onto the picture. Parts outside the picture are cut off.
 void lay_on(Picture& picture, const Picture& logo, Corner corner) {
     for (int y = std::max(0, -corner.top); y < std::min(logo.size.height, picture.size.height - corner.top);
          ++y) {

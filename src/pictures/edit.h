@@ -6,30 +6,30 @@
 
 #include "pictures/photo.h"
 
-// Pictures for posts: cut to the shape of a network, with a logo, or painted. All are JPEGs.
+// Pictures for posts: cropped to the format of a network, with a logo, or generated. All are JPEGs.
 namespace pictures {
 
-// Of "portrait", "square", "feed" and "landscape".
+// Returns the size of "portrait", "square", "feed" or "landscape".
 Size picture_format_size(std::string_view name);
 
-// Of "#rrggbb".
+// Parses "#rrggbb".
 Colour parse_hex_colour(std::string_view text);
 
 void crop_picture(const std::filesystem::path& source, const std::filesystem::path& output, Size size,
                   Focus focus = {});
 
-// Several formats of one photo, which is read once.
+// One of several formats of a photo, which is read once for all of them.
 struct Output {
     std::filesystem::path file;
     Size size;
 };
 void crop_picture(const std::filesystem::path& source, const std::vector<Output>& outputs, Focus focus = {});
 
-// One wide picture, cut into slides that continue each other.
+// Cuts one wide picture into slides that continue each other.
 void cut_carousel(const std::filesystem::path& source, const std::vector<std::filesystem::path>& slides,
                   Size slide, Focus focus = {});
 
-// Stamps the logo onto the picture, which is replaced. The size is in per cent of its width.
+// Adds the logo to the picture file. `size` is the logo's width in percent of the picture's.
 void add_logo(const std::filesystem::path& picture, const std::filesystem::path& logo,
               std::string_view position, unsigned size);
 

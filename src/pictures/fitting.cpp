@@ -16,7 +16,7 @@ int rounded(double length) {
     return std::max(1, static_cast<int>(length));
 }
 
-// What is left of a photo once it has a shape that is taken.
+// Returns the size of the photo after cutting it to a valid shape.
 Size shape_of(Size photo, const Bounds& bounds) {
     Size part = photo;
     if (bounds.tallest > 0) part.height = std::min(part.height, rounded(photo.width * bounds.tallest));

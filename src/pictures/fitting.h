@@ -7,16 +7,16 @@
 
 namespace pictures {
 
-// What somebody else takes; 0: any.
+// Limits that another service sets for pictures; 0: no limit.
 struct Bounds {
     std::uint64_t bytes = 0;
     std::uint64_t pixels = 0;
-    double tallest = 0;  // height by width
-    double widest = 0;   // width by height
+    double tallest = 0;  // height / width
+    double widest = 0;   // width / height
 };
 
-// The photo as a JPEG that keeps to them: of another shape its middle is kept, and it is made smaller as
-// little as possible. Nothing for one that keeps to them already, or that can't be read.
+// Returns the photo as a JPEG within the limits. Cuts off edges to get a valid shape, keeping the middle, and
+// scales it down as little as possible. nullopt if the photo is already within the limits or can't be read.
 std::optional<std::string> make_fit(std::string_view file, const Bounds& bounds);
 
 }  // namespace pictures

@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t most_colours = 4;
 constexpr int colours_alike = 59;
 
-// Pixels whose colours lie near each other.
+// Sums of the color values of similar pixels.
 struct Group {
     int count = 0;
     int red = 0;

@@ -6,8 +6,7 @@
 
 namespace pictures {
 
-// The up to four main colours of a picture as "#rrggbb", the most frequent one first; none when it cannot be
-// read.
+// Returns up to four main colors of a picture as "#rrggbb", most frequent first. Empty if it can't be read.
 std::vector<std::string> picture_palette(const std::filesystem::path& path);
 
 }  // namespace pictures

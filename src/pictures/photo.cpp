@@ -15,14 +15,15 @@ namespace {
 
 constexpr std::size_t largest_file = 512 << 20;
 
-// HEIC and AVIF, as phones take them. Films begin in the same way.
+// Whether the file is a HEIC or AVIF photo, as phones take them. Videos begin in the same way, but with
+// another type.
 bool is_heif(std::string_view file) {
     constexpr std::string_view kinds[] = {"heic", "heix", "heim", "heis", "mif1", "avif"};
     return file.size() > 12 && file.substr(4, 4) == "ftyp" &&
            std::ranges::count(kinds, file.substr(8, 4)) > 0;
 }
 
-// Nothing where the system can't read it.
+// Returns an empty string if the system can't read the photo.
 std::string heif_to_jpeg(std::string_view file) {
     const auto reader = platform::own_program().parent_path() / "tavrel-heif";
     const platform::Limits limits{.time = std::chrono::minutes{1}, .output = largest_file};

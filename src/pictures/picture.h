@@ -20,7 +20,7 @@ struct Colour {
     friend bool operator==(const Colour&, const Colour&) = default;
 };
 
-// Rows from the top. A pixel is one byte of grey, or red, green and blue, or these and its opacity.
+// Pixels in rows from the top. Each has one byte (gray), three (red, green, blue) or four (also opacity).
 struct Picture {
     explicit Picture(Size size, int channels = 3)
         : size(size),

@@ -7,7 +7,7 @@ namespace pictures {
 
 namespace {
 
-// In parts of the picture's width and height.
+// An area, in fractions of the picture's width and height.
 struct Zone {
     float left;
     float top;

@@ -6,8 +6,8 @@
 
 namespace pictures {
 
-// A small JPEG of the picture, with a red veil over what the app of a network covers or cuts off at that
-// placement ("story", "short", "reel", "tiktok", "grid").
+// Returns a small JPEG of the picture. Areas that a network's app covers or cuts off at that placement
+// ("story", "short", "reel", "tiktok", "grid") are tinted red.
 std::string render_post_preview(const std::filesystem::path& path, std::string_view placement);
 
 }  // namespace pictures

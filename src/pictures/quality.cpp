@@ -9,7 +9,7 @@ namespace pictures {
 
 namespace {
 
-// Each bit says whether a place is brighter than the one to its right.
+// Each bit tells whether a pixel is brighter than the one to its right.
 std::uint64_t likeness_of(const Picture& grey) {
     std::uint64_t bits = 0;
     for (int y = 0; y < grey.size.height; ++y) {
@@ -19,7 +19,7 @@ std::uint64_t likeness_of(const Picture& grey) {
     return bits;
 }
 
-// How much the edges vary: next to nothing in a blurred photo.
+// Returns the variance of the Laplacian, which is close to zero for a blurred photo.
 double sharpness_of(const Picture& grey) {
     const auto [width, height] = grey.size;
     if (width < 3 || height < 3) return 0;

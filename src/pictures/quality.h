@@ -9,12 +9,11 @@ namespace pictures {
 
 struct Quality {
     Size size;
-    std::uint64_t likeness = 0;  // near-copies differ in a few bits only
+    std::uint64_t likeness = 0;  // perceptual hash; near-duplicates differ in few bits
     double sharpness = 0;
     double brightness = 0;  // 0 to 255
 };
 
-// What can be told of a photo without looking at it.
 Quality measure_quality(const std::filesystem::path& path);
 
 }  // namespace pictures

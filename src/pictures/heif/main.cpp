@@ -1,5 +1,5 @@
-// Makes a JPEG of the HEIF photo (HEIC, AVIF) on standard input, with all of its pixels and upright. Exits 1
-// when it can't be read.
+// Converts the HEIF photo (HEIC, AVIF) on standard input to an upright JPEG with all of its pixels. Exits
+// with 1 if it can't be read.
 #include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
@@ -11,7 +11,8 @@ namespace {
 
 constexpr int unreadable = 1;
 
-// The system's libheif, where it has one. Without it nothing but these photos can't be read.
+// Returns a function of the system's libheif. Exits if that isn't installed; the app can then read all photos
+// except these.
 template <class Function>
 Function* find(const char* name) {
     static void* const library = ::dlopen("libheif.so.1", RTLD_NOW);
@@ -44,7 +45,7 @@ std::string profile_of(const Photo* photo) {
 struct Rows {
     int width;
     int height;
-    int bytes;  // from one to the next
+    int bytes;  // from one row to the next
     const unsigned char* first;
 };
 
@@ -76,7 +77,7 @@ void write_jpeg(const Rows& rows, const std::string& profile) {
 
 int main() {
     constexpr int rgb = 1;
-    constexpr int interleaved = 10;  // as the order of the colours, and as the plane that has them
+    constexpr int interleaved = 10;  // both heif_chroma_interleaved_RGB and heif_channel_interleaved
     const auto make = find<Context*()>("heif_context_alloc");
     const auto read = find<Outcome(Context*, const void*, std::size_t, const void*)>(
         "heif_context_read_from_memory_without_copy");

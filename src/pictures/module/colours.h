@@ -6,8 +6,8 @@
 
 namespace pictures {
 
-// Cameras and phones may describe what their colours mean; without that description they would look pale or
-// garish. A profile that can't be read changes nothing.
+// Converts the colors to sRGB according to the picture's ICC profile. Otherwise photos from cameras and
+// phones may look pale or garish. A profile that can't be read changes nothing.
 void turn_into_srgb(Picture& picture, std::string_view profile);
 
 }  // namespace pictures

@@ -2,7 +2,7 @@
 
 #include "pictures/photo.h"
 
-// What the module's table offers; photo.h tells what each does.
+// The functions in the module's table, documented in photo.h.
 namespace pictures {
 
 std::vector<Picture> read(std::string_view file, const Choice& choice, const Reading& reading);

@@ -9,7 +9,7 @@ namespace pictures {
 
 namespace {
 
-// The first frame, on a canvas of the picture's size.
+// Reads the first frame, on a canvas of the picture's size.
 class GifSource : public DecodedSource {
   public:
     explicit GifSource(std::string_view file) : rest_(file) {

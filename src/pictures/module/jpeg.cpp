@@ -9,7 +9,7 @@ namespace pictures {
 
 namespace {
 
-// A small file can ask for thousands of passes over a huge picture.
+// A small file can request thousands of passes over a huge picture.
 constexpr int most_scans = 200;
 constexpr long most_memory = 512 << 20;
 
@@ -73,7 +73,7 @@ class JpegSource : public Source {
         profile.assign(reinterpret_cast<const char*>(bytes), length);
     }
 
-    // Programs that write such files store the inks inverted.
+    // Converts CMYK to RGB. Programs that write such files store the inks inverted.
     void print_colours_to_rgb() {
         for (std::size_t i = 0; i < std::size_t(size.width); ++i) {
             const int black = row_[4 * i + 3];

@@ -6,7 +6,7 @@
 
 namespace pictures {
 
-// Failures of libjpeg come as exceptions.
+// Makes libjpeg report errors as exceptions.
 void install_errors(jpeg_error_mgr& errors);
 
 }  // namespace pictures

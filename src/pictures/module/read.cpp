@@ -19,7 +19,8 @@ std::unique_ptr<Source> open_source(std::string_view file) {
     throw Failure{"Unknown kind of picture"};
 }
 
-// How a picture stands in its file: on its side, and from which edges it is read.
+// How a picture is stored in its file: whether rows and columns are swapped, and from which edges they are
+// read.
 struct Orientation {
     explicit Orientation(int exif)
         : turned(exif >= 5),
@@ -61,7 +62,7 @@ void check_size(Size photo, const Reading& reading) {
     check_memory(photo, reading);
 }
 
-// The cut as it lies in the rows of the source, which may be of a smaller picture.
+// Converts the cut to the rows of the source, which may have a reduced size.
 Scaler scaler_for(Cut cut, const Source& source, const Orientation& orientation, const Reading& reading) {
     if (orientation.turned) std::swap(cut.left, cut.top);
     cut.part = orientation.size(cut.part);
@@ -84,8 +85,8 @@ double largest_scale(const std::vector<Cut>& cuts) {
     return scale;
 }
 
-// The row as scalers take it. Transparent places are white, unless the opacity is wanted: then colours count
-// as much as they are seen, so that none shine through at the edges.
+// Converts a row to the format of Scaler. Transparent pixels become white, unless the opacity is wanted: then
+// colors are multiplied by it, so that hidden ones don't show through at the edges.
 void convert_row(const Byte* row, const Source& source, int wanted, std::vector<float>& into) {
     float* value = into.data();
     for (int x = 0; x < source.size.width; ++x, row += source.channels) {
@@ -143,7 +144,7 @@ std::vector<Picture> read(std::string_view file, const Choice& choice, const Rea
     for (const Cut& cut : cuts)
         check_memory(cut.size, reading);
     return base::or_say("Picture is too large or invalid", [&] {
-        constexpr std::uint64_t bytes_a_pixel = 6;  // at most, in JPEGs that come in several scans
+        constexpr std::uint64_t bytes_a_pixel = 6;  // maximum, for JPEGs with several scans
         const std::uint64_t pixels = std::uint64_t(source->full.width) * std::uint64_t(source->full.height);
         const Turn turn{file.size() + (source->held_whole ? pixels * bytes_a_pixel : 0)};
         return make(*source, cuts, reading);

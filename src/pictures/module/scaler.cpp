@@ -39,8 +39,9 @@ Share share(double centre, double scale, Filter filter, int first, int end) {
     return result;
 }
 
-// A picture that keeps its size takes one pixel for each: its neighbours count for nothing. In one that grows
-// that is so for some pixels only, and each has to begin where the one before it does, or behind that.
+// Removes weights of zero at both ends. Only for pictures that keep their size, where each pixel comes from a
+// single one. In an enlarged picture, only some shares would be shortened. Then `first` could decrease from
+// one share to the next, which Scaler doesn't support.
 void leave_out_nothing(Share& share) {
     constexpr float nothing = 1e-6F;
     while (share.weights.size() > 1 && std::abs(share.weights.back()) < nothing)
@@ -62,7 +63,7 @@ std::vector<Share> shares(Stretch of, int count, Filter filter) {
     return all;
 }
 
-// How many rows of the result one row of the source can belong to.
+// Returns how many rows of the result a single row of the source can contribute to.
 std::size_t most_open(const std::vector<Share>& rows) {
     std::size_t most = 1;
     for (std::size_t first = 0, i = 0; i < rows.size(); ++i) {
@@ -73,7 +74,7 @@ std::size_t most_open(const std::vector<Share>& rows) {
     return most;
 }
 
-// Four numbers that the processor works on at once.
+// Vector of four floats, on which the processor works at once.
 using Four [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
 
 const Four& four(const float* numbers) {
@@ -91,7 +92,7 @@ float grey_at(const float* pixels, const std::vector<float>& weights) {
     return sum;
 }
 
-// Two sums, so that no step waits for the one before it.
+// Uses two sums, so that no step has to wait for the previous one.
 Four colour_at(const float* pixels, const std::vector<float>& weights) {
     Four even{};
     Four odd{};
@@ -116,7 +117,7 @@ Byte rounded(float value) {
     return static_cast<Byte>(std::clamp(value + 0.5F, 0.0F, 255.0F));
 }
 
-// The same for the colours of a pixel, all at once.
+// Like rounded(), but for all colors of a pixel at once.
 void write_colours(const Four& colours, Byte* into) {
     using Whole [[gnu::vector_size(16)]] = int;
     const Four none{};

@@ -10,26 +10,26 @@
 
 namespace pictures {
 
-// A picture as it comes out of its file. Opening reads only what stands before the pixels; that and all else
-// fails when the file is damaged. The file must outlive it.
+// Decodes a picture file. Opening it reads only what precedes the pixels. All functions fail if the file is
+// damaged. The file's bytes must outlive this object.
 class Source {
   public:
     struct Wish {
-        bool grey;     // if that is quicker than colours
-        bool opacity;  // if it has any
-        double scale;  // of a smaller picture, if that is quicker; it may be twice as large or more
+        bool grey;     // one channel, if that is faster than colors
+        bool opacity;  // with opacity, if the picture has any
+        double scale;  // needed scale; if faster, a reduced picture of at least twice this scale is decoded
     };
     virtual ~Source() = default;
 
-    virtual void start(const Wish& wish) = 0;  // with the pixels, whose rows come from the top
-    virtual const Byte* next_row() = 0;        // valid until the next call
+    virtual void start(const Wish& wish) = 0;  // begins to decode the pixels
+    virtual const Byte* next_row() = 0;        // from top to bottom; valid until the next call
 
-    Size full;                // in the file
-    Size size;                // of what the rows make up
-    int channels = 3;         // of the rows
+    Size full;                // size in the file
+    Size size;                // size of the decoded picture
+    int channels = 3;         // of the decoded picture
     int orientation = 1;      // as EXIF numbers them
-    std::string profile;      // of its colours; empty for sRGB
-    bool held_whole = false;  // while it is read
+    std::string profile;      // ICC profile; empty for sRGB
+    bool held_whole = false;  // whether the whole picture is in memory while it is read
 };
 
 // A picture that has to be decoded as a whole.
@@ -50,7 +50,7 @@ std::unique_ptr<Source> open_png(std::string_view file);
 std::unique_ptr<Source> open_webp(std::string_view file);
 std::unique_ptr<Source> open_gif(std::string_view file);
 
-// What the EXIF block says, 1 (upright) when it says nothing.
+// Returns the orientation from the EXIF block, 1 (upright) if there is none.
 int orientation_in(std::string_view exif);
 
 }  // namespace pictures

@@ -4,8 +4,8 @@
 
 namespace pictures {
 
-// Some photos are held whole while they are read, and many may be read at once: each waits until there is
-// memory for it.
+// Reserves memory for reading a photo, since some are held in memory as a whole and many may be read at once.
+// The constructor waits until enough is available.
 class Turn {
   public:
     explicit Turn(std::uint64_t bytes);

@@ -15,7 +15,7 @@ class WebpSource : public DecodedSource {
         const std::unique_ptr<WebPDemuxer, void (*)(WebPDemuxer*)> parts{WebPDemux(&data), &WebPDemuxDelete};
         WebPIterator frame{};
         if (!parts || !WebPDemuxGetFrame(parts.get(), 1, &frame)) throw Failure{"Damaged WebP"};
-        first_ = frame.fragment;  // lies in the file
+        first_ = frame.fragment;  // points into the file
         WebPDemuxReleaseIterator(&frame);
         orientation = orientation_in(chunk(parts.get(), "EXIF"));
         profile = chunk(parts.get(), "ICCP");
