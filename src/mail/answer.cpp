@@ -57,7 +57,8 @@ std::vector<Token> tokens_of(Answer answer) {
     return tokens;
 }
 
-// "*", the kind of answer (behind a number, if it has one) and an opening bracket come first.
+// Whether the answer is of this kind. It begins with "*", the kind (after a number, if it has one) and an
+// opening parenthesis.
 bool begins_as(const std::vector<Token>& tokens, std::size_t place, std::string_view kind) {
     return tokens.size() > place + 1 && base::ascii_lower(tokens[place].value) == kind &&
            tokens[place + 1].kind == Token::open;

@@ -7,13 +7,13 @@
 
 #include "mail/session.h"
 
-// What an IMAP server says, read into what is asked of it.
+// Parsers for the answers of an IMAP server.
 namespace mail {
 
-// One answer: its lines, and between them the texts that the server announced by their size.
+// One answer: its lines, alternating with the literals whose size the server has announced.
 using Answer = std::vector<std::string>;
 
-std::optional<std::size_t> announced_size(std::string_view line);  // of the text that follows the line
+std::optional<std::size_t> announced_size(std::string_view line);  // of the literal that follows the line
 
 std::optional<Source> read_message(Answer answer);                      // "* 3 FETCH (UID 3 BODY[] …)"
 std::optional<Folder> read_folder(Answer answer);                       // "* LIST (\Drafts) "/" "Entwürfe""

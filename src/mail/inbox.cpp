@@ -44,7 +44,7 @@ std::vector<Listed> list(Session& session, Ids ids, std::size_t most) {
 
 using Texts = std::vector<std::string_view>;
 
-// What is written together, then all of the words: people seldom remember a phrase.
+// Returns the whole phrase, then its single words, since people seldom remember a phrase.
 std::vector<Texts> ways_to_look_for(std::string_view words) {
     Texts single = base::split(words, ' ');
     std::erase(single, "");
@@ -71,7 +71,7 @@ bool is_ascii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 128; });
 }
 
-// Servers write what is not English as "Entw&APw-rfe" (RFC 3501, 5.1.3).
+// Decodes a folder's name. Servers write letters other than ASCII as in "Entw&APw-rfe" (RFC 3501, 5.1.3).
 std::string as_people_read(std::string_view folder) {
     std::string name;
     while (true) {
@@ -90,8 +90,8 @@ std::string as_people_read(std::string_view folder) {
     }
 }
 
-// Many servers don't tell which one it is, so its name has to: in English, Czech, German, Spanish, French,
-// Italian, Dutch, Polish and Portuguese.
+// Returns the folder for drafts. Many servers don't mark it, so it is also recognized by its name in English,
+// Czech, German, Spanish, French, Italian, Dutch, Polish and Portuguese.
 const Folder& drafts_among(const std::vector<Folder>& folders) {
     static constexpr std::string_view names[] = {"draft", "koncept",   "entwürfe", "borrador", "brouillon",
                                                  "bozze", "concepten", "szkic",    "robocze",  "rascunho"};

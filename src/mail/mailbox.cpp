@@ -7,7 +7,7 @@ namespace mail {
 
 namespace {
 
-// A number, or a text that is one; anything else leaves the usual port.
+// Returns the port, given as a number or a string. Anything else results in the usual port.
 std::uint16_t read_port(const Json& credentials, const char* key, std::uint16_t usual) {
     const Json& given = base::member(credentials, key);
     if (given.is_number_integer()) {

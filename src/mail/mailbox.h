@@ -7,11 +7,11 @@
 
 namespace mail {
 
-// What the credentials of a mailbox channel say. Never logged or shown.
+// The credentials of a mailbox channel. Never logged or shown.
 struct Mailbox {
     std::string user;
     std::string password;
-    std::string sender;  // who letters are from
+    std::string sender;  // for the From field; the user name if not set
     std::string imap_host;
     std::uint16_t imap_port = 993;
     std::string smtp_host;

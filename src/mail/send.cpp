@@ -15,14 +15,15 @@ namespace {
 
 using net::curl;
 
-// One message on its way over a connection of its own.
+// Sends one message over its own connection.
 class Delivery {
   public:
     Delivery(const Mailbox& mailbox, const Letter& letter, std::chrono::seconds patience,
              const std::stop_token& stop)
         : rest_(letter.bytes), sender_('<' + letter.from + '>'), stop_(stop) {
         recipients_ = curl().slist_append(nullptr, ('<' + letter.to + '>').c_str());
-        // The path is what the server is greeted with: not the name of the person's computer.
+        // The path is the name with which the server is greeted. This one doesn't reveal the name of the
+        // user's computer.
         const bool is_tls = mailbox.smtp_port == 465;
         const std::string address = fmt::format("{}://{}:{}/%5B127.0.0.1%5D", is_tls ? "smtps" : "smtp",
                                                 mailbox.smtp_host, mailbox.smtp_port);
@@ -62,7 +63,7 @@ class Delivery {
     }
     Delivery(const Delivery&) = delete;
 
-    // What the server said to the message.
+    // Returns the server's reply to the message.
     std::string run() {
         const CURLcode result = curl().easy_perform(easy_);
         if (result == CURLE_OK) return reply_;
@@ -86,7 +87,7 @@ class Delivery {
         return static_cast<Delivery*>(delivery)->stop_.stop_requested();
     }
 
-    // The library would wait for the answer to its goodbye, however long that takes.
+    // Stops receiving after QUIT. The library would otherwise wait for the reply, however long that takes.
     static int watch(CURL*, curl_infotype type, const char* bytes, std::size_t size, void* delivery) {
         if (type == CURLINFO_HEADER_OUT && std::string_view{bytes, size}.starts_with("QUIT"))
             ::shutdown(static_cast<Delivery*>(delivery)->socket_, SHUT_RD);
@@ -100,7 +101,7 @@ class Delivery {
         return size;
     }
 
-    // "250-first", then "250 last": the lines of one reply.
+    // Adds a line to the reply. If a reply has several lines, they look like "250-first", then "250 last".
     static std::size_t take_reply(const char* bytes, std::size_t, std::size_t size, void* delivery) {
         auto& self = *static_cast<Delivery*>(delivery);
         const std::string_view line{bytes, size};

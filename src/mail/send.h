@@ -8,12 +8,12 @@
 
 namespace mail {
 
-// The kind of a failure after which the message may have arrived all the same.
+// Failure kind: the message may have arrived nevertheless.
 inline constexpr const char* may_have_arrived = "may-have-arrived";
 
-// Sends a message of plain text through the mailbox's server, always over TLS, and gives "mail:" with what
-// the server said to it. `patience` is for each of the server's answers. Once it has taken the message
-// nothing that goes wrong counts as a failure.
+// Sends a message of plain text through the mailbox's server, always over TLS. Returns "mail:" with the
+// server's reply. `patience` is the timeout for each reply. Once the server has accepted the message, no
+// error counts as a failure.
 std::string send(const Mailbox& mailbox, const std::string& to, const std::string& subject,
                  const std::string& text, std::chrono::seconds patience = std::chrono::seconds{30},
                  const std::stop_token& stop = {});

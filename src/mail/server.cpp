@@ -63,7 +63,7 @@ std::string read_mail(const Mailbox& mailbox, const Json& arguments) {
     const std::optional<Message> message = module().read(*source);
     if (!message) throw Failure{"Unreadable message"};
 
-    // What the sender chose never passes for a line of ours.
+    // Each field is on one line, so that the sender can't forge another one.
     std::string shown = base::on_one_line("From: " + message->sender) + "\nDate: " + message->date + '\n' +
                         base::on_one_line("Subject: " + message->subject.value_or("")) + '\n';
     if (!message->attachments.empty())
@@ -86,7 +86,7 @@ using Run = std::string (*)(const Mailbox& mailbox, const Json& arguments);
 
 std::vector<tools::Tool> tools_for(const Mailbox& mailbox, const std::filesystem::path& note) {
     const auto reading = [&mailbox, &note](Run run, Json descriptor) {
-        descriptor["annotations"]["openWorldHint"] = true;  // anybody can write to the mailbox
+        descriptor["annotations"]["openWorldHint"] = true;  // anyone can send messages to the mailbox
         return tools::Tool{std::move(descriptor), [&mailbox, &note, run](const Json& arguments) {
                                if (!note.empty()) base::write_file(note, "");
                                return run(mailbox, arguments);

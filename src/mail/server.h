@@ -5,8 +5,8 @@
 
 namespace mail {
 
-// The tools with which an agent reads one mailbox of the workspace and leaves drafts in it. The file `note`
-// is there once it has read anything.
+// Runs the tool server through which an agent reads one mailbox of the workspace and saves drafts in it.
+// Creates the file `note` as soon as the agent reads anything.
 void serve(const std::filesystem::path& workspace, std::string_view channel,
            const std::filesystem::path& note = {});
 

@@ -15,9 +15,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::size_t most_bytes = 64 << 20;  // of all that a server answers to one command
+constexpr std::size_t most_bytes = 64 << 20;  // of the server's whole answer to one command
 
-// Whatever goes wrong in it is told with its own sentence.
+// Runs `work` and reports any failure with this message, except for a timeout, which has its own.
 template <class Work>
 auto step(const char* failure, Work&& work) {
     try {

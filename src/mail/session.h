@@ -12,37 +12,37 @@ namespace mail {
 
 struct Source {
     std::uint32_t id = 0;
-    std::string bytes;  // the message as it came, or its header
+    std::string bytes;  // raw message, or only its header
 };
 
 struct Folder {
     std::string name;
-    bool has_drafts = false;  // as the server marks it
+    bool has_drafts = false;  // according to the server
 };
 
-// A signed-in connection to a mailbox whose inbox is open for reading only: nothing here marks a message as
-// read. Each step fails with a sentence of its own, or with the one that says that the time is over.
+// A signed-in connection to a mailbox. The inbox is opened for reading only, so no message is marked as read.
+// Each step fails with its own message, or with the one for a timeout.
 class Session {
   public:
     using Clock = net::SecureStream::Clock;
 
     Session(const Mailbox& mailbox, Clock::time_point end);
 
-    // The ids of messages in the inbox, the newest first.
+    // Returns the ids of the matching messages in the inbox, newest first.
     std::vector<std::uint32_t> search(const std::string& key, const char* failure);
 
     enum class Extent { header, whole };
-    std::vector<Source> fetch(const std::vector<std::uint32_t>& ids, Extent extent);  // the newest first
+    std::vector<Source> fetch(const std::vector<std::uint32_t>& ids, Extent extent);  // newest first
 
     std::vector<Folder> folders();
     void append(const std::string& folder, std::string_view message);
 
-    void sign_out() noexcept;  // whatever the server says to it
+    void sign_out() noexcept;  // ignores errors
 
   private:
     using Answer = std::vector<std::string>;
 
-    std::string begin(const std::string& command);  // gives its tag
+    std::string begin(const std::string& command);  // returns its tag
     void finish(const std::string& tag, const std::function<void(Answer)>& take);
     void run(
         const std::string& command, const std::function<void(Answer)>& take = [](auto) {});

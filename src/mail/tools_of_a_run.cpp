@@ -22,7 +22,7 @@ std::optional<std::string> mailbox_of(store::Connection& db, std::string_view ag
     return std::nullopt;
 }
 
-// Once the server has written this file, the run has read mail, and its answer is private.
+// Marks the run as private once it has read mail, which the tool server reports by creating this file.
 class Reading {
   public:
     Reading(providers::Run& run, std::filesystem::path mark) : run_(run), mark_(std::move(mark)) {}

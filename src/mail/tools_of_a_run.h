@@ -6,7 +6,8 @@
 
 namespace mail {
 
-// The first mailbox that the person gave to the agent and has not switched off.
+// Returns the tools for the first mailbox that the user has given to the agent and not disabled. nullopt if
+// there is none.
 std::optional<providers::ToolServer> offer_mailbox(const providers::AgentRun& agent);
 
 }  // namespace mail

@@ -10,7 +10,7 @@ namespace mail {
 
 namespace {
 
-// Many programs name no encoding or one that they don't use.
+// Converts text to UTF-8. Many programs name no encoding, or one that they don't use.
 std::string decode(std::string_view bytes, std::string_view charset) {
     const std::string name = base::ascii_lower(charset);
     if (!name.empty() && name != "us-ascii" && name != "utf-8" && name != "utf8")
@@ -21,15 +21,15 @@ std::string decode(std::string_view bytes, std::string_view charset) {
     return has_letters || sound.size() == text.size() ? text : net::decode_text(bytes, other_charset);
 }
 
-// "=?charset?B?text?=", with which the header begins.
+// An encoded word at the beginning of a header, such as "=?charset?B?text?=".
 struct Word {
     std::string charset;
     std::string bytes;
-    std::size_t size;  // as it is written
+    std::size_t size;  // length in the header
 };
 
 std::optional<Word> read_word(std::string_view header) {
-    constexpr const char* ends = "? \r\n";  // none of these stands within a part of such a word
+    constexpr const char* ends = "? \r\n";  // none of these may be within a part of an encoded word
     const std::size_t charset = std::min(header.find_first_of(ends, 2), header.size());
     const std::string kind = base::ascii_lower(header.substr(charset, 3));
     const std::size_t end = header.find_first_of(ends, charset + 3);
@@ -50,8 +50,8 @@ std::optional<Word> read_word(std::string_view header) {
     return word;
 }
 
-// The library knows few encodings, breaks letters that were cut over two words, and drops what follows some
-// of them. It reads all of them in UTF-8.
+// Converts all encoded words to UTF-8, which the library can always read. It knows few other encodings,
+// breaks letters that are split over two words, and drops what follows some words.
 std::string with_words_in_utf8(std::string_view header) {
     std::string rewritten;
     while (true) {
@@ -78,16 +78,16 @@ std::string with_words_in_utf8(std::string_view header) {
     }
 }
 
-// However long the sender made it.
+// Limits the length, which is up to the sender.
 std::string shown(std::string_view text) {
     return base::shorten(base::trim(base::valid_utf8(text)), 1'000);
 }
 
-// By their names in small letters. Of several with one name the last one holds.
+// Header fields by lowercase name. If several have the same name, the last one counts.
 using Fields = std::map<std::string, std::string>;
 
 Fields read_fields(std::string_view header) {
-    constexpr std::size_t longest = 16 << 10;  // the library would take minutes for more
+    constexpr std::size_t longest = 16 << 10;  // the library would take minutes for longer ones
     Fields fields;
     std::string* current = nullptr;
     for (std::string_view line : base::lines(header)) {
@@ -105,7 +105,7 @@ Fields read_fields(std::string_view header) {
     return fields;
 }
 
-// What the library has to know of a message to take it apart.
+// Returns the message with only those header fields that the library needs to split it into parts.
 std::string without_envelope(const Fields& fields, std::string_view body) {
     std::string message = "MIME-Version: 1.0";
     for (const auto& [name, value] : fields)
@@ -114,8 +114,8 @@ std::string without_envelope(const Fields& fields, std::string_view body) {
 }
 
 Held<GMimeMessage> parse(const std::string& source) {
-    // Else it looks for the end of each encoded word in all that follows, and a message within this one can
-    // have a million beginnings.
+    // In other modes, the parser searches the whole rest for the end of each encoded word, and an embedded
+    // message can have a million beginnings of such words.
     static GMimeParserOptions* const options = [] {
         GMimeParserOptions* const strict = g_mime_parser_options_new();
         g_mime_parser_options_set_rfc2047_compliance_mode(strict, GMIME_RFC_COMPLIANCE_STRICT);
@@ -140,7 +140,7 @@ std::string date_text(const std::string& header) {
     return text + fmt::format("{}{:02}:{:02}", minutes < 0 ? '-' : '+', size / 60, size % 60);
 }
 
-// The first address of a list, or of the first group in it that has one.
+// Returns the first address of a list, or of the first group in it that has one.
 InternetAddress* first_address(InternetAddressList* list) {
     for (int i = 0; list && i < internet_address_list_length(list); ++i) {
         InternetAddress* const address = internet_address_list_get_address(list, i);
@@ -169,7 +169,7 @@ std::string subject_text(const std::string& header) {
 
 constexpr std::size_t most_names = 100;
 
-// What a message is made of, without the containers.
+// All parts of a message except the containers.
 struct Parts {
     std::vector<GMimeObject*> all;
 };
@@ -207,8 +207,9 @@ std::string name_of(GMimeObject* part) {
     return text_or_empty(g_mime_object_get_content_type_parameter(part, "name"));
 }
 
-// The first part that says something, since some programs put an empty text before the page that they mean,
-// and what has no name behind it: others split a letter around its pictures.
+// Reads the text of the message and returns its first part. Skips empty parts, since some programs put one
+// before the actual page. Appends the unnamed parts that follow, since other programs split a letter around
+// its pictures.
 GMimeObject* read_body(const Parts& parts, Message& message) {
     for (const char* const kind : {"plain", "html"}) {
         GMimeObject* first = nullptr;

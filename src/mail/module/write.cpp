@@ -32,7 +32,7 @@ std::string address_of(InternetAddress* mailbox) {
 }
 
 void set_content(GMimePart* part, std::string_view bytes, GMimeContentEncoding encoding) {
-    const char* const start = bytes.empty() ? "" : bytes.data();  // the library takes no null
+    const char* const start = bytes.empty() ? "" : bytes.data();  // the library doesn't accept null
     const Held<GMimeStream> stream{g_mime_stream_mem_new_with_buffer(start, bytes.size())};
     const Held<GMimeDataWrapper> content{
         g_mime_data_wrapper_new_with_stream(stream.get(), GMIME_CONTENT_ENCODING_DEFAULT)};
@@ -67,7 +67,7 @@ std::string bytes_of(GMimeObject* object) {
 
 }  // namespace
 
-// The library forgives nearly everything, so what it read is compared with what was written.
+// The library accepts nearly everything, so the address that it has read is compared with the text.
 bool is_address(std::string_view text) {
     begin();
     const auto steers = [](char c) { return static_cast<unsigned char>(c) < ' ' || c == '\x7f'; };
@@ -93,7 +93,7 @@ Letter write(std::string_view from, std::string_view to, std::string_view subjec
                               sender.get());
     internet_address_list_add(g_mime_message_get_addresses(message.get(), GMIME_ADDRESS_TYPE_TO),
                               recipient.get());
-    // A line break in it would begin another header.
+    // A line break in the subject would begin another header field.
     g_mime_message_set_subject(message.get(), base::collapse(subject).c_str(), "utf-8");
     GDateTime* const now = g_date_time_new_from_unix_local(base::now_seconds());
     g_mime_message_set_date(message.get(), now);
