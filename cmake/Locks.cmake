@@ -1,6 +1,6 @@
-# The standard library doesn't tell the compiler which of its functions take a lock and which give it back. So copies
-# of two of its headers, which do, come before its own. Whoever touches what is guarded (base/guarded.h) without the
-# lock isn't compiled then. Where a header has another form, the program is built without this check.
+# The standard library doesn't tell the compiler which of its functions acquire and release a lock. So the build uses
+# copies of two of its headers that do. Code that accesses guarded data (base/guarded.h) without the lock then fails to
+# compile. If a header has another form than expected, the program is built without this check.
 execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 -x c++ -M -include mutex /dev/null
                 OUTPUT_VARIABLE used COMMAND_ERROR_IS_FATAL ANY)
 set(takes "__attribute__((acquire_capability(__m)))")
@@ -36,7 +36,7 @@ tell_of_locks(bits/std_mutex.h
     "(~lock_guard\\(\\))" "\\1 ${gives}"
     "(try_lock\\(\\) noexcept)" "\\1 __attribute__((try_acquire_capability(true)))"
     ${own_functions})
-# Whoever only tries to take a lock asks whether it has it before going on.
+# Functions that only try to acquire the lock count as acquiring it, since callers check the result.
 tell_of_locks(bits/unique_lock.h
     "class unique_lock" "class __attribute__((scoped_lockable)) unique_lock"
     "(unique_lock\\(mutex_type& __m(, try_to_lock_t)?\\))" "\\1 ${takes}"

@@ -1,5 +1,5 @@
-# One folder is one library: tavrel_library(store LINK base platform PACKAGES sqlite3)
-# takes every .cpp file of the calling folder, and of the FOLDERS in it that are part of the same room.
+# Builds a library from a folder: tavrel_library(store LINK base platform PACKAGES sqlite3)
+# takes all .cpp files of the calling folder, and of its subfolders that are listed in FOLDERS.
 function(tavrel_library name)
     cmake_parse_arguments(ARG "" "" "FOLDERS;LINK;PACKAGES" ${ARGN})
     list(TRANSFORM ARG_FOLDERS APPEND "/*.cpp")
@@ -13,8 +13,8 @@ function(tavrel_library name)
     endif()
 endfunction()
 
-# tavrel-NAME.so beside the program, which opens it at its first use (platform/module.h): what is slow to load is
-# never linked into the program. The library OWNER, NAME unless it is told, opens it.
+# Builds tavrel-NAME.so beside the program, for libraries that are slow to load. The program isn't linked to it, but
+# opens it at its first use (platform/module.h). OWNER is the library that opens it, NAME by default.
 function(tavrel_module name)
     cmake_parse_arguments(ARG "" "OWNER" "FOLDERS;SOURCES;LINK;PACKAGES" ${ARGN})
     list(TRANSFORM ARG_FOLDERS APPEND "/*.cpp")
@@ -33,7 +33,7 @@ function(tavrel_module name)
     add_dependencies(${ARG_OWNER} tavrel-${name})
 endfunction()
 
-# Libraries of the system, by their pkg-config names.
+# Links system libraries by their pkg-config names.
 function(tavrel_packages target)
     foreach(package ${ARGN})
         string(MAKE_C_IDENTIFIER "${package}" id)
@@ -44,9 +44,9 @@ function(tavrel_packages target)
     endforeach()
 endfunction()
 
-# The tests of one folder under tests/ are one program. They are compiled often and run for moments, so without
-# optimisation, and with a precompiled header of their own (tests/CMakeLists.txt). They end long after a test's own
-# patience (tests/wait_until.h), which tells what it waited for.
+# Builds one program from the tests of a folder under tests/. It is compiled often and runs briefly, so it is built
+# without optimization and with a precompiled header of its own (tests/CMakeLists.txt). The time limit is far above that
+# of the single tests (tests/wait_until.h), which report what they waited for.
 function(tavrel_tests name)
     cmake_parse_arguments(ARG "" "" "LINK" ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -58,9 +58,9 @@ function(tavrel_tests name)
 endfunction()
 include(GoogleTest)
 
-# Long texts and tables live in files of their own: with tavrel_texts(runs prompts/*.txt) every prompts/quick.txt
-# becomes the constant `quick` in the header runs_texts.h, in the namespace runs::texts. What no name can hold is an
-# underscore there.
+# Turns files with long texts and tables into constants: with tavrel_texts(runs prompts/*.txt), every prompts/quick.txt
+# becomes the constant `quick` in the header runs_texts.h, in the namespace runs::texts. Characters that a name can't
+# contain become underscores.
 function(tavrel_texts name pattern)
     file(GLOB files CONFIGURE_DEPENDS ${pattern})
     set(header "#pragma once\n\n#include <string_view>\n\nnamespace ${name}::texts {\n\n")
