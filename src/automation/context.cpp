@@ -28,7 +28,7 @@ using store::Table;
 
 struct Activity {
     std::vector<store::StoredRun> runs;
-    std::map<std::string, std::string, std::less<>> names;  // of agents
+    std::map<std::string, std::string, std::less<>> names;  // agent names by id
     std::size_t waiting = 0;
 };
 
@@ -43,9 +43,9 @@ Activity load_activity(store::Connection& db, std::int64_t since) {
 }
 
 std::string line_of(const Json& run, std::string_view who) {
-    const std::string request = runs::original_request(run);  // a team's members are told more by the program
+    const std::string request = runs::original_request(run);  // without the context that the app adds
     std::string_view told = request;
-    // What one agent has told another is for these two.
+    // Only the first line of a request from another agent is shown; the rest is between the two agents.
     if (store::is_from_agent(run)) told = told.substr(0, told.find('\n'));
     return fmt::format("- {}: {}", who,
                        base::replace_all(std::string{base::first_characters(told, 140)}, "\n", " "));
@@ -56,7 +56,7 @@ std::string until(const Json& event) {
     return last.empty() || last == base::text(event, "start") ? "" : fmt::format(" (until {})", last);
 }
 
-// Today and tomorrow. A calendar that can't be read now is left out.
+// Returns today's and tomorrow's events. Skips calendars that can't be read at the moment.
 std::vector<std::string> events_of(const std::vector<store::Record>& calendars, const std::stop_token& stop) {
     std::vector<std::string> lines;
     for (const store::Record& calendar : calendars) {
@@ -67,7 +67,7 @@ std::vector<std::string> events_of(const std::vector<store::Record>& calendars, 
                                             base::text(event, "ownTime", base::text(event, "start")),
                                             base::collapse(base::text(event, "title"), 100), until(event)));
         } catch (const Failure&) {
-            if (stop.stop_requested()) throw;  // the app ends, and starts the schedule again next time
+            if (stop.stop_requested()) throw;  // shutdown: the next start of the app repeats the schedule
         }
     }
     return lines;
@@ -79,7 +79,7 @@ std::string tell_activity(store::Profile& profile, std::int64_t since, const Jso
     constexpr std::size_t most_lines = 60;
     const Activity activity = load_activity(*profile.workspace.lock(), since);
     Json runs = store::write_runs(activity.runs);
-    std::reverse(runs.begin(), runs.end());  // of the same second the later one comes first
+    std::reverse(runs.begin(), runs.end());  // so that the later of two runs from the same second comes first
     std::stable_sort(runs.begin(), runs.end(), [](const Json& run, const Json& other) {
         return base::number(run, "createdAt") > base::number(other, "createdAt");
     });

@@ -5,11 +5,12 @@
 
 #include "store/profile.h"
 
-// What a schedule's agent is told beside its task. Whatever comes from outside is marked as data. Each piece
-// takes the workspace's lock for itself, and holds none while it waits for the network.
+// Context that a scheduled run receives in addition to its task. Text from outside is marked as data. Each
+// function locks the workspace itself and holds no lock while it waits for the network.
 namespace automation {
 
-// What has gone on in the workspace since then, the agent's own runs one by one.
+// Summarizes the runs since `since`. Those of the agent and its projects are listed one by one, the others
+// counted.
 std::string tell_activity(store::Profile& profile, std::int64_t since, const Json& agent);
 
 std::string tell_news(const Json& schedule, const std::stop_token& stop);

@@ -24,8 +24,9 @@ std::string day_after(const std::string& date) {
     return noon ? base::utc_date(*noon + 86400) : date;
 }
 
-// Clocks go back in autumn, on a flight west and when somebody sets them: what is not later than the last
-// start was started already. A start beyond tomorrow was noted by a clock that was wrong.
+// Whether `now`, a slot or a date, has already had its start. Clocks can go back (end of daylight saving
+// time, travel, manual changes), so nothing up to the last start is repeated. A last start later than
+// tomorrow was recorded by a wrong clock and is ignored.
 bool is_taken(std::string_view last, std::string_view now, const Moment& moment) {
     return now <= last && last.substr(0, moment.date.size()) <= day_after(moment.date);
 }
@@ -39,13 +40,15 @@ bool is_watch_due(const Json& schedule, const Moment& moment) {
     if (interval < 15 || interval > 1440) return false;
     const Json& last = base::member(schedule, "lastRunAt");
     if (!last.is_number_integer() || last < 0) return true;
-    // By the minute: the seconds between two looks would add up, until a daily check falls out of its hours.
+    // Compares whole minutes: the seconds between passes would add up until a daily check falls outside its
+    // hours.
     const std::int64_t since = moment.now / 60 - last.get<std::int64_t>() / 60;
     return since >= interval || since < -interval;
 }
 
-// Whoever starts it by hand before its time still gets that one. A start at its time has noted that, and
-// counts for the whole day, also where the person has moved the time since.
+// Whether the user started the schedule by hand before its first time today. It then still runs at that time.
+// A start at a scheduled time sets `lastSlot` and counts for the whole day, even if the user has changed the
+// time since.
 bool was_started_early(const Json& schedule, const Moment& moment) {
     const Json& last = base::member(schedule, "lastRunAt");
     if (!last.is_number_integer() || !base::is_text(schedule, "lastDate", moment.date) ||

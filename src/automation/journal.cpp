@@ -30,7 +30,7 @@ constexpr std::size_t longest_note = 20'000;
 constexpr std::size_t longest_title = 140;
 constexpr std::size_t most_days = 60;
 
-// When a run was finished that the journal tells of; nothing for the others.
+// Returns when the run finished, nullopt if the journal doesn't list it.
 std::optional<std::int64_t> time_of(const accounts::RunFigures& run) {
     if (!run.purpose->is_work || (run.status != "completed" && run.status != "failed")) return std::nullopt;
     return run.finished ? run.finished : run.created;
@@ -40,7 +40,8 @@ void check_day(const std::string& day) {
     if (day.size() != 10 || !base::read_date_time(day + "T00:00:00Z")) throw Failure{"Choose a day"};
 }
 
-// From its first instant to the first of the next day. Where clocks skip midnight it begins later.
+// A local day as a range of Unix times; `end` is exclusive. If a clock change skips midnight, the day begins
+// later.
 struct Day {
     std::int64_t begin;
     std::int64_t end;
@@ -59,11 +60,11 @@ Day read_day(const std::string& day) {
     return day_around(zone, zone.instants(local).front());
 }
 
-// What the journal reads of the day's runs, the newest stored first.
+// Data for one day of the journal, with the runs in descending order of their rows.
 struct DayRecords {
-    std::vector<std::pair<std::int64_t, store::StoredRun>> runs;  // with their times
+    std::vector<std::pair<std::int64_t, store::StoredRun>> runs;  // with their finish times
     std::map<std::string, std::string, std::less<>> agents;
-    std::map<std::string, std::string, std::less<>> projects;  // by conversation
+    std::map<std::string, std::string, std::less<>> projects;  // names by conversation id
     std::string note;
 };
 
@@ -82,7 +83,7 @@ std::string_view find(const std::map<std::string, std::string, std::less<>>& nam
 DayRecords load_day(store::Workspace& workspace, const std::string& day) {
     const accounts::AllRuns all = accounts::run_figures(workspace);
     const Day wanted = read_day(day);
-    std::map<std::int64_t, std::int64_t, std::greater<>> times;  // by row
+    std::map<std::int64_t, std::int64_t, std::greater<>> times;  // finish times by row
     std::set<std::string_view> conversations;
     for (const auto& run : *all) {
         const auto time = time_of(*run);
@@ -178,7 +179,7 @@ Json journal_days(store::Workspace& workspace) {
     for (const auto& run : *all) {
         const auto time = time_of(*run);
         if (!time) continue;
-        if (!in_day || !day.contains(*time)) {  // most follow each other on the same day
+        if (!in_day || !day.contains(*time)) {  // consecutive runs are mostly from the same day
             day = day_around(zone, *time);
             in_day = &runs[moment_at(*time).date];
         }

@@ -5,16 +5,17 @@
 
 #include "store/workspace.h"
 
-// Day by day what the agents have finished, and the person's own note. Days are those of this computer's
-// clocks, "2026-03-09".
+// Daily journal of the runs that agents have finished, with the user's own note. Days are local dates such as
+// "2026-03-09".
 namespace automation {
 
 std::string today();
 
-// {day, done, failed, agents, projects, plans, items, note}. Fails with "Choose a day".
+// Returns {day, done, failed, agents, projects, plans, items, note}. Fails with "Choose a day" if the date is
+// invalid.
 Json journal_day(store::Workspace& workspace, const std::string& day);
 
-// The latest 60 days on which something was finished or noted, and today: [{day, runs, note}].
+// Returns the latest 60 days with a finished run or a note, including today: [{day, runs, note}].
 Json journal_days(store::Workspace& workspace);
 
 void save_journal_note(store::Connection& db, const std::string& day, std::string_view note);

@@ -44,7 +44,8 @@ Json schedule_from(const Json& proposal) {
     return schedule;
 }
 
-// The agent's own account serves the schedule, else the one that it works with now.
+// Returns the account of the current run if the agent has no account of its own. Otherwise returns an empty
+// string, and the schedule uses the agent's account.
 Json account_for(const Json& task, const Json& agent) {
     const std::string_view own = base::text(agent, "accountId");
     return own.empty() || own == "auto" ? base::member(task, "accountId") : Json("");

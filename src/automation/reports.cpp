@@ -41,7 +41,7 @@ bool can_go_on(Connection& db, const accounts::AllRuns& runs, const std::string&
            });
 }
 
-// As a regular check is asked to answer then.
+// Whether the answer is the one that regular checks are asked to give if there is nothing new.
 bool says_nothing_new(std::string_view answer) {
     answer = base::trim(answer);
     const std::size_t start = std::min(answer.find_first_not_of(".\""), answer.size());
@@ -49,7 +49,7 @@ bool says_nothing_new(std::string_view answer) {
     return base::ascii_lower(answer) == base::ascii_lower("NIC NOVÉHO");
 }
 
-// Says in the agent's own chat that there is a report, and where.
+// Posts a message in the agent's own chat that refers to the report.
 void announce_report(store::Workspace& workspace, const Json& task, const Json& schedule) {
     const std::string_view report = base::text(task, "conversationId");
     const std::string chat = report.empty() ? "" : own_chat(workspace, base::text(task, "agentId"));
@@ -117,7 +117,7 @@ bool is_told_today(store::Profile& profile, std::string_view id, std::string_vie
     const Record stored = store::load_record(*db, Table::settings, id);
     const Json told{{"failure", failure}, {"date", moment_at(base::now_seconds()).date}};
     if (!stored || base::member(*stored, told_failure) == told) return stored != nullptr;
-    if (profile.desktop.is_in_use()) return false;  // nothing is shown then
+    if (profile.desktop.is_in_use()) return false;  // no notification appears then
     Json schedule = *stored;
     schedule[told_failure] = told;
     store::save_record(*db, Table::settings, schedule);
@@ -139,12 +139,13 @@ void note_report(runs::Finished& finished) {
         const Record stored = store::load_record(*db, Table::settings, id);
         if (!stored) return;
         schedule = *stored;
-        // Some agents tell on the way what they look at.
+        // The output of some agents also contains intermediate messages, so the final answer is checked too.
         task["quiet"] =
             base::flag(schedule, "watch") && (says_nothing_new(base::text(task, "output")) ||
                                               says_nothing_new(base::text(task, store::task::last_answer)));
         store::save_record(*db, Table::tasks, task);
-        // The person may have tried one again that had failed.
+        // The task may be an older one that the user has retried. An unfinished newer task stays the last
+        // one.
         const Record last = store::load_record(*db, Table::tasks, base::text(schedule, "lastTaskId"));
         if (!last || std::ranges::count(store::ended_task_states, base::text(*last, "status")) > 0)
             schedule["lastTaskId"] = task["id"];

@@ -37,7 +37,8 @@ std::vector<Record> find_due(store::Connection& db, const Moment& moment, bool i
 
 }  // namespace
 
-// What a pass has begun, in the order of the schedules: starts, and what came of those that failed at once.
+// The starts of a pass, in the order of the schedules. One that failed at once is stored as its result: {id,
+// error}.
 struct Runner::Pass {
     std::vector<std::variant<Start, Json>> schedules;
     bool workflows = false;
@@ -46,22 +47,22 @@ struct Runner::Pass {
 Runner::~Runner() {
     stop_.request_stop();
     const std::lock_guard held{mutex_};
-    under_way_.clear();  // waits for them
+    under_way_.clear();  // waits for the threads
 }
 
 void Runner::run(const std::stop_token& stop) {
     while (base::wait(std::chrono::seconds{30}, stop)) {
-        net::wait_for_network(stop);  // after standby it comes some seconds later, and agents need it
+        net::wait_for_network(stop);  // it takes some seconds after standby, and agents need it
         if (stop.stop_requested()) return;
         try {
             look();
         } catch (const std::exception&) {
-            // The next pass finds the same things due.
+            // Ignored: the next pass finds the same work due.
         }
     }
 }
 
-// Waits for nothing that it started.
+// Runs a pass without waiting for the work that it starts.
 void Runner::look() {
     std::optional<Pass> pass = begin_pass(moment_at(base::now_seconds()));
     const std::lock_guard held{mutex_};
@@ -98,11 +99,12 @@ std::optional<Runner::Pass> Runner::begin_pass(const Moment& moment) {
     Pass pass;
     const bool has_ended_some = switch_off_ended(moment);
     try {
-        const bool is_online = is_online_();  // the proxy's name may take long, so nobody holds the workspace
+        // Resolving the proxy's name can take long, so the workspace isn't locked.
+        const bool is_online = is_online_();
         start_schedules(pass, moment, is_online);
         pass.workflows = start_workflows(moment, is_online);
     } catch (const std::exception&) {
-        if (pass.schedules.empty()) throw;  // else what has begun goes on
+        if (pass.schedules.empty()) throw;  // otherwise the starts so far continue
     }
     if (has_ended_some || !pass.schedules.empty()) tell_pages();
     return pass;
@@ -148,7 +150,7 @@ void Runner::start_schedules(Pass& pass, const Moment& moment, bool is_online) {
     }
 }
 
-// Each is marked and started in one go, so that none is lost between the two.
+// Records and starts each workflow in one transaction, so that none is lost in between.
 bool Runner::start_workflows(const Moment& moment, bool is_online) {
     bool has_started = false;
     for (const std::string& id : find_due_workflows(*profile_.workspace.lock(), moment, is_online)) {
@@ -208,7 +210,8 @@ Json Runner::not_started(const Json& id, const std::exception& failure) {
 
 void Runner::tell_failure(const char* title, std::string_view record, const std::exception& failure,
                           Json place) {
-    // What can't be marked as started is due again with every pass.
+    // A start that can't be recorded is due again with every pass, so the user is told of the cause only
+    // once.
     if (store::has_database_refused(failure)) return tell_of_disk();
     std::string name;
     std::string language = "en";
@@ -219,7 +222,7 @@ void Runner::tell_failure(const char* title, std::string_view record, const std:
         if (const Record stored = store::load_record(*db, Table::settings, record))
             name = base::text(*stored, "name");
     } catch (const Failure&) {
-        // It can be told without them.
+        // The notification works without the name and the language.
     }
     runs::notify(profile_, base::localize_text(language, title, {name}),
                  runs::told_outside(language, failure.what()), std::move(place));

@@ -11,24 +11,24 @@
 
 namespace automation {
 
-// Starts what is due. A pass notes the starts, which takes a moment; what they gather for their agents goes
-// on beside it, each on a thread of its own.
+// Starts schedules and workflows that are due. A pass only records the starts, which is quick. Gathering the
+// context for the agents continues in the background, on a thread for each start.
 class Runner {
   public:
     Runner(store::Profile& profile, runs::Queue& queue, bool (*is_online)() = net::is_online)
         : profile_(profile), queue_(queue), is_online_(is_online) {}
-    ~Runner();  // what was not gathered yet is started again at the next start of the app
+    ~Runner();  // interrupted starts are repeated at the next start of the app
 
-    void run(const std::stop_token& stop);  // looks every 30 seconds what is due
+    void run(const std::stop_token& stop);  // runs a pass every 30 seconds
 
-    // The same for what the clocks show, and waits for all that came of it: [{id, taskId} or {id, error},
-    // {workflows: true}]. Empty while another pass looks.
+    // Runs a single pass for the given time and waits until its tasks are created. Returns [{id, taskId} or
+    // {id, error}, {workflows: true}], empty if another pass is in progress.
     Json tick(const Moment& moment);
 
-    // At once, whether it is due or not. Gives the task.
+    // Starts the schedule at once, whether it is due or not, and returns the task.
     Json start_now(std::string_view schedule);
 
-    std::stop_token stop() const { return stop_.get_token(); }  // when the app ends
+    std::stop_token stop() const { return stop_.get_token(); }  // requested when the app ends
 
   private:
     struct Pass;
@@ -39,19 +39,19 @@ class Runner {
     void start_schedules(Pass& pass, const Moment& moment, bool is_online);
     bool start_workflows(const Moment& moment, bool is_online);
     Json carry_out(Start start);
-    Json not_started(const Json& id, const std::exception& failure);  // told to the person, too
+    Json not_started(const Json& id, const std::exception& failure);  // also notifies the user
     void tell_failure(const char* title, std::string_view record, const std::exception& failure, Json place);
     void tell_of_disk();
-    void tell_pages();  // what they show of schedules has changed without a task
+    void tell_pages();  // reports changes of schedules without a new task
 
     store::Profile& profile_;
     runs::Queue& queue_;
     bool (*const is_online_)();
-    std::mutex looking_;  // one pass at a time
+    std::mutex looking_;  // held during a pass
     std::stop_source stop_;
     std::mutex mutex_;
     std::list<std::future<void>> under_way_;
-    std::atomic<bool> is_disk_told_ = false;  // until something could be saved again
+    std::atomic<bool> is_disk_told_ = false;  // reset when a start can be saved again
 };
 
 }  // namespace automation

@@ -77,19 +77,21 @@ void check_watch(const Json& schedule) {
             "The end time must be after the start time");
 }
 
-// Whatever has become of its agent or account.
+// Whether the only change switches the schedule off. That is allowed even if its agent or account no longer
+// exists.
 bool only_switches_off(Json schedule, const Record& stored) {
     if (!stored || base::flag(schedule, "enabled", true)) return false;
     schedule["enabled"] = base::member(*stored, "enabled");
     return schedule == *stored;
 }
 
-// What runs have left in the record is never the form's to say.
+// Copies the members that runs have written from the stored record. The form can't change them.
 void keep_run_state(Json& schedule, const Record& stored) {
     for (const char* const member : {"lastDate", "lastTaskId", "conversationId", "earlierChats", "retryDate",
                                      "lastSlot", "lastRunAt", "lastResult", "lastFinishedAt"})
         schedule[member] = stored ? base::member(*stored, member) : Json();
-    // A start that was gathering what it needs makes no task now: it was for what stood there before.
+    // Cancels a start that is still gathering its context, since it belongs to the previous version of the
+    // schedule.
     if (stored && !base::text(*stored, "dispatchId").empty()) {
         schedule["lastResult"] = "changed";
         schedule[retry_is_due] = nullptr;
@@ -124,7 +126,7 @@ bool needs_internet(store::Connection& db, const Json& work) {
                                 base::text(*agent, "model"), {store::rights_of_agent(*agent)});
         return !accounts::answers_offline(*route.account);
     } catch (const Failure&) {
-        return true;  // none that could start, of which the person is told then
+        return true;  // no usable account: the start will fail and tell the user
     }
 }
 

@@ -5,32 +5,32 @@
 
 #include "store/connection.h"
 
-// A schedule is a settings row: what one agent does without being asked, at times of the day or whenever a
+// Schedules: settings rows with work that an agent does without being asked, at times of the day or when a
 // watched page has changed.
 namespace automation {
 
 inline constexpr std::string_view schedule_prefix = "schedule:";
 bool is_schedule_id(std::string_view id);
 
-// Fails with the sentence of the first rule that does not hold.
+// Fails with the message of the first rule that is violated.
 void check_schedule(store::Connection& db, const Json& schedule);
 
-// Writes it as the person confirmed it, with the rights that its agent has now. What its runs have left in
-// the stored record stays. Gives the record as written.
+// Saves the schedule as the user confirmed it, with the current rights of its agent, and returns the saved
+// record. Members that runs have written are kept from the stored record.
 Json save_schedule(store::Connection& db, Json schedule, bool is_confirmed);
 
 void delete_schedule(store::Connection& db, const std::string& id);
 
-// The account that its runs use: its own, else its agent's.
+// Returns the account for its runs: the schedule's own, otherwise the agent's.
 std::string account_of(const Json& schedule, const Json& agent);
-// Fails with what the person has to choose where there is none.
+// Fails with a message that tells the user what to choose if there is no usable account.
 void check_account(store::Connection& db, const std::string& account);
 
-// Whether the agent of a schedule, or of a workflow's step, can't work offline. What is due waits then: a
-// start that fails isn't made again that day.
+// Whether the agent of a schedule or of a workflow step needs the internet. Offline, such work waits, since a
+// start that fails isn't repeated on that day.
 bool needs_internet(store::Connection& db, const Json& work);
 
-// Whether the text is one of the ready-made tasks that the page offers, in whatever language.
+// Whether the text is one of the ready-made tasks that the page offers, in any language.
 bool is_ready_made(std::string_view prompt);
 
 }  // namespace automation

@@ -14,7 +14,7 @@ inline void shorten_member(Json& object, const char* member) {
         object[member] = base::shorten(base::text(object, member), shown);
 }
 
-// What a step has said stands in its task, too.
+// Removes the outputs of the steps, which their tasks also contain, and shortens the input and the prompts.
 inline void shorten_workflow_run(Json& run) {
     run.erase("finalOutput");
     if (run.contains("input")) shorten_member(run["input"], "text");
@@ -28,8 +28,8 @@ inline void shorten_workflow_run(Json& run) {
     }
 }
 
-// Of the copies of watched pages, which are long, only what stands there in place of a page, and where to
-// find what has changed.
+// Reduces the copies of watched pages, which are long, to the errors of unavailable pages and the references
+// to the tasks with the last changes.
 inline store::Record short_copies(const store::Record& copies) {
     Json pages = Json::object();
     for (const auto& [address, copy] : base::member(*copies, "pages").items()) {
@@ -48,11 +48,11 @@ inline void cut_off_workflow(Json& run) {
     run["activeTaskId"] = nullptr;
 }
 
-inline std::int64_t clock_time() {  // as if it were UTC
+inline std::int64_t clock_time() {  // local time as if it were UTC
     return base::Zone{}.local(base::now_seconds()).time_since_epoch().count();
 }
 
-// What was due until now has been started, though a restored copy doesn't know it.
+// Marks everything due until now as started, since a restored backup doesn't contain the latest starts.
 inline void count_starts(Json& row) {
     row["lastSlot"] = base::utc_date_time(clock_time());
 }

@@ -41,7 +41,8 @@ Record load_schedule(Connection& db, const Json& schedule) {
     return store::load_needed(db, Table::settings, base::text(schedule, "id"));
 }
 
-// The page of a schedule still shows what it reported before the person went on in that chat.
+// Sets the conversation for reports. Earlier ones are kept, because the schedule's page still shows their
+// reports.
 void report_in(Json& schedule, const std::string& conversation) {
     const std::string before{base::text(schedule, "conversationId")};
     if (!before.empty() && before != conversation) {
@@ -53,7 +54,7 @@ void report_in(Json& schedule, const std::string& conversation) {
     schedule["conversationId"] = conversation;
 }
 
-// A failed start counts as well.
+// Records a failed start, which counts as a start as well.
 void note_failed_start(Connection& db, Json schedule, const Moment& moment, const char* sentence) {
     count_start(schedule, moment);
     schedule["lastError"] = sentence;
@@ -76,7 +77,7 @@ void end_without_task(Connection& db, const Start& start, const std::vector<news
     store::save_record(db, Table::settings, schedule);
 }
 
-// It is due again as if it had never begun.
+// Restores the state before the start, so that the schedule is due again.
 void take_back(Connection& db, Json schedule) {
     const Json previous = base::member(schedule, "dispatchPrevious");
     if (previous.is_object()) schedule.update(previous);
@@ -84,7 +85,7 @@ void take_back(Connection& db, Json schedule) {
     store::save_record(db, Table::settings, schedule);
 }
 
-// What was found out for the agent.
+// Data gathered for the agent before its run.
 struct Findings {
     std::string prompt;
     std::string changes;  // of the watched pages
@@ -129,7 +130,8 @@ std::string build_prompt(store::Profile& profile, const Start& start, const std:
         texts::suggestions);
 }
 
-// Nothing when no watched page has changed and nobody wished for the run.
+// Returns nullopt if no task is needed: the user didn't start the run, and either no watched page has changed
+// or the computer is offline.
 std::optional<Findings> gather(store::Profile& profile, const Start& start, const std::stop_token& stop) {
     Findings findings;
     std::string said;
@@ -176,7 +178,7 @@ runs::Approval approval_of(const Json& schedule) {
             .record = {{"permission", "scheduled"}, {"scheduleId", base::member(schedule, "id")}}};
 }
 
-// Whether it starts by itself, as the person has accepted it, is settled before the task is made.
+// Decides whether the task starts without asking, by the rights that the user has accepted.
 void settle_approval(runs::Request& request, const Json& schedule, const Record& stored, const Json& agent) {
     const bool starts_alone = base::flag(schedule, "autoApprove");
     const bool may =
@@ -221,7 +223,8 @@ runs::Request request_of(Connection& db, const Start& start, const Record& store
     return request;
 }
 
-// The task, the copies of the pages and the end of the start, all of it or nothing.
+// Stores the task, the copies of the pages and the end of the start in one transaction. Returns null if the
+// start is outdated.
 Json make_task(store::Profile& profile, const Start& start, const Findings& findings) {
     const auto db = profile.workspace.lock();
     const Record stored = load_schedule(*db, start.schedule);
@@ -229,7 +232,7 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot prepare the scheduled run", [&] { savepoint.emplace(*db, "scheduled_run"); });
     runs::Request request = request_of(*db, start, stored, findings);
-    if (!store::conversation_exists(*db, request.conversation))  // deleted while it gathered
+    if (!store::conversation_exists(*db, request.conversation))  // deleted in the meantime
         request.conversation = new_report_chat(*db, start.schedule, *start.agent, request.account);
     Json task = runs::prepare(*db, profile.folder, request);
     if (!findings.changes.empty()) {
@@ -248,7 +251,7 @@ Json make_task(store::Profile& profile, const Start& start, const Findings& find
 }
 
 void mark(Json& schedule, const Moment& moment, const std::string& conversation, bool is_retry) {
-    // Where the person starts it again while it gathers, what was before the first start counts.
+    // If the user starts it again while a start is in progress, the state before the first one is kept.
     if (base::text(schedule, "dispatchId").empty())
         schedule["dispatchPrevious"] = base::members(schedule, {"lastDate", "lastRunAt", "lastSlot"});
     count_start(schedule, moment);
@@ -324,7 +327,8 @@ void go_on_with_report(runs::Finished& finished) {
         const Record stored = store::load_record(*db, Table::settings, id);
         const Record agent = store::load_record(*db, Table::agents, request->agent);
         if (!stored || !agent) return;
-        // Who only suggests something was accepted without any tools.
+        // A schedule that only makes suggestions was accepted for runs without tools. The next part may have
+        // tools, which that doesn't cover.
         if (base::flag(*stored, "autoApprove") && !base::flag(*stored, "suggest") &&
             are_accepted(base::member(*stored, "approvedScope"), *agent))
             request->approval = approval_of(*stored);

@@ -9,15 +9,16 @@
 #include "runs/after_run.h"
 #include "store/profile.h"
 
-// The start of a schedule. It is noted in the schedule's record before anything is gathered for it, so that
-// it is not due again, and that record tells with `dispatchId` that it is under way. The task and the end of
-// the start are stored together. What the end of the app cuts off is taken back at the next start of the app.
+// Starts a schedule in two steps. note_start() records the start, so that the schedule isn't due again, and
+// sets `dispatchId` while it is in progress. carry_out_start() gathers the context and stores the task
+// together with the end of the start. If the app ends in between, the recorded start is reverted when the app
+// is opened again.
 namespace automation {
 
-enum class Occasion { due, wish };  // the person's wish
+enum class Occasion { due, wish };  // wish: started by the user
 
 struct Start {
-    Json schedule;  // as it was noted
+    Json schedule;  // as recorded by note_start()
     Moment moment;
     Occasion occasion = Occasion::due;
     store::Record agent;
@@ -26,20 +27,21 @@ struct Start {
 
 LastTasks load_last_tasks(store::Connection& db, const Moment& moment);
 
-// Nothing where the schedule was changed since it was read, or its last task is not done yet. A failure
-// stands in the record, too. `runs` were read before the lock.
+// Returns nullopt if the schedule has changed since it was read or its last task isn't finished. A failure is
+// also stored in the record. Read `runs` before locking the workspace.
 std::optional<Start> note_start(store::Connection& db, const accounts::AllRuns& runs, const Json& schedule,
                                 const Moment& moment, Occasion occasion);
 
-// Gathers what the agent is told and prepares its task; waits for the network. Null where no task is needed,
-// or where the schedule was changed meanwhile. A failure stands in the record, too.
+// Gathers the context for the agent and creates its task. Waits for the network. Returns null if no task is
+// needed or the schedule has changed meanwhile. A failure is also stored in the record.
 Json carry_out_start(store::Profile& profile, Start start, const std::stop_token& stop);
 
-// A report may come in parts, each from a run of its own. The next one starts as the first did, and the
-// schedule is at work until the last has ended.
+// Starts the next part of a report that comes in several parts, each from a run of its own. The schedule
+// counts as active until the last one has ended.
 void go_on_with_report(runs::Finished& finished);
 
-// At the opening of the workspace: starts that were cut off count as not made.
+// Reverts starts that the end of the app has cut off, so that they are due again. Called when the workspace
+// is opened.
 void take_back_starts(store::Connection& db);
 
 }  // namespace automation

@@ -22,8 +22,7 @@ std::string cut(std::string_view text, std::size_t most) {
     return base::shorten(text, most - 1);
 }
 
-// The last note that the person left, with what it is about: the result that the next agent gets, or one that
-// came before it.
+// Returns the user's last note, and whether it is about the result that the agent receives or an earlier one.
 std::string tell_note(const Json& run) {
     std::string_view note;
     bool is_earlier = false;

@@ -4,15 +4,16 @@
 
 #include "store/connection.h"
 
-// What the agent of a workflow's step is told, as the run's record has it.
+// Builds the message to the agent of a workflow step from the record of the run.
 namespace automation {
 
-std::size_t place_of(const Json& run);  // of the step that it is at, from 0
+std::size_t place_of(const Json& run);  // index of the current step
 
-// The last entry of an agent; null when none has had its turn.
+// Returns the output of the last agent, null if there is none yet.
 const Json& last_result(const Json& run LIFETIME_BOUND);
 
-// The step's own text, with the result before it or what the person gave for this start, and their last note.
+// Returns the step's prompt, followed by the previous result or the user's input for this start, and the
+// user's last note.
 std::string message_of(store::Connection& db, const Json& run, const Json& step);
 
 }  // namespace automation

@@ -36,7 +36,7 @@ Json plain_step(const Json& step) {
     return {{"kind", "agent"}, {"agentId", base::text(step, "agentId")}, {"prompt", trimmed(step, "prompt")}};
 }
 
-// Where an agent leaves its account open, each of its runs takes a connected one.
+// Whether the agent's account exists. An agent without a fixed account needs any connected one.
 bool has_account(Connection& db, const Json& agent) {
     const std::string_view own = base::text(agent, "accountId");
     if (!own.empty() && own != "auto") return store::has_record(db, Table::accounts, own);
@@ -97,7 +97,8 @@ std::string rights_id(std::string_view workflow) {
     return "workflow-rights:" + std::string{workflow};
 }
 
-// Those of agents that have no step any more stay: a run that is under way goes on as it began.
+// Stores the current rights of the workflow's agents. Keeps those of agents without a step, since an active
+// run may still use them.
 void accept_rights(Connection& db, const Json& workflow) {
     const Record before = store::load_record(db, Table::settings, rights_id(base::text(workflow, "id")));
     Json rights = before ? base::member(*before, "agents") : Json::object();
@@ -112,7 +113,7 @@ void accept_rights(Connection& db, const Json& workflow) {
                         {"agents", std::move(rights)}});
 }
 
-// An agent of that name, in whatever letters.
+// Returns the id of the agent with this name, ignoring case, empty if there is none.
 std::string find_agent(const std::vector<Record>& agents, std::string_view name) {
     const std::string wanted = base::lower(base::trim(name));
     if (wanted.empty()) return {};
@@ -122,7 +123,7 @@ std::string find_agent(const std::vector<Record>& agents, std::string_view name)
     return found == agents.end() ? "" : std::string{base::text(**found, "id")};
 }
 
-// With nothing in them but what counts.
+// Returns the steps with only their known members.
 std::vector<Json> steps_of(const Json& workflow) {
     const Json& steps = base::array(workflow, "steps");
     std::vector<Json> plain;
@@ -174,7 +175,7 @@ Json save_workflow(Connection& db, Json workflow, bool is_confirmed) {
                    {"createdAt", stored ? base::integer(*stored, "createdAt", now) : now},
                    {"updatedAt", now},
                    {"lastDate", stored ? base::member(*stored, "lastDate") : Json()}};
-    // Set where a copy of the workspace was gone back to: until then everything has had its start.
+    // Set when a backup is restored: everything due until then counts as started.
     if (stored && stored->contains("lastSlot")) record["lastSlot"] = (*stored)["lastSlot"];
     store::Savepoint savepoint{db, "save_workflow"};
     store::save_record(db, Table::settings, record);

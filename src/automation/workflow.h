@@ -6,33 +6,35 @@
 
 #include "store/connection.h"
 
-// A workflow is a settings row: steps that agents take one after the other, with the person's yes in between
-// where they want to be asked.
+// Workflows: settings rows with steps that agents carry out one after the other. Approval steps in between
+// wait for the user.
 namespace automation {
 
 inline constexpr std::string_view workflow_prefix = "workflow:";
-inline const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};  // in the window
+// The page that notifications open.
+inline const Json place_of_workflows = {{"screen", "library"}, {"tab", "workflows"}};
 
 bool is_approval(const Json& step);
-std::optional<std::string> question_of(const Json& workflow);  // that the person answers at each start
+std::optional<std::string> question_of(const Json& workflow);  // answered by the user at each start
 
-// Fails with the sentence of the first rule that does not hold.
+// Fails with the message of the first rule that is violated.
 void check_workflow(store::Connection& db, const Json& workflow);
 
-// Gives the record as written. One that starts by itself keeps what the person accepts with it: the rights
-// that its agents have now.
+// Saves the workflow and returns the saved record. For one that starts by itself, also stores the current
+// rights of its agents, which the user accepts with it.
 Json save_workflow(store::Connection& db, Json workflow, bool is_confirmed);
 
-// Whether its agent may take a step of a start that nobody asked for.
+// Whether the agent may carry out a step without asking if the workflow has started by itself.
 bool may_take_step(store::Connection& db, std::string_view workflow, const Json& agent);
 
 // Fails with "Workflow not found".
 store::Record load_workflow(store::Connection& db, std::string_view id);
 
-// With its runs. Gives the record as it was.
+// Also deletes its runs. Returns the deleted record.
 Json delete_workflow(store::Connection& db, const std::string& id);
 
-// As a file for another workspace: it names the agents and knows no ids. What is read is not saved yet.
+// File format for other workspaces, with the names of agents instead of ids. A workflow that was read isn't
+// saved yet.
 Json write_workflow_file(store::Connection& db, const Json& workflow);
 Json read_workflow_file(store::Connection& db, const Json& document);
 

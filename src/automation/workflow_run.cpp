@@ -41,9 +41,9 @@ constexpr std::size_t most_output = 8000;
 constexpr std::size_t most_note = 2000;
 constexpr std::size_t most_input = 8000;
 constexpr std::size_t most_files = 20;
-constexpr std::size_t kept_runs = 19;  // beside the new one
+constexpr std::size_t kept_runs = 19;  // in addition to the new one
 constexpr const char* invalid_run = "Invalid workflow run";
-constexpr const char* start_failure = "lastError";  // of a workflow: why it last didn't start by itself
+constexpr const char* start_failure = "lastError";  // workflow member: why the last automatic start failed
 
 runs::Approval approval_of(const Json& run) {
     return {.reason = fmt::format("Step {} of {} of the workflow \"{}\" that you started", place_of(run) + 1,
@@ -64,7 +64,7 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
     const std::string account{base::text(*route.account, "id")};
     const std::string_view id = base::text(*agent, "id");
     const std::string chat = store::create_conversation(db, account, store::first_project(*agent), id);
-    // A step's own words, such as "Send it", say little among other chats.
+    // Includes the workflow's name, since a prompt such as "Send it" says little in a list of chats.
     runs::title_conversation(db, chat,
                              fmt::format("{}: {}", base::text(run, "name"), base::text(step, "prompt")));
     return {.conversation = chat,
@@ -76,12 +76,14 @@ runs::Request request_of(Connection& db, const Json& run, const Json& step) {
             .chat_prompt = std::string{base::text(step, "prompt")}};
 }
 
-// The step's task, which starts as the person has accepted it with the workflow.
+// Creates the step's task. It needs no approval if the user started the workflow or has accepted the agent's
+// current rights.
 Json prepare_task(Connection& db, const fs::path& profile, const Json& run, runs::Request request) {
     const bool is_scheduled = base::flag(run, "scheduled");
     request.purpose.update({{"workflowRunId", base::member(run, "id")}, {"workflowStep", place_of(run)}});
     if (is_scheduled) request.purpose["workflowByItself"] = true;
-    // Its request holds the result of the step before, and may be sent again before it ever began.
+    // Set before the run: the request contains the previous result, which may be private, and can be sent
+    // again before the task has begun.
     if (runs::knows_private(db, request.purpose)) request.purpose[store::task::is_private] = true;
     request.starts_if_allowed = false;
     const Record agent = store::load_record(db, Table::agents, request.agent);
@@ -109,7 +111,7 @@ void end_run(Json& run, const char* status) {
     run["finishedAt"] = base::now_seconds();
 }
 
-// Brings the run to the step it is at now.
+// Carries out the current step, or ends the run after the last one.
 void take_step(Connection& db, const fs::path& profile, Json& run) {
     const Json& steps = base::array(run, "steps");
     if (place_of(run) >= steps.size()) {
@@ -125,7 +127,7 @@ void take_step(Connection& db, const fs::path& profile, Json& run) {
     hand_out(db, profile, run, request_of(db, run, step));
 }
 
-// The conversation, the task and the run's record, all of it or nothing.
+// Stores the conversation, the task and the record of the run in one transaction.
 void save_step(Connection& db, const fs::path& profile, Json& run) {
     std::optional<store::Savepoint> savepoint;
     base::or_say("Cannot save the workflow", [&] { savepoint.emplace(db, "workflow_step"); });
@@ -189,7 +191,7 @@ Json new_run(Connection& db, const fs::path& profile, std::string_view id, const
     try {
         drop_old_runs(db, id);
     } catch (const Failure&) {
-        // The next start tries it again.
+        // Ignored: the next start tries again.
     }
     return run;
 }
@@ -200,7 +202,8 @@ Json load_run(Connection& db, std::string_view id) {
     return *run;
 }
 
-// Only the first agent gets the person's files. They are stored without the lock; then its task may start.
+// Copies the user's files for the first agent, the only one that gets them, without the workspace lock. Then
+// its task may start.
 void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
     const std::vector<std::string> files = base::texts(base::member(run, "input"), "files");
     Json task;
@@ -230,7 +233,7 @@ void bring_files(store::Profile& profile, runs::Queue& queue, const Json& run) {
 }
 
 struct News {
-    const char* title = nullptr;  // null: there are none
+    const char* title = nullptr;  // null if there is nothing to report
     std::string body;
 };
 
@@ -241,7 +244,8 @@ News note_failed_step(Connection& db, Json& run, const std::string& sentence) {
     return {"workflow-stopped", runs::told_outside(store::interface_language(db), sentence)};
 }
 
-// For a look at the results, or with an agent whose rights have changed since they were accepted.
+// Whether the run waits for the user, either at an approval step or because the agent's rights have changed
+// since they were accepted.
 bool waits_for_the_person(Connection& db, const Json& run) {
     const Record task = store::load_record(db, Table::tasks, base::text(run, "activeTaskId"));
     return base::is_text(run, "status", "waiting") ||
@@ -273,7 +277,8 @@ News go_on(Connection& db, const fs::path& profile, const Json& task, Json run) 
     return {};
 }
 
-// Its agent has asked for another part or for more tools; the result comes from there.
+// Starts another task for the same step, because its agent has asked for another part or more tools. The
+// step's result comes from that task.
 News go_on_with_step(Connection& db, runs::Finished& finished, Json run, runs::Request request) {
     Json next = run;
     try {
@@ -366,7 +371,7 @@ Json stop_workflow(store::Profile& profile, runs::Queue& queue, std::string_view
         store::save_record(*db, Table::settings, run);
         savepoint.release();
     }
-    queue.start_next();  // others may have waited behind its step
+    queue.start_next();  // other tasks may have waited for this step
     return run;
 }
 
@@ -417,7 +422,7 @@ void tell_if_it_waits(store::Profile& profile, const Json& run) {
 void follow_workflow_step(runs::Finished& finished) {
     const Json& task = finished.task;
     const std::string_view id = base::text(task, "workflowRunId");
-    // The app ends: its next start says so of the workflow.
+    // The app is closing; its next start marks the workflow as interrupted.
     if (id.empty() || base::is_text(task, "status", "interrupted")) return;
     News news;
     std::string title;
