@@ -30,7 +30,7 @@ constexpr std::uint64_t most_bytes = 16 * gibibyte;
 constexpr const char* not_stored = "Cannot store attachments";
 constexpr std::string_view unfinished = ".part";
 
-// What the messages name
+// References in messages
 
 struct Reference {
     std::string id;
@@ -53,7 +53,7 @@ std::vector<Reference> references_of(const Json& message) {
         add(std::string{base::text(file, "id")}, base::text(file, "name"));
     for (const Json& part : base::array(base::member(message, "content"), "parts")) {
         add(id_in(part), {});
-        add(id_in(base::member(part, "audio_asset_pointer")), {});  // what a person has said
+        add(id_in(base::member(part, "audio_asset_pointer")), {});  // recorded speech
     }
     return found;
 }
@@ -79,12 +79,13 @@ std::string safe_id(std::string_view id) {
         return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-' ||
                c == '_';
     });
-    // At Gemini it is the name of a file, which only tells it apart from others at its end.
+    // Ids from Gemini are file names, which differ only at the end.
     const bool is_name = id.find('.') != std::string_view::npos;
     return kept.size() > most && is_name ? kept.substr(kept.size() - most) : kept.substr(0, most);
 }
 
-// By the signature with which the file begins; empty when it is no picture.
+// Returns the file extension for the signature at the beginning of the file, empty if it isn't a known
+// picture.
 std::string picture_ending(const fs::path& file) {
     struct Kind {
         std::size_t place;
@@ -178,7 +179,8 @@ class ChatFiles {
         }
     }
 
-    // For an archive without chats: those that came earlier say what belongs to them. False when none does.
+    // Adds the files of an archive without chats to chats that were imported earlier. Returns false if none
+    // refers to them.
     bool add_to_earlier() {
         store::Connection reader{profile_.workspace.file(), store::Connection::read_only};
         store::Rows rows = reader.query(
@@ -212,7 +214,8 @@ class ChatFiles {
         }
     }
 
-    // Other parts of the same export may have brought some of a message's files before: they stay with it.
+    // Lists the files with their message, including those that were imported earlier from other parts of the
+    // same export.
     void list(const std::string& conversation, const std::string& node,
               const std::vector<Reference>& references) {
         Json files = Json::array();
@@ -240,7 +243,7 @@ class ChatFiles {
     }
     static std::string beginning_of(const std::string& id) { return safe_id(id) + ' '; }
 
-    // Empty when it did not come yet.
+    // Returns an empty path if the file wasn't imported yet.
     fs::path find_stored(const std::string& conversation, const std::string& id) const {
         const std::string beginning = beginning_of(id);
         for (const fs::path& there : base::entries_of(folder_of(conversation))) {
@@ -250,7 +253,7 @@ class ChatFiles {
         return {};
     }
 
-    // Nothing when it is too large or damaged.
+    // Returns an empty path if the file is too large or damaged.
     fs::path copy_in(const std::string& conversation, const std::string& id, const std::string& name,
                      std::size_t member) {
         const std::uint64_t claimed = archive_.members[member].size;
@@ -276,7 +279,8 @@ class ChatFiles {
         return whole;
     }
 
-    // Nothing where the archive is damaged: the files beside it still come.
+    // Returns the number of bytes, nullopt if the file is damaged in the archive. The others are still
+    // copied.
     std::optional<std::uint64_t> copy(std::size_t member, const fs::path& to) const {
         const base::Descriptor file{
             ::open(to.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NOFOLLOW, 0600)};
@@ -298,7 +302,7 @@ class ChatFiles {
                 base::write_all(file.get(), {piece.data(), *count});
                 copied += *count;
             }
-            // Else an empty file could stand there for good after a power cut.
+            // Otherwise a power failure could leave an empty file permanently.
             if (::fdatasync(file.get()) != 0) throw Failure{not_stored};
             return copied;
         });
@@ -325,8 +329,8 @@ class ChatFiles {
     const store::Profile& profile_;
     const archives::Reading archive_;
     const std::vector<std::string> accounts_;
-    std::unordered_map<std::string, std::size_t> members_;  // by the file's id
-    std::unordered_map<std::string, std::string> names_;    // as the person knows the file
+    std::unordered_map<std::string, std::size_t> members_;  // indexes in the archive by file id
+    std::unordered_map<std::string, std::string> names_;    // original file names by file id
     std::unordered_set<std::string> touched_;
     std::uint64_t stored_ = 0;
     std::uint64_t already_ = 0;

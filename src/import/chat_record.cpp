@@ -25,7 +25,7 @@ const Json* find(const Json& object, const char* key) {
     return found == object.end() ? nullptr : &*found;
 }
 
-// The first of them that the record has, whatever it holds.
+// Returns the first of these members that exists, whatever its value.
 const Json* first_of(const Json& object, std::initializer_list<const char*> keys) {
     for (const char* const key : keys)
         if (const Json* const value = find(object, key)) return value;
@@ -77,7 +77,7 @@ class Tree {
             if (!message.is_null())
                 nodes.push_back({depths_.at(id), base::number(message, "create_time"), id, &node});
         }
-        // Equal nodes would stand in the order of their ids, in which they already are.
+        // The nodes are already sorted by id, and equal ones keep that order.
         std::ranges::stable_sort(nodes, [](const Node& left, const Node& right) {
             return std::tie(left.depth, left.time) < std::tie(right.depth, right.time);
         });
@@ -99,7 +99,7 @@ class Tree {
         return base::text(*node, "parent");
     }
 
-    // Each walk upwards ends at the first node whose depth is known.
+    // Each walk toward the root ends at the first node with a known depth.
     void find_depths() {
         std::vector<std::string_view> path;
         std::unordered_set<std::string_view> visited;
@@ -144,10 +144,10 @@ class Tree {
     std::unordered_map<std::string_view, std::size_t> depths_;
 };
 
-// The list of any other one
+// Conversations with a list of messages
 
-// Some exports give two messages the same id. Both stay, and the first keeps it. Beside each id stands the
-// last number that was tried for it.
+// Returns the id, with a number appended if it was used before: some exports repeat ids, and both messages
+// are kept. `used` contains the last number tried for each id.
 std::string unused(std::string id, std::unordered_map<std::string, int>& used) {
     const auto [known, is_new] = used.emplace(id, 1);
     if (is_new) return id;
@@ -159,7 +159,8 @@ std::string unused(std::string id, std::unordered_map<std::string, int>& used) {
     return free;
 }
 
-// The pages and programs that Claude writes beside its answers stand only in what it did for them.
+// Returns the pages and programs that Claude wrote beside its answers. Exports contain them only in its tool
+// calls.
 Json artifacts_in(const Json& entry) {
     Json artifacts = Json::array();
     for (const Json& block : base::array(entry, "content")) {
@@ -193,7 +194,7 @@ void read_list_of_messages(const Json& entries, ImportedConversation& chat) {
                                  .metadata = without_text(entry)});
         if (Json artifacts = artifacts_in(entry); !artifacts.empty())
             chat.messages.back().metadata["artifacts"] = std::move(artifacts);
-        // What stayed in its chat does so here, too.
+        // A message that is private to its chat stays so.
         if (const auto mark = base::optional_text(base::member(entry, "source_metadata"), store::only_for))
             chat.messages.back().metadata[store::only_for] = *mark;
     }
@@ -222,7 +223,7 @@ void add_warnings(const Json& record, ImportedConversation& chat) {
         chat.warnings.emplace_back("Attachment metadata retained; archive files are not opened or uploaded");
 }
 
-// Many chats never got a title. They go by what was asked first.
+// Returns a title made from the first requests, for the many chats without one.
 std::optional<std::string> title_of(const ImportedConversation& chat) {
     constexpr std::size_t enough = 30;
     std::vector<Json> first;
@@ -278,7 +279,7 @@ store::ImportedConversation read_chat_record(std::string_view provider, std::str
     chat.timestamp = copy_or_null(first_of(record, {"create_time", "created_at"}));
     chat.current_node = base::optional_text(record, "current_node");
     read_messages(record, chat);
-    // Logs of agents don't say when they began, and lists would put them last.
+    // Session logs have no start time, and without one the chat would be last in lists.
     if (chat.timestamp.is_null() && !chat.messages.empty()) chat.timestamp = chat.messages.back().timestamp;
     add_warnings(record, chat);
     if (base::trim(text_or(title, "")).empty()) chat.shown_title = title_of(chat);

@@ -23,8 +23,8 @@ constexpr std::string_view beginning = "g-p-";
 
 struct Chat {
     std::string id;
-    std::string sealed;   // its record as it came, until it has been looked into
-    std::string project;  // ChatGPT's id; empty without one
+    std::string sealed;   // the sealed original record, cleared by look_into()
+    std::string project;  // ChatGPT's project id, empty if there is none
     std::string title;
 };
 
@@ -36,12 +36,12 @@ void look_into(Chat& chat) {
         if (project.starts_with(beginning)) chat.project = project;
         chat.title = base::trim(record.text("title"));
     } catch (const Failure&) {
-        // What cannot be read names no project.
+        // An unreadable record counts as one without a project.
     }
     chat.sealed = {};
 }
 
-// Exports can be large, so nobody waits for this, and no more than a few chats are open at a time.
+// Reads through a connection of its own, since large exports take long, and opens only a few chats at a time.
 std::vector<Chat> chats_of_projects(Connection& reader) {
     constexpr std::size_t at_once = 64;
     std::vector<Chat> found;
@@ -65,7 +65,8 @@ std::vector<Chat> chats_of_projects(Connection& reader) {
     return found;
 }
 
-// Where nobody can read to which project the person has moved a chat, it stays there.
+// Whether the chat is in no project. False if that can't be read, so that the chat stays where the user may
+// have moved it.
 bool is_unfiled(Connection& db, const std::string& chat) {
     try {
         return store::conversation_exists(db, chat) &&
@@ -91,7 +92,7 @@ Json list_chatgpt_projects(store::Workspace& workspace) {
     constexpr std::size_t most_titles = 5;
     Connection reader{workspace.file(), Connection::read_only};
     std::map<std::string, Json> projects;
-    std::set<std::pair<std::string, std::string>> seen;  // each later export brings its record anew
+    std::set<std::pair<std::string, std::string>> seen;  // later exports contain the same chats again
     for (const Chat& chat : chats_of_projects(reader)) {
         if (!seen.emplace(chat.project, chat.id).second || !is_unfiled(reader, chat.id)) continue;
         Json& project = projects[chat.project];

@@ -7,11 +7,12 @@
 
 namespace imports {
 
-// ChatGPT exports no list of projects, but its chats name theirs. Lists those with chats that are in no
-// project here.
+// Returns the ChatGPT projects with chats that are in no project here. Exports contain no list of projects,
+// so they are found through their chats.
 Json list_chatgpt_projects(store::Workspace& workspace);
 
-// Puts the chats of one into a project, which is made when it is missing. Gives {projectId, conversations}.
+// Moves the chats of a ChatGPT project to a project here, which is created if missing. Returns {projectId,
+// conversations}.
 Json file_chatgpt_project(store::Workspace& workspace, std::string_view chatgpt_id, std::string_view name);
 
 }  // namespace imports

@@ -49,7 +49,7 @@ void add_project(const Json& project, Parts& parts) {
         parts.projects.push_back(project);
 }
 
-// A list, an object that holds one, or a file of its own for each project.
+// Accepts a list of projects, an object that contains one, or a single project.
 void add_projects(const Json& value, Parts& parts) {
     const Json& list = value.is_array() ? value : base::array(value, "projects");
     for (const Json& project : list)
@@ -157,7 +157,7 @@ std::string digest_of_texts(const Json& project) {
     return base::sha256_hex(base::write_json(texts));
 }
 
-// True for a new project. One that the person has written anew since it came keeps their words.
+// Returns whether the project is new. Keeps its texts if the user has changed them since the last import.
 bool save_project(Connection& db, const Json& project) {
     const std::string id = project_id(trimmed(project, "uuid"));
     const Record known = load_needed(db, Table::projects, id);
@@ -173,7 +173,8 @@ bool save_project(Connection& db, const Json& project) {
     return !known;
 }
 
-// What the person has done with it since it came stays: where it was moved, that it was confirmed.
+// Leaves an unchanged document as it is, including the user's confirmation. A changed one stays in the
+// project to which the user has moved it.
 void save_document(Connection& db, Json document, const std::string& project) {
     const Record known = load_needed(db, Table::attachments, document["id"].get<std::string>());
     if (known && base::member(*known, "passages") == document["passages"]) return;
@@ -182,7 +183,7 @@ void save_document(Connection& db, Json document, const std::string& project) {
     knowledge::save_document(db, std::move(document), is_there ? place : project);
 }
 
-// One that the person has corrected stays so, too.
+// Keeps a note that the user has corrected.
 void save_note(Connection& db, const std::string& id, const std::string& text, const std::string& project) {
     if (const Record known = load_needed(db, Table::memory, id)) {
         const std::string_view own = base::text(*known, "text");
@@ -226,7 +227,7 @@ Json preview_export_parts(store::Workspace& workspace, const fs::path& path) {
 
 Json import_export_parts(store::Workspace& workspace, const fs::path& path) {
     const Parts parts = read_parts(path);
-    std::vector<std::vector<Json>> documents;  // made before anybody has to wait
+    std::vector<std::vector<Json>> documents;  // prepared before the workspace is locked
     for (const Json& project : parts.projects)
         documents.push_back(documents_of(project));
 
@@ -242,7 +243,8 @@ Json import_export_parts(store::Workspace& workspace, const fs::path& path) {
         for (Json& document : documents[i])
             save_document(*db, std::move(document), id);
     }
-    // Today's exports have memories and projects in archives of their own, and either may come first.
+    // A note's project may still be missing: exports have separate archives for memories and projects, which
+    // are imported in any order.
     const auto& [general, of_projects] = parts.memories;
     for (const auto& [project, text] : of_projects)
         save_note(*db, "claude-memory-" + project, text, project_id(project));

@@ -6,8 +6,8 @@
 
 namespace imports {
 
-// What a Claude export holds beside its conversations: projects with their instructions and documents, and
-// what Claude remembers. Both read the file; only the second writes, all of it or nothing.
+// Parts of a Claude export other than conversations: projects with their instructions and documents, and
+// Claude's memory. The preview writes nothing; the import writes everything or nothing.
 Json preview_export_parts(store::Workspace& workspace, const std::filesystem::path& path);
 Json import_export_parts(store::Workspace& workspace, const std::filesystem::path& path);
 

@@ -20,7 +20,7 @@ Json read_record(const std::string& text) {
     return std::move(*record);
 }
 
-// A list of conversations, or an object that holds one as `chats` or `conversations`.
+// Reads a list of conversations, or an object that contains one as `chats` or `conversations`.
 void walk(JsonPieces& json, int levels, const Consumer& take) {
     if (levels == most_levels) throw Failure{malformed};
     if (json.take('[')) {
@@ -65,7 +65,7 @@ void read_archive(int file, const Consumer& take) {
     for (std::size_t i = 0; i < archive.members.size(); ++i) {
         const archives::Listed& member = archive.members[i];
         if (!is_conversations_file(lower_last_part(member.name))) continue;
-        // A sum of claims that no archive could keep must not wrap around.
+        // Checks each size as well as the sum, which could overflow with false sizes.
         if (member.size > gibibyte || (bytes += member.size) > gibibyte)
             throw Failure{"Conversation data exceeds 1 GiB decompressed limit"};
         read_document(open_member(archive, i, gibibyte + 1), take);

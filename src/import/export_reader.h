@@ -10,18 +10,18 @@
 
 namespace imports {
 
-// The file that a person has chosen, and what they say that it is.
+// The file that the user has chosen, and its origin as the user has specified it.
 struct Source {
     std::filesystem::path path;
     std::string provider;                              // as the page names it: "openai", "claude-code" …
     std::optional<std::vector<std::string>> sessions;  // chosen members of an archive of sessions
 };
 
-// Hands over every conversation in it, in the order of the file. Fails with the sentence that tells why the
-// file cannot be imported; what was handed over before is then worth nothing.
+// Passes each conversation in the file to `take`, in order. Fails with a message if the file can't be
+// imported; the conversations passed so far must then be discarded.
 void read_source(const Source& source, const std::atomic<bool>& cancelled, const Consumer& take);
 
-// The conversations of a service's export, a ZIP or JSON file.
+// Reads the conversations of a provider's export, a ZIP or JSON file.
 void read_chats(const std::filesystem::path& path, const Consumer& take);
 
 }  // namespace imports

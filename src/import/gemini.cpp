@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* too_large = "Conversation data exceeds 1 GiB decompressed limit";
 
-// Of an entry only this is read, and a long history has very many of them.
+// Returns only the members that are used, since a long history has very many entries.
 Json needed_members(const Json& entry) {
     Json needed = Json::object();
     for (const char* const key : {"time", "title", "safeHtmlItem", "subtitles", "attachedFiles"})
@@ -26,7 +26,7 @@ Json needed_members(const Json& entry) {
 
 class Activity {
   public:
-    // Fails with `not_a_list` when the stream is something else.
+    // Fails with `not_a_list` if the stream contains anything else.
     void add_list(Stream stream, const char* not_a_list) {
         const auto counted = [this, stream = std::move(stream)](char* bytes, std::size_t most) {
             const std::size_t count = stream(bytes, most);
@@ -46,7 +46,7 @@ class Activity {
     std::vector<Json> entries;
 
   private:
-    std::uint64_t bytes_ = 0;  // of all members together
+    std::uint64_t bytes_ = 0;  // total of all archive members
 };
 
 void read_archive(int file, Activity& activity) {
@@ -74,7 +74,7 @@ std::string_view prompt_of(const Json& entry) {
     return base::trim(title);
 }
 
-// Pages that Gemini wrote stand where others have their notes.
+// Returns the text of a page that Gemini wrote. It is in `subtitles`, where other entries have notes.
 std::string written_page(const Json& entry) {
     if (!base::text(entry, "title").starts_with("Created Gemini Canvas")) return {};
     std::vector<std::string> texts;
@@ -93,7 +93,8 @@ std::string answer_of(const Json& entry) {
     return texts.empty() ? written_page(entry) : base::join(texts, "\n\n");
 }
 
-// They lie beside the activity, each under a name of its own; the notes tell how the person knew them.
+// Returns the attached files with their original names, which are in the notes. In the export, each file has
+// another name.
 Json files_of(const Json& entry) {
     Json files = Json::array();
     for (const std::string& file : base::texts(entry, "attachedFiles")) {
@@ -170,7 +171,7 @@ std::string plain_text(std::string_view html) {
         const std::size_t end = html.find('>');
         if (end == std::string_view::npos) break;
         std::string_view name = html.substr(1, end - 1);
-        // Else what stands side by side in a table would become one word.
+        // Separates table cells, whose texts would otherwise become one word.
         if (name == "/td" || name == "/th") text += '\t';
         name.remove_prefix(std::min(name.find_first_not_of('/'), name.size()));
         name = name.substr(0, name.find_first_of("/ "));

@@ -12,7 +12,7 @@ namespace imports {
 inline constexpr const char* gemini_as_page =
     "This export is in HTML. In Google Takeout choose JSON as the format of My Activity and export again";
 
-// What people asked Gemini, as Google Takeout gives it under "My Activity": one conversation for each day.
+// Reads the prompts to Gemini from "My Activity" in Google Takeout. Each day becomes a conversation.
 void read_gemini_activity(const std::filesystem::path& path, const Consumer& take);
 
 std::string plain_text(std::string_view html);

@@ -32,15 +32,15 @@ constexpr std::string_view never_read[] = {"auth.json",     "users.json",       
 
 struct Contents {
     std::set<std::string> categories;
-    std::optional<std::size_t> chats;  // the first member that holds some
+    std::optional<std::size_t> chats;  // index of the first member with conversations
     bool has_activity = false;
     std::uint64_t chat_bytes = 0;
     Json sessions = Json::array();
     std::uint64_t session_count = 0;
-    Json archives = Json::array();     // the ZIP files in it: one of them can be the export itself
-    std::uint64_t chat_files = 0;      // that messages of ChatGPT name
-    std::uint64_t activity_files = 0;  // the same for Gemini
-    bool has_page = false;             // Gemini's activity in the format that it has when nobody chooses one
+    Json archives = Json::array();     // ZIP files inside; one of them may be the actual export
+    std::uint64_t chat_files = 0;      // files that ChatGPT messages refer to
+    std::uint64_t activity_files = 0;  // files that Gemini activity refers to
+    bool has_page = false;             // contains Gemini activity as HTML, the default format
 };
 
 void add_session(Contents& contents, const archives::Listed& member) {
@@ -80,7 +80,7 @@ void add_member(Contents& contents, const archives::Reading& archive, std::size_
     }
 }
 
-// Whose conversations they are, as far as their beginning tells.
+// Returns the source of the conversations, judged by their beginning, null if unknown.
 Json source_of_text(Stream stream) {
     constexpr std::size_t enough = 16 * 1024;
     const std::string begin = base::or_say("Cannot inspect file", [&] {
@@ -172,7 +172,7 @@ Json describe(const fs::path& path) {
     return description;
 }
 
-// Nothing when it was described already.
+// Returns nullopt if the file was already described.
 std::optional<Json> describe_chosen(const std::string& chosen, std::set<fs::path>& described) {
     std::error_code error;
     const fs::path path = fs::canonical(chosen, error);

@@ -7,8 +7,8 @@
 
 namespace imports {
 
-// What is in the files that a person has chosen, one description for each: by their names and sizes and by
-// what archives list. Nothing is unpacked.
+// Describes each file that the user has chosen, by its name, its size, the list of archive members and the
+// beginning of its conversations.
 Json inspect_files(const std::vector<std::string>& paths);
 
 }  // namespace imports

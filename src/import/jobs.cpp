@@ -63,8 +63,8 @@ void note(Json& record, const Progress& progress) {
     record["skipped"] = progress.skipped;
 }
 
-// A very large workspace must take imports also where no second one fits on the disk: they come whole or not
-// at all.
+// Returns the path of the backup, nullopt if a very large workspace doesn't fit on the disk twice. The import
+// still runs then, since it is committed completely or not at all.
 std::optional<std::string> copy_before(const fs::path& workspace) {
     std::error_code error;
     const std::uintmax_t size = fs::file_size(workspace, error);
@@ -85,7 +85,7 @@ Jobs::~Jobs() {
     if (current_) current_->is_cancelled = true;
 }
 
-// The caller holds the workspace, so that nothing is restored meanwhile.
+// The caller holds the workspace lock, so that no restore begins meanwhile.
 Jobs::Job Jobs::start(store::Connection& db, const Json& record) {
     const std::lock_guard held{mutex_};
     if (current_) throw Failure{"Finish or cancel the current import first"};
@@ -128,7 +128,7 @@ std::string Jobs::begin(const Source& source, const std::string& account) {
     return job->id;
 }
 
-// Lays aside what `read` finds, and keeps the record up to date.
+// Stages the conversations that `read` finds and updates the record of the import.
 void Jobs::read_into(Running& job, const Origin& origin, Json& record,
                      const std::function<void(const Consumer&)>& read) {
     const Json before = record;
@@ -174,7 +174,7 @@ void Jobs::look_through(Running& job, const Source& source, const Origin& origin
         record["status"] = status;
         save_record(*db, Table::import_jobs, record);
     } catch (const std::exception&) {
-        status = "failed";  // nobody could finish what is not written down
+        status = "failed";  // an import without a saved record can't be finished
     }
     if (status != "ready") {
         let_go(job.id);
@@ -183,7 +183,7 @@ void Jobs::look_through(Running& job, const Source& source, const Origin& origin
     profile_.events("quarn:import-progress", {{"id", job.id}, {"status", status}});
 }
 
-// What cannot be removed now goes at the next start.
+// Deletes the staged conversations. Those that can't be deleted now are removed at the next start.
 void Jobs::let_go(const std::string& id) {
     try {
         delete_staged(profile_.workspace, id);
@@ -197,7 +197,7 @@ void Jobs::cancel(const std::string& id) {
     {
         const auto db = profile_.workspace.lock();
         const store::Record record = load_record(*db, Table::import_jobs, id);
-        // What is under way stops by itself.
+        // An import in progress stops by itself.
         if (!record || !base::is_text(*record, "status", "ready")) return;
         Json cancelled = *record;
         cancelled["status"] = "cancelled";
@@ -228,11 +228,11 @@ Json Jobs::finish(const std::string& id, const std::string& project) {
     try {
         const std::optional<std::string> copy = copy_before(profile_.workspace.file());
         const auto db = profile_.workspace.lock();
-        Json record = ready_record(*db);  // it may have been cancelled meanwhile
+        Json record = ready_record(*db);  // it may have been canceled meanwhile
         record["status"] = "committing";
         if (copy) record["backup"] = *copy;
         save_record(*db, Table::import_jobs, record);
-        // The copy takes its time, in which the project can be deleted.
+        // The project may have been deleted while the backup was made.
         if (!has_record(*db, Table::projects, project)) destination.clear();
     } catch (...) {
         job->is_finishing = false;
@@ -264,11 +264,11 @@ void Jobs::note_failure(const Running& job, const std::string& error) {
         failed["error"] = error;
         save_record(*db, Table::import_jobs, failed);
     } catch (const std::exception&) {
-        // The next start calls it interrupted.
+        // Ignored: the next start marks the import as interrupted.
     }
 }
 
-// The logs of one program. One that cannot be read is named and keeps back none of the others.
+// Stages the session logs of one program. An unreadable log becomes a warning and doesn't stop the others.
 void Jobs::read_logs(Running& job, const std::string& provider, const std::vector<fs::path>& logs,
                      Json& record) {
     const std::string account =
@@ -281,7 +281,7 @@ void Jobs::read_logs(Running& job, const std::string& provider, const std::vecto
                 session = read_session_log(log, provider, job.is_cancelled);
             } catch (const Failure& failure) {
                 if (job.is_cancelled) throw;
-                if (failure.kind == nothing_said) continue;  // many were ended before the first word
+                if (failure.kind == nothing_said) continue;  // many sessions end before the first message
                 unreadable.push_back("Skipped session " + log.filename().string() + ": " + failure.what());
                 continue;
             }
@@ -290,7 +290,8 @@ void Jobs::read_logs(Running& job, const std::string& provider, const std::vecto
     });
     record["skipped"] = record["skipped"].get<std::uint64_t>() + unreadable.size();
     auto& warnings = record["warnings"].get_ref<Json::array_t&>();
-    warnings.insert(warnings.begin(), unreadable.begin(), unreadable.end());  // the page shows the first ones
+    // The page shows only the first warnings.
+    warnings.insert(warnings.begin(), unreadable.begin(), unreadable.end());
 }
 
 Json Jobs::adopt(const LocalWork& work, const std::string& name) {

@@ -15,20 +15,22 @@ namespace imports {
 
 struct LocalWork;
 
-// An import in two steps, one at a time. First the file is looked through and its conversations are laid
-// aside; the record of the import says what is in it. Then the person has them brought in, all or none, or
-// lets them go. The front end hears "quarn:import-progress".
+// Imports conversations in two steps, one import at a time. First the file is read and its conversations are
+// staged; the record of the import says what it contains. Then the user imports all of them or discards them.
+// Progress is reported as "quarn:import-progress".
 class Jobs {
   public:
     explicit Jobs(const store::Profile& profile) : profile_(profile) {}
     ~Jobs();
     Jobs(const Jobs&) = delete;
 
-    std::string begin(const Source& source, const std::string& account);  // goes on beside; gives its id
+    // Returns the id of the import, which continues in the background.
+    std::string begin(const Source& source, const std::string& account);
     void cancel(const std::string& id);
-    Json finish(const std::string& id, const std::string& project);  // the report; an empty project: none
+    // Returns the report. An empty `project` leaves the chats without one.
+    Json finish(const std::string& id, const std::string& project);
 
-    // Both steps at once, for what agents have logged on this computer about one folder.
+    // Runs both steps for the sessions that agent programs have logged on this computer for one folder.
     Json adopt(const LocalWork& work, const std::string& name);
 
   private:
@@ -55,8 +57,8 @@ class Jobs {
     const store::Profile& profile_;
     std::mutex mutex_;
     Job current_ GUARDED_BY(mutex_);
-    std::atomic<bool> is_ending_ = false;  // what is under way is left for the next start to clear
-    std::jthread thread_;                  // last: it works with what stands above
+    std::atomic<bool> is_ending_ = false;  // the next start of the app cleans up an unfinished import
+    std::jthread thread_;                  // last, since it uses the members above
 };
 
 }  // namespace imports

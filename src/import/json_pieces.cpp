@@ -35,7 +35,7 @@ void JsonPieces::fail() const {
     throw Failure{malformed_};
 }
 
-// Adds to what is ahead, which is short or nothing.
+// Adds data from the stream behind the unread rest, which is short or empty. Returns false at the end.
 bool JsonPieces::fill() {
     std::memmove(buffer_.data(), buffer_.data() + at_, end_ - at_);
     end_ -= at_;
@@ -73,9 +73,9 @@ void JsonPieces::demand(char expected) {
     if (!take(expected)) fail();
 }
 
-// From behind the opening quote to behind the closing one.
+// Reads from after the opening quote to after the closing one.
 void JsonPieces::scan_text(std::string* kept) {
-    bool is_escaped = false;  // by an odd number of backslashes at the end of the piece before
+    bool is_escaped = false;  // the previous piece ended with an odd number of backslashes
     while (true) {
         const std::string_view piece = ahead();
         const std::size_t quote = piece.find('"');

@@ -7,20 +7,21 @@
 #include "base/json.h"
 #include "import/streams.h"
 
-// JSON that is far larger than what may be in memory: cut at its brackets, then read value by value.
+// Reads JSON that is too large for memory: finds the end of each value by its brackets, so that values can be
+// parsed one by one.
 namespace imports {
 
 inline constexpr int most_levels = 127;
 
 class JsonPieces {
   public:
-    // Every failure of the stream or the text is told with `malformed`.
+    // `malformed` is the message of every failure of the stream or the text.
     JsonPieces(Stream stream, const char* malformed);
 
-    char next();                 // the next character that is no white space, left where it is; 0 at the end
-    bool take(char expected);    // the same, taken when it is the expected one
-    void demand(char expected);  // fails when it is another one
-    std::string value(int levels);  // the whole next value as it is written, below that many levels
+    char next();                    // peeks at the next non-space character; 0 at the end
+    bool take(char expected);       // consumes the next character if it is `expected`
+    void demand(char expected);     // like take(), but fails for any other character
+    std::string value(int levels);  // text of the next value; `levels` is its depth in the document
     void skip_value(int levels);
 
   private:
@@ -38,10 +39,10 @@ class JsonPieces {
     std::size_t end_ = 0;
 };
 
-// The values of the one array that the stream holds.
+// Passes each value of the array in the stream to `take`.
 void read_list(JsonPieces& json, const std::function<void(std::string value)>& take);
 
-// A value that was cut out; nothing when it is not valid.
+// Parses a value that was cut out, nullopt if it is invalid.
 std::optional<Json> parse(std::string text);
 
 }  // namespace imports

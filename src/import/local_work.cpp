@@ -31,7 +31,7 @@ fs::path home_of(const platform::ProgramHome& program) {
     return program.folder(home);
 }
 
-// Codex packs sessions that are older than a week.
+// Whether the file is a session log. Codex compresses those older than a week.
 bool is_log(const fs::path& path) {
     const std::string extension = lower_extension(path.native());
     return extension == "jsonl" || (extension == "zst" && lower_extension(path.stem().native()) == "jsonl");
@@ -61,7 +61,8 @@ std::string folder_in(std::string_view line, std::string_view source) {
     return std::string{base::text(source == codex ? base::member(*value, "payload") : *value, "cwd")};
 }
 
-// Where the agent worked, as one of the first lines says it. Reads no more of the log than that takes.
+// Returns the agent's working folder, which is in one of the first lines, empty if not found. Reads no more
+// of the log than necessary.
 std::string folder_of(const fs::path& log, std::string_view source) {
     constexpr std::size_t most_bytes = 4 << 20;
     constexpr int most_lines = 20;
@@ -99,7 +100,7 @@ void sort_in(std::map<std::string, LocalWork>& work, const std::vector<fs::path>
             if (::stat(log.c_str(), &status) == 0)
                 here.last = std::max<std::int64_t>(here.last, status.st_mtim.tv_sec);
         } catch (const Failure&) {
-            // The others can still be taken over.
+            // Skip an unreadable log; the others can still be imported.
         }
     }
 }
@@ -117,7 +118,7 @@ std::size_t count_of(const LocalWork& work, std::string_view source) {
     return found == work.logs.end() ? 0 : found->second.size();
 }
 
-// The latest first. Both programs keep a log of each session.
+// Returns all folders with session logs, latest first.
 std::vector<LocalWork> find_local_work() {
     const fs::path codex_home = home_of(platform::codex_home);
     std::vector<fs::path> codex_logs;

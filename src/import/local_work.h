@@ -11,19 +11,19 @@
 
 namespace imports {
 
-// What Codex and Claude Code have done outside of Tavrel in one folder.
+// Sessions of Codex and Claude Code in one folder that were run outside of Tavrel.
 struct LocalWork {
     std::string folder;
     std::map<std::string, std::vector<std::filesystem::path>> logs;  // by source: "codex", "claude-code"
-    std::int64_t last = 0;                                           // when one of them was written
-    std::string name() const;                                        // the folder's own
+    std::int64_t last = 0;                                           // latest modification time of a log
+    std::string name() const;                                        // name of the folder
 };
 
-LocalWork local_work_in(const std::string& folder);  // fails when it has no sessions any more
+LocalWork local_work_in(const std::string& folder);  // fails if the folder no longer has sessions
 
 Json list_local_work(store::Workspace& workspace);
 
-// The project that works in that folder, else a new one, and whether it is new.
+// Returns the id of the project with that folder, which is created if missing, and whether it is new.
 std::pair<std::string, bool> project_for(store::Workspace& workspace, const LocalWork& work,
                                          const std::string& name);
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-// What the files and members of an export are, by their names.
+// Recognizes the files and archive members of an export by their names.
 namespace imports {
 
 std::string_view last_part(std::string_view name);  // after the last "/"
@@ -14,14 +14,14 @@ std::string lower_extension(std::string_view name);  // without the dot; empty f
 bool is_conversations_file(std::string_view lower_last_part);
 bool is_gemini_activity(std::string_view member);
 bool is_gemini_page(std::string_view member);     // the same activity, exported as HTML
-bool is_gemini_file(std::string_view member);     // a picture or file that the activity names
-bool is_session_member(std::string_view member);  // an agent's session; none in a hidden folder
+bool is_gemini_file(std::string_view member);     // a picture or file that the activity refers to
+bool is_session_member(std::string_view member);  // an agent's session log, except in hidden folders
 
-// "projects", "memories", "frames", "users" or "login_history"; nothing for any other member. Today's exports
-// keep each project and memory in a file of its own, in a folder of that name.
+// Returns "projects", "memories", "frames", "users" or "login_history", nullopt for any other member. Current
+// exports have a file for each project and memory, in a folder with that name.
 std::optional<std::string_view> export_part(std::string_view member);
 
-// The id by which a ChatGPT export's messages name this file.
+// Returns the id by which the messages of a ChatGPT export refer to this file.
 std::optional<std::string> chat_file_id(std::string_view member);
 
 }  // namespace imports

@@ -39,12 +39,12 @@ bool is(element object, std::string_view key, std::string_view expected) {
     return !object[key].get_string().get(text) && text == expected;
 }
 
-// Lines with their line feeds.
+// Reads lines with their line feeds.
 class Lines {
   public:
     explicit Lines(const Stream& stream) : stream_(stream), buffer_(256 * 1024, '\0') {}
 
-    // False at the end.
+    // Returns false at the end.
     bool next(std::string& line) {
         line.clear();
         while (at_ < end_ || fill()) {
@@ -80,7 +80,7 @@ bool is_text_part(element part) {
     return is(part, "type", "text") || is(part, "type", "input_text") || is(part, "type", "output_text");
 }
 
-// What was said so far. A later line replaces an earlier one of the same message.
+// The messages read so far. A later line replaces an earlier one of the same message.
 class Session {
   public:
     Session(std::string_view provider, const std::optional<std::string>& id_by_name)
@@ -118,7 +118,8 @@ class Session {
         return (is(line, "type", "user") || is(line, "type", "assistant")) && !line["message"].get(message);
     }
 
-    // The first description is the file's own; those of the sessions that it came from can follow.
+    // Takes the id from the first `session_meta` line. Later ones describe the sessions that this one
+    // continues.
     bool find_codex_message(element line, element& message) {
         if (line["payload"].get(message)) return false;
         if (!id_ && is(line, "type", "session_meta")) id_ = text_in(message, "id");
@@ -179,7 +180,7 @@ class Session {
     std::uint64_t omitted_ = 0;
 };
 
-// "rollout-….jsonl.zst" and "ID.jsonl" without their endings.
+// Removes the extensions from names such as "rollout-….jsonl.zst" and "ID.jsonl".
 std::string name_without_ending(std::string_view name) {
     std::string_view last = last_part(name);
     last = last.substr(last.rfind('\\') + 1);
@@ -276,7 +277,7 @@ void read_session_archive(const Source& source, const std::atomic<bool>& cancell
     const std::unordered_set<std::string> chosen = chosen_sessions(source);
     const archives::Reading archive = open_archive(opened.file.get());
     std::vector<std::string> unreadable;
-    std::optional<Json> last;  // it tells of all that could not be read
+    std::optional<Json> last;  // passed on last, since it also lists the unreadable sessions
     for (const std::size_t member : find_chosen(archive, chosen)) {
         const std::string& name = archive.members[member].name;
         const Stream lines = open_member(archive, member, largest_session + 1);

@@ -13,15 +13,15 @@ namespace imports {
 
 bool is_session_source(std::string_view provider);  // "codex" or "claude-code"
 
-// The kind of the failure where nobody said anything.
+// Failure kind of a session without messages.
 inline constexpr const char* nothing_said = "nothing-said";
 
-// What Claude Code or Codex has logged of one session, as a plain conversation: what the person and the agent
-// said. Fails with the sentence that tells why it cannot be read, or "Import cancelled".
+// Converts a session log of Claude Code or Codex to a plain conversation with the messages of the user and
+// the agent. Fails with a message that tells the reason, or with "Import cancelled".
 Json read_session(const Stream& lines, std::string_view provider, const std::atomic<bool>& cancelled,
                   const std::optional<std::string>& id_by_name);
 
-// Opened and unpacked as its name tells; a log that nobody could keep so long fails.
+// Like read_session(), for a file, which is decompressed if necessary. Fails above 2 GiB.
 Json read_session_log(const std::filesystem::path& path, std::string_view provider,
                       const std::atomic<bool>& cancelled);
 

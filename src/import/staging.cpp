@@ -14,7 +14,7 @@ constexpr std::size_t most_bytes_under_way = 16 << 20;
 constexpr std::size_t most_warned_records = 100;
 constexpr std::uint64_t between_tellings = 25;
 
-// The rest of the processors goes on serving the window.
+// Leaves some processors free, so that the window stays responsive.
 std::size_t worker_count() {
     return std::clamp<std::size_t>(std::thread::hardware_concurrency() * 5 / 8, 1, 5);
 }

@@ -19,42 +19,41 @@
 
 namespace imports {
 
-// A conversation that was cut out of its file. It is parsed where it is needed, on another thread than the
-// one that reads the file.
+// A conversation cut out of its file. It is parsed on another thread than the one that reads the file.
 struct FoundRecord {
-    std::function<Json()> read;  // a failure ends the import
+    std::function<Json()> read;  // parses it; a failure ends the import
     std::size_t bytes = 0;
 };
-FoundRecord found(Json conversation);  // one that is read already
+FoundRecord found(Json conversation);  // for a conversation that is already parsed
 using Consumer = std::function<void(FoundRecord)>;
 
 struct Progress {
     std::uint64_t count = 0;     // conversations
-    std::uint64_t messages = 0;  // in them
+    std::uint64_t messages = 0;  // in these conversations
     std::uint64_t skipped = 0;   // records that could not be read
 };
 
-// Whose conversations they are said to be.
+// Source of the conversations, as the user has specified it.
 struct Origin {
     std::string provider;
     std::string account;
-    std::string account_provider;  // an export of Tavrel's own has to fit it
+    std::string account_provider;  // must match the one recorded in an export of Tavrel
 };
 
-// Lays the conversations of one import aside, several at a time. The last of those with the same id stays.
+// Stages the conversations of an import on several threads. Of those with the same id, the last one is kept.
 class Staging {
   public:
-    // `tell` is called now and then, by one thread at a time.
+    // `tell` is called from time to time, by one thread at a time.
     Staging(store::Workspace& workspace, std::string job, Origin origin, const std::atomic<bool>& cancelled,
             std::function<void(const Progress&)> tell);
     ~Staging();
     Staging(const Staging&) = delete;
 
-    void take(FoundRecord record);  // waits while many are under way; fails when the import has failed
-    void finish();                  // until all is laid aside
+    void take(FoundRecord record);  // waits while much is in progress; fails if the import has failed
+    void finish();                  // waits until everything is staged
 
     Progress progress();
-    std::vector<std::string> warnings();  // about a hundred; what could not be read comes first
+    std::vector<std::string> warnings();  // about a hundred; lost data comes first
 
   private:
     struct Numbered {
@@ -64,7 +63,8 @@ class Staging {
     void work();
     void handle(const Numbered& item);
     void stage(std::uint64_t number, store::ImportedConversation conversation);
-    // Nearly every record of some exports has a note, and none of them may crowd out a loss.
+    // Losses sort before notes, which nearly every record of some exports has, so that notes can't displace
+    // them.
     struct Warning {
         enum Kind { loss, note } kind;
         std::uint64_t record;
@@ -83,7 +83,7 @@ class Staging {
     std::mutex mutex_;
     std::condition_variable changed_;
     std::deque<Numbered> waiting_;
-    std::size_t bytes_ = 0;  // of those that wait or are worked on
+    std::size_t bytes_ = 0;  // of the records that wait or are being processed
     std::uint64_t taken_ = 0;
     std::size_t working_ = 0;
     bool is_over_ = false;
@@ -91,14 +91,15 @@ class Staging {
     Progress progress_;
     std::map<Warning, std::vector<std::string>> warnings_;
 
-    // Of each id the number of the record that was laid aside; the locks keep two of the same id apart.
+    // The number of the staged record for each conversation id. The lock keeps two records with the same id
+    // apart.
     struct Known {
         std::mutex mutex;
         std::unordered_map<std::string, std::uint64_t> numbers GUARDED_BY(mutex);
     };
     std::array<Known, 16> known_;
     std::mutex telling_;
-    std::vector<std::jthread> threads_;  // last: they work with what stands above
+    std::vector<std::jthread> threads_;  // last, since they use the members above
 };
 
 }  // namespace imports

@@ -44,7 +44,7 @@ std::optional<std::string> read_whole(const Stream& stream, std::size_t most) {
 }
 
 OpenFile open_file(const std::filesystem::path& path, const char* not_opened, const char* not_inspected) {
-    // A pipe in the file's place would wait for a writer for ever.
+    // O_NONBLOCK: opening a named pipe would otherwise wait for a writer.
     OpenFile opened{base::Descriptor{::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)}};
     if (!opened.file) throw Failure{not_opened};
     struct stat status {};

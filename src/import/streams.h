@@ -7,7 +7,7 @@
 #include "archives/archives.h"
 #include "base/files.h"
 
-// Bytes from outside, never more of them at once than somebody has asked for.
+// Byte streams of files and archive members. They read no more at a time than the caller requests.
 namespace imports {
 
 using archives::Stream;
@@ -15,10 +15,10 @@ using archives::Stream;
 Stream file_stream(base::Descriptor file);
 Stream bounded(Stream stream, std::uint64_t most);  // ends after that many bytes
 
-// All of it; nothing when there are more bytes.
+// Reads the whole stream, nullopt if it is longer than `most`.
 std::optional<std::string> read_whole(const Stream& stream, std::size_t most);
 
-// A regular file that is opened for reading, and its size.
+// A regular file opened for reading, and its size.
 struct OpenFile {
     base::Descriptor file;
     std::uint64_t size = 0;
@@ -27,9 +27,9 @@ OpenFile open_file(const std::filesystem::path& path, const char* not_opened, co
 
 inline constexpr std::uint64_t gibibyte = std::uint64_t{1} << 30;
 
-// Fails with the sentences for archives that cannot be read or have too many members.
+// Fails with a message if the archive can't be read or has too many members.
 archives::Reading open_archive(int file);
-// The member's bytes; fails with the sentence for one that cannot be read.
+// Returns the member's bytes. Fails with a message if they can't be read.
 Stream open_member(const archives::Reading& archive, std::size_t member, std::uint64_t most);
 
 }  // namespace imports
