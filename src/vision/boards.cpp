@@ -33,7 +33,7 @@ auto has_id(std::string_view id) {
     return [id](const Json& card) { return base::is_text(card, "id", id); };
 }
 
-// What a card was given for a picture; empty texts, too.
+// Returns the `image` members of the selected cards, including empty ones.
 std::vector<std::string> pictures_of(const Json& cards, const auto& is_wanted) {
     std::vector<std::string> names;
     for (const Json& card : cards) {
@@ -68,14 +68,14 @@ void take_name(Json& board, const Json& request) {
     board["name"] = std::move(name);
 }
 
-// How many cards there were tells later whether the words still fit them.
+// Also stores the number of cards, which tells later whether the description is still up to date.
 void take_style(Json& board, const Json& request) {
     if (!request.contains("style")) return;
     board["style"] = clean_board_text(base::text(request, "style"), 1200);
     board["styleCards"] = base::array(board, "cards").size();
 }
 
-// Those of the records that exist.
+// Keeps only the ids of existing records.
 void take_links(Connection& db, Json& board, const Json& request, const char* member, Table table) {
     constexpr std::size_t most_links = 50;
     if (!base::member(request, member).is_array()) return;

@@ -6,7 +6,7 @@
 
 namespace vision {
 
-// The tools with which agents look at boards and add to them (server.h), as they are told of them.
+// Descriptions of the tools with which agents read boards and add to them (server.h).
 const Json& catalogue();
 std::vector<const char*> tool_names();
 

@@ -40,7 +40,7 @@ constexpr std::pair<std::string_view, Meaning> meanings[] = {
     {"og:type", Meaning::type},
 };
 
-// A tag up to its ">", as it was written and in lower case.
+// A tag up to its ">", as written and in lowercase.
 struct Tag {
     explicit Tag(std::string_view text) : written(text), lower(base::ascii_lower(text)) {}
 
@@ -70,7 +70,7 @@ struct Tag {
     }
 };
 
-// "80" and "80px"; nothing for "50%".
+// Parses "80" and "80px"; nullopt for "50%".
 std::optional<std::uint32_t> pixels(std::string_view size) {
     return base::read_number<std::uint32_t>(size.substr(0, size.find("px")));
 }
@@ -195,7 +195,8 @@ Json build_link_preview(std::string_view given) {
     constexpr std::size_t largest_page = 3 << 20;
     const std::string address = check_board_web_address(given);
     if (address.empty()) throw Failure{"Paste a web address"};
-    const Download page = fetch_board_download(address, largest_picture);  // it may be the address of one
+    // The address may be that of a picture.
+    const Download page = fetch_board_download(address, largest_picture);
     if (!page.content_type.starts_with("image/")) {
         if (page.bytes.size() > largest_page) throw Failure{"The file is too large"};
         return read_link_preview(address, page.address, net::decode_page(page.bytes, page.content_type));

@@ -7,10 +7,11 @@
 
 namespace vision {
 
-// What a web page says of itself, for a card: {url, title, site, host, description, images, video}.
+// Returns a web page's description of itself, for a card: {url, title, site, host, description, images,
+// video}.
 Json build_link_preview(std::string_view address);
 
-// The same from what the page's address answered. `page` is where it was found in the end.
+// Like build_link_preview(), from downloaded markup. `page` is the address after redirects.
 Json read_link_preview(const std::string& address, const std::string& page, std::string_view markup);
 
 }  // namespace vision

@@ -80,7 +80,7 @@ NamedPictures::NamedPictures(store::Workspace& workspace, const Json& task,
         for (const std::string& address : base::texts(request, "addresses"))
             addresses_.insert(normal_form(address));
     }
-    // A pasted page has thousands of addresses: nobody waits for the workspace while they are read.
+    // A pasted page can contain thousands of addresses, so they are parsed without the workspace lock.
     const std::vector<std::string> texts = written_by_person(*workspace.lock(), task);
     for (const std::string& text : texts)
         for (std::string& address : addresses_in(text))

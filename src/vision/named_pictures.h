@@ -8,13 +8,13 @@
 
 #include "store/workspace.h"
 
-// Whoever fetches a picture tells its server the whole address, and a letter or page can talk an agent into
-// an address that holds what it knows. So the app fetches at an agent's word only what the person wrote in
-// the chat, and what the photo search gave in the same run. Pages and letters don't count: with a picture for
-// each letter of the alphabet they could have a secret spelled out.
+// Addresses of pictures that the app may download at an agent's request. The server learns the whole address,
+// and an email or web page could talk an agent into putting secrets into it. So only addresses are allowed
+// that the user wrote in the chat or the photo search returned in the same run. Addresses in pages and emails
+// don't count: with a picture for each letter of the alphabet, they could have a secret spelled out.
 namespace vision {
 
-// The photo search notes in the run's folder what it gave.
+// Records the results of the photo search in the run's folder.
 void note_found_photos(const std::filesystem::path& folder, const Json& photos);
 bool is_found_photos(const Json& request);
 
@@ -27,7 +27,7 @@ class NamedPictures {
     std::set<std::string> addresses_;
 };
 
-// The web addresses in a text, each as it may have been meant where punctuation follows it.
+// Returns the web addresses in a text. One that is followed by punctuation is returned with and without it.
 std::vector<std::string> addresses_in(std::string_view text);
 
 }  // namespace vision

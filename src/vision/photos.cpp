@@ -55,7 +55,7 @@ std::string ask_photo_service(const std::string& query) {
     }
 }
 
-// Empty when there is no picture.
+// Returns a data URL, empty if there is no picture.
 std::string make_picture_preview(std::string_view address) {
     constexpr pictures::Size box{360, 360};
     constexpr int quality = 80;
@@ -69,7 +69,7 @@ std::string make_picture_preview(std::string_view address) {
     }
 }
 
-// All at once: most of the time goes by waiting for others.
+// Runs `work` for all addresses at the same time, since it mostly waits for servers.
 template <class Work>
 std::vector<std::string> for_each_address(const std::vector<std::string>& addresses, const Work& work) {
     std::vector<std::string> results(addresses.size());
@@ -163,7 +163,7 @@ Json load_picture_of_card(const store::Profile& profile, std::string_view board,
     const Json card = build_image_card(profile.folder, picture, {{"id", id}});
     const auto db = profile.workspace.lock();
     try {
-        address_to_load(*db, board, id);  // the person may have removed it meanwhile
+        address_to_load(*db, board, id);  // fails if the user has removed it meanwhile
         return save_board_card(*db, board, card, {{unloaded, nullptr}});
     } catch (const std::exception&) {
         release_orphan_pictures(*db, profile.folder, {picture});

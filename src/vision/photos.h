@@ -6,19 +6,19 @@
 
 #include "store/profile.h"
 
-// Pictures that boards take from the web.
+// Pictures from the web for boards.
 namespace vision {
 
-// Free photos that show it, each with its author and licence.
+// Returns free photos for the query, each with its author and license.
 Json search_photo_service(std::string_view query);
 
-// Small pictures of those behind the addresses, as data addresses; without those that cannot be shown.
+// Returns small versions of the pictures as data URLs, by address. Omits those that can't be shown.
 Json preview_picture_addresses(std::vector<std::string> addresses);
 
-// The person has pressed "Load the picture" on a card that is `unloaded`.
+// Downloads the picture of a card that is `unloaded`, when the user presses "Load the picture".
 Json load_picture_of_card(const store::Profile& profile, std::string_view board, std::string_view id);
 
-// Adds a card for each picture behind `urls`. Gives {added: cards, failed: a number}.
+// Adds a card for each picture in `urls`. Returns {added: cards, failed: number}.
 Json import_board_images(const store::Profile& profile, std::string_view board, const Json& request);
 
 }  // namespace vision

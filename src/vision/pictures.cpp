@@ -28,8 +28,8 @@ constexpr int for_agents = 2000;  // pixels on the longer side
 constexpr int for_page = 480;
 
 struct Format {
-    std::string_view beginning;  // "?" stands for any byte
-    const char* ending;          // null: known, but not shown
+    std::string_view beginning;  // "?" matches any byte
+    const char* ending;          // null if the format is known but not supported
 };
 constexpr Format formats[] = {
     {"\x89PNG\r\n\x1A\n"sv, "png"},
@@ -74,14 +74,14 @@ fs::path folder_of(const fs::path& profile) {
     return profile / "vision";
 }
 
-// Whoever goes back to an older copy of the workspace finds the pictures of its boards. The sweep takes them
-// after a month.
+// Returns the folder for removed pictures. They stay there for a month (app/sweep.cpp), so that a restored
+// backup of the workspace still finds them.
 fs::path removed_folder_of(const fs::path& profile) {
     return profile / "vision-removed";
 }
 
-// Since this start. Whoever still holds one of their cards doesn't bring them back: an older copy is gone
-// back to by starting anew.
+// Names of the pictures removed since the app was started. Only a restored backup may bring removed pictures
+// back. That requires a restart, so a card that still refers to one of these is merely outdated.
 class JustRemoved {
   public:
     void add(const std::string& name) {
@@ -111,12 +111,12 @@ std::string copy_name(std::string_view picture, const char* ending) {
     return std::string{picture.substr(0, picture.find('.'))} + ending;
 }
 
-// A board is shown without them, too: then in their place stand larger ones.
+// Writes a smaller copy. Without it, a larger one is shown instead.
 void write_copy(const fs::path& file, const std::string& jpeg) {
     try {
         base::write_file(file, jpeg);
     } catch (const std::exception&) {
-        // The disk may be full.
+        // Ignored: the disk may be full.
     }
 }
 
@@ -129,7 +129,7 @@ std::optional<std::string> read(const fs::path& file) {
     }
 }
 
-// Of which picture a name tells the small copy: any ending may be that of the picture.
+// Creates the small copy with this name. The name doesn't tell the picture's extension, so all are tried.
 std::optional<std::string> make_small_copy(const fs::path& folder, std::string_view name) {
     if (!name.ends_with("s.jpg")) return std::nullopt;
     const std::string stem{name.substr(0, name.size() - 5)};
@@ -232,7 +232,7 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
     if (names.empty()) return;
     std::set<std::string_view> used;
     const std::vector<store::Record> boards = read_board_rows(db);
-    // What stands on a board that can't be read is not known.
+    // An unreadable board may use any of them, so none is removed.
     if (boards.size() < store::find_ids(db, store::Table::settings, {.id_prefix = board_ids}).size()) return;
     for (const store::Record& board : boards) {
         for (const Json& card : base::array(*board, "cards"))
@@ -249,7 +249,7 @@ void release_orphan_pictures(store::Connection& db, const fs::path& profile,
 }
 
 void release_left_pictures(store::Connection& db, const fs::path& profile) {
-    constexpr std::size_t length = 32;  // smaller copies have a letter more
+    constexpr std::size_t length = 32;  // length of a picture's name; copies have one letter more
     const auto yesterday = fs::file_time_type::clock::now() - std::chrono::days{1};
     std::vector<std::string> names;
     for (const fs::path& file : base::entries_of(folder_of(profile))) {

@@ -30,8 +30,8 @@ using store::Table;
 
 constexpr int most_boards = 3;
 constexpr int most_cards = 40;
-constexpr int most_lost_pictures = 10;   // in a row: each takes its time
-constexpr std::size_t most_kept = 1000;  // of one run
+constexpr int most_lost_pictures = 10;   // in a row, since each takes time
+constexpr std::size_t most_kept = 1000;  // requests of one run
 
 std::function<void()> begin_next_round = [] {};
 
@@ -56,7 +56,7 @@ bool shows_picture(const Json& request) {
            base::is_text(base::member(request, "card"), "kind", "image");
 }
 
-// Boards come first: cards may be meant for one that was asked for later.
+// Puts new boards first, since a card may be meant for one that was requested later.
 Json new_row(const Json& task, std::vector<Json> requests, const NamedPictures& named) {
     std::erase_if(requests, is_found_photos);
     std::ranges::stable_partition(requests, creates);
@@ -72,7 +72,8 @@ Json new_row(const Json& task, std::vector<Json> requests, const NamedPictures& 
     return row;
 }
 
-// From the run's folder into the workspace. A folder whose row is there was left by a kill in between.
+// Moves the requests from the run's folder to the workspace. If their row exists already, the app was killed
+// before it could delete the folder.
 void take_down(store::Profile& profile, const Json& task) {
     static std::mutex once;
     const std::lock_guard held{once};
@@ -104,19 +105,19 @@ bool create_board(Connection& db, const Json& task, Json& row, const Json& reque
     Json wish{{"name", base::member(request, "name")},
               {"style", base::member(request, "style")},
               {"agentIds", Json::array({base::member(task, "agentId")})}};
-    // Where no agent was chosen, the next request in the project finds it all the same.
+    // Without an agent, the project is linked, so that the next request there finds the board.
     if (base::text(task, "agentId").empty())
         wish["projectIds"] = Json::array({base::member(task, "projectId")});
     const bool is_new_name = !find_board(db, task, row, base::text(request, "name"));
     const Json board = save_board(db, wish);
     row["boards"].push_back(board["id"]);
-    // Their pictures take time, in which the person may rename it.
+    // Cards refer to the new board by id, since the user may rename it while pictures are downloaded.
     for (Json& waiting : row["requests"])
         if (is_new_name && is_called(board, base::text(waiting, "board"))) waiting["board"] = board["id"];
     return true;
 }
 
-// An agent only adds: a card with an id would take the place of another one.
+// Removes the id, since an agent may only add cards, not replace them.
 bool add_card(Connection& db, const std::string& board, Json& row, Json card) {
     if (!card.is_object() || !has_room(row)) return false;
     const bool waits = base::is_text(card, "kind", "image") && base::text(card, "image").empty();
@@ -128,7 +129,7 @@ bool add_card(Connection& db, const std::string& board, Json& row, Json card) {
     return true;
 }
 
-// False for what an agent may not do. What is changed goes into the row that is stored with it.
+// Returns false if the request isn't allowed. Changes `row`, which is stored in the same transaction.
 bool carry_out(Connection& db, const Json& task, Json& row, const Json& request, Json card) {
     if (creates(request)) return create_board(db, task, row, request);
     const auto board = find_board(db, task, row, base::text(request, "board"));
@@ -139,8 +140,8 @@ bool carry_out(Connection& db, const Json& task, Json& row, const Json& request,
     return true;
 }
 
-// The card with its picture, which is fetched while nobody waits for the workspace. One that only the agent
-// has named stays where it is until the person loads it.
+// Returns the card with its picture, which is downloaded without the workspace lock. One that only the agent
+// has named is left out until the user loads it.
 Json complete(store::Profile& profile, const Json& task, const Json& row, const Json& request,
               const std::stop_token& stop) {
     Json card = base::member(request, "card");
@@ -153,7 +154,7 @@ Json complete(store::Profile& profile, const Json& task, const Json& row, const 
     return build_image_card(profile.folder, picture, std::move(card));
 }
 
-// The row with one request less, and with what became of that.
+// Handles the first request and removes it from the row.
 void take_next(store::Profile& profile, const Json& task, Json& row, const std::stop_token& stop) {
     const Json request = row["requests"].front();
     Json next = row;
@@ -174,7 +175,7 @@ void take_next(store::Profile& profile, const Json& task, Json& row, const std::
             return;
         }
     } catch (const std::exception&) {
-        if (stop.stop_requested()) return;  // the next start tries it again
+        if (stop.stop_requested()) return;  // retried at the next start
     }
     const auto db = profile.workspace.lock();
     release_orphan_pictures(*db, profile.folder, {std::string{base::text(card, "image")}});
@@ -201,7 +202,8 @@ void carry_out_all(store::Profile& profile, Json row, const std::stop_token& sto
         if (stop.stop_requested()) return;
         take_next(profile, *task, row, stop);
     }
-    base::remove_whole(agent_requests_folder(profile.folder, id));  // before the row that knows of it
+    // Deleted before the row: otherwise a crash in between would repeat the requests.
+    base::remove_whole(agent_requests_folder(profile.folder, id));
     {
         const auto db = profile.workspace.lock();
         store::Savepoint savepoint{*db, "board_requests_done"};
@@ -212,7 +214,7 @@ void carry_out_all(store::Profile& profile, Json row, const std::stop_token& sto
     profile.events("quarn:vision-changed", Json::object());
 }
 
-// Of runs that ended with the app.
+// Stores the requests of runs that ended together with the app.
 void take_down_left(store::Profile& profile) {
     constexpr std::string_view beginning = "vision-";
     for (const fs::path& folder : base::entries_of(agent_tools::request_folders(profile.folder))) {
@@ -242,7 +244,7 @@ Round carry_out_board_requests(store::Profile& profile) {
             try {
                 carry_out_all(profile, *row, stop);
             } catch (const std::exception&) {
-                // Its run can't be opened now. That holds back no other.
+                // The run's record can't be opened at the moment. Continue with the others.
             }
         }
     };

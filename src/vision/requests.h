@@ -5,15 +5,16 @@
 
 #include "runs/after_run.h"
 
-// What agents want added to boards is carried out when their run has ended, beside everything else, because
-// it fetches pictures. Each thing is stored together with what is still to do, so an app that was closed or
-// killed goes on behind it.
+// Carries out what agents have requested for boards. This happens in the background after their run, since
+// pictures have to be downloaded. Each result is stored together with the remaining requests, so that the
+// work continues if the app was closed or killed.
 namespace vision {
 
-// A step after a run: takes down what its agent asked for.
+// Step after a run: stores the agent's requests.
 void take_board_requests(runs::Finished& run);
 
-// The work itself, for one round, and what begins another one. The first round finds what the last app left.
+// carry_out_board_requests() returns the work of one round; set_next_round() sets what starts another one.
+// The first round also handles requests that were left when the app ended.
 using Round = std::function<void(const std::stop_token& stop)>;
 Round carry_out_board_requests(store::Profile& profile);
 void set_next_round(std::function<void()> begin);

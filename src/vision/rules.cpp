@@ -16,7 +16,7 @@ namespace {
 
 struct CardKind {
     std::string_view name;
-    std::array<const char*, 2> shown;  // it needs one of them
+    std::array<const char*, 2> shown;  // members of which it needs at least one
 };
 constexpr CardKind kinds[] = {
     {"image", {"image", "image"}}, {"video", {"url", "title"}},      {"quote", {"title", "note"}},
@@ -69,7 +69,7 @@ std::string as_colour(std::string_view text) {
     return fits ? colour : "";
 }
 
-// The first entries that are something.
+// Returns the first `most` valid entries.
 Json taken(const Json& values, std::size_t most, std::string (*read)(std::string_view text)) {
     Json list = Json::array();
     if (!values.is_array()) return list;

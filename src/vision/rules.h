@@ -6,7 +6,7 @@
 #include "base/json.h"
 #include "base/one_line.h"
 
-// What may stand on a board. Nothing here reads or writes anything.
+// Rules for the contents of boards. These functions access neither files nor the workspace.
 namespace vision {
 
 inline std::string clean_board_text(std::string_view text, std::size_t most) {
@@ -15,21 +15,22 @@ inline std::string clean_board_text(std::string_view text, std::size_t most) {
 
 std::string new_short_id();  // 12 hexadecimal digits
 
-// The address in its normal form; an empty one stays empty.
+// Returns the address in its normal form, empty if it is empty. Fails if it isn't a web address.
 std::string check_board_web_address(std::string_view address);
 
-// Of a file in the boards' folder, and so safe as a part of a path.
+// Whether it is a valid name for a file in the boards' folder, and so safe as part of a path.
 bool is_stored_picture_name(std::string_view name);
 
-// The card as it is stored: `given` laid over the card that it replaces, null for a new one. Fails with the
-// sentence that says what is wrong.
+// Returns the card as it is to be stored: `given` merged into `existing`, which is null for a new card. Fails
+// with a message if it is invalid.
 Json check_card(const Json& given, const Json& existing = {});
 
-// Where a card lies that was moved by hand: `x`, `y`, `w` and `rot`, those of them that `given` has.
+// Sets the position of a card that was moved by hand, from the members that `given` has: `x`, `y`, `w`, `rot`
+// and `boardWidth`.
 void place_card(Json& card, const Json& given);
 void forget_place(Json& card);
 
-// Whether it may be the card of the day.
+// Whether the card can be the card of the day.
 bool is_daily_pick_kind(const Json& card);
 
 }  // namespace vision

@@ -34,7 +34,8 @@ bool speaks_of_boards(const Json& task) {
         words, [&](std::string_view word) { return request.find(word) != std::string::npos; });
 }
 
-// With what the person said before in this chat: "two more, please" means the board of the last message.
+// Returns the user's messages in lowercase, including earlier ones in this chat: "two more, please" means the
+// board of the last message.
 std::string words_of_person(const Json& task) {
     std::string words = runs::original_request(task);
     for (const Json& message : base::array(task, store::task::earlier_messages))
@@ -42,7 +43,7 @@ std::string words_of_person(const Json& task) {
     return base::lower(base::collapse(words));
 }
 
-// Whether its agent gets the tools for boards.
+// Whether the agent gets the tools for boards.
 bool takes_boards(const Json& task, const std::vector<Record>& usable) {
     return store::purpose_of(task).has_tools && !base::flag(task, "quick") &&
            (!usable.empty() || speaks_of_boards(task));
@@ -67,7 +68,8 @@ std::string describe(const Json& board) {
     return line;
 }
 
-// One of a letter or two is part of many words: it counts in quotation marks, as the page writes it.
+// Whether the text contains the board's name. A name of one or two letters is part of many words, so it
+// counts only in quotation marks, as the page writes it.
 bool is_named(const std::string& name, const std::string& words) {
     constexpr std::size_t shortest = 3;
     constexpr std::pair<const char*, const char*> marks[] = {

@@ -9,19 +9,18 @@
 #include "providers/agent_run.h"
 #include "store/records.h"
 
-// Which boards an agent may use in a run: its own ones, those of the project, and those that the person
-// names.
+// Boards that an agent may use in a run: its own, those of the project, and those that the user names.
 namespace vision {
 
-// Of a task: the boards that the person named, which stay named when they are renamed meanwhile.
+// Task member with the boards that the user named, which stay usable if they are renamed meanwhile.
 inline constexpr const char* named_boards = "namedBoards";
 
 std::vector<store::Record> list_usable_boards(store::Connection& db, const Json& task);
 
-// Whether `named`, as agents write it, means that board: its name or its id.
+// Whether `named`, as agents write it, is the board's name or id.
 bool is_called(const Json& board, std::string_view named);
 
-// Where the run's tools find the boards and note what the agent wants of them.
+// The folder in which the tools of a run find the boards (`boards_file`) and store the agent's requests.
 inline constexpr const char* boards_file = "boards.json";
 std::filesystem::path agent_requests_folder(const std::filesystem::path& profile, std::string_view task);
 

@@ -5,11 +5,11 @@
 
 #include "base/json.h"
 
-// The tools with which agents look at boards and say what they want added. They know nothing but the run's
-// folder: the boards as they were when it began, and what the agent has asked for since.
+// Tool server with which agents read boards and request additions. It has no access to the workspace, only to
+// the run's folder, with the boards as they were at the start and the agent's requests.
 namespace vision {
 
-// What a tool answers, whole.
+// Returns the complete result of a tool call.
 Json run_vision_tool_call(const std::filesystem::path& folder, std::string_view tool, const Json& arguments);
 
 void serve(const std::filesystem::path& folder);

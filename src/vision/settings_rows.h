@@ -4,14 +4,14 @@
 
 namespace vision {
 
-inline constexpr std::string_view requests_rows = "board-requests:";  // what an agent asked for; by its run
+inline constexpr std::string_view requests_rows = "board-requests:";  // an agent's requests, by task id
 
-// A copy's boards are as the person left them then.
+// Drops unfinished requests, so that the boards of a restored backup stay as the user left them.
 inline void forget_requests(Json& row) {
     row["requests"] = Json::array();
 }
 
-// The page asks for boards when it shows them: each may hold megabytes.
+// The page doesn't cache boards, since each may have several megabytes. It asks for them when it shows them.
 inline constexpr store::SettingsRow settings_rows[] = {
     {.id = "vision-board:",
      .kind = "vision-board",

@@ -19,7 +19,7 @@ namespace {
 namespace fs = std::filesystem;
 using store::Record;
 
-// Pictures never change, so each is asked once.
+// Cache of picture sizes. Pictures never change, so entries stay valid.
 class Sizes {
   public:
     std::optional<pictures::Size> of(const fs::path& picture) {
@@ -35,7 +35,7 @@ class Sizes {
     }
 
   private:
-    // The smallest copy that there is: all have the same shape.
+    // Reads the smallest copy available, since all have the same proportions.
     static std::optional<pictures::Size> read(const fs::path& picture) {
         const std::string name = picture.filename();
         for (const std::string& file : {small_picture_name(name), picture_thumbnail_name(name), name}) {
@@ -85,7 +85,7 @@ Json summarize(const Json& board, const fs::path& profile) {
 std::vector<std::string> board_colour_summary(const Json& board) {
     constexpr std::size_t most_colours = 6;
     std::unordered_map<std::string, int> counts;
-    std::vector<std::string> colours;  // in the order in which they come
+    std::vector<std::string> colours;  // in order of appearance
     for (const Json& card : base::array(board, "cards")) {
         for (const char* const member : {"palette", "colors"}) {
             for (std::string& colour : base::texts(card, member))

@@ -4,17 +4,17 @@
 
 #include "store/records.h"
 
-// What others than the workspace itself get of boards. Only the pictures' files are looked at, so nobody has
-// to hold the lock.
+// Boards as agents and the page see them. These functions read only picture files, so the workspace lock
+// isn't needed.
 namespace vision {
 
-std::vector<std::string> board_colour_summary(const Json& board);  // its up to six most frequent colours
+std::vector<std::string> board_colour_summary(const Json& board);  // its most frequent colors, at most six
 
-// As agents read it: with its colours as `palette`, and each card with the paths of its picture.
+// For agents: adds the board's colors as `palette`, and to each card the paths of its picture.
 Json decorate_board_for_view(Json board, const std::filesystem::path& profile);
 
-// As the page shows it: pictures have a `width` and `height`, too, so that their places are known before they
-// are loaded.
+// For the page: also adds `width` and `height` to pictures, so that their layout is known before they are
+// loaded.
 Json card_on_page(Json card, const std::filesystem::path& profile);
 Json board_on_page(Json board, const std::filesystem::path& profile);
 
@@ -23,7 +23,8 @@ Json summarize_boards(const std::vector<store::Record>& boards, const std::files
 Json list_agent_choices(const std::vector<store::Record>& agents);
 Json list_project_choices(const std::vector<store::Record>& projects);
 
-// {board: {id, name}, card}, another one each day, or null. Boards that were chosen for it come alone.
+// Returns {board: {id, name}, card}, another one each day, or null. If boards are marked as `daily`, only
+// their cards are used.
 Json pick_card_of_the_day(const std::vector<store::Record>& boards, const std::filesystem::path& profile);
 
 }  // namespace vision

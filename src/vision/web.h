@@ -6,10 +6,10 @@
 
 #include "net/http.h"
 
-// What boards get from the public web. Nothing here holds the workspace's lock.
+// Downloads from the public web for boards. None of these functions locks the workspace.
 namespace vision {
 
-// Only to public addresses, and for at most 20 seconds.
+// Returns a request that only reaches public addresses and times out after 20 seconds.
 net::Request web_request(std::string address, std::size_t most_bytes);
 
 struct Download {
@@ -18,11 +18,11 @@ struct Download {
     std::string address;  // after redirects
 };
 
-// Of at most so many bytes. Fails with the sentence that says why there is none.
+// Downloads at most `most_bytes`. Fails with a message that tells the reason.
 Download fetch_board_download(const std::string& address, std::size_t most_bytes,
                               const std::stop_token& stop = {});
 
-// A picture of the web, kept as store_board_picture() does.
+// Downloads a picture and stores it with store_board_picture(). Returns its name.
 std::string fetch_board_picture(const std::filesystem::path& profile, std::string_view address,
                                 const std::stop_token& stop = {});
 
