@@ -33,7 +33,7 @@ class Splitter {
             line.remove_prefix(sentence.size());
             add_sentence(sentence);
         }
-        start_with(std::string{base::trim(passage_)});  // the next lines join what is left
+        start_with(std::string{base::trim(passage_)});  // the next lines are added to the rest
     }
     void add_sentence(std::string_view sentence) {
         const std::size_t length = base::count_characters(sentence);
@@ -67,7 +67,7 @@ class Splitter {
 
     std::vector<std::string> passages_;
     std::string passage_;     // the current one
-    std::size_t length_ = 0;  // its characters
+    std::size_t length_ = 0;  // in characters
 };
 
 }  // namespace

@@ -19,7 +19,8 @@ class Answers {
         const auto found = answers_.find(key);
         if (found == answers_.end()) return std::nullopt;
         const std::chrono::seconds age{base::now_seconds() - found->second.at};
-        if (young && (age >= *young || age.count() < 0)) return std::nullopt;  // clocks are set back at times
+        // The age is negative if the clock was set back.
+        if (young && (age >= *young || age.count() < 0)) return std::nullopt;
         return found->second.value;
     }
     void keep(const std::string& key, const Json& value) {
@@ -65,7 +66,7 @@ net::Response ask_feed(const std::string& address, const char* silent, net::Head
         if (failure.reason == net::HttpFailure::too_large) throw Failure{"The service answer is too large"};
         if (failure.has_begun) throw Failure{"The service answer was cut off"};
     } catch (const Failure&) {
-        // a key that can't be sent
+        // The token has characters that can't be sent.
     }
     throw Failure{silent};
 }

@@ -7,15 +7,15 @@
 #include "base/json.h"
 #include "net/http.h"
 
-// How the services of the day are asked, and what stands in for one that is silent.
+// Requests to the services of the day view, with a cache for when one doesn't answer.
 namespace feeds {
 
-// An answer of any status; fails with `silent` when there was none.
+// Returns the response, whatever its status. Fails with `silent` if there is none.
 net::Response ask_feed(const std::string& address, const char* silent, net::Headers headers = {});
 Json read_answer(const net::Response& response);
 
-// What a service said last is taken for its answer while it is that young, and marked as `stale` where the
-// service fails later. Never fails: a service that has said nothing yet gives {error}.
+// Returns the cached answer if it is younger than `young`, otherwise asks the service. If that fails, returns
+// the last answer with `stale` set, or {error} if there is none. Never throws a Failure.
 Json kept_answer(const std::string& key, std::chrono::seconds young, const std::function<Json()>& fetch);
 void forget_answers(std::string_view prefix);
 

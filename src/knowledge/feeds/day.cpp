@@ -45,7 +45,7 @@ Ticker read_ticker(const Json& row) {
     return ticker;
 }
 
-// Who has a trading robot wants to know of coins.
+// Returns the ticker for users who have not chosen one: coins if a trading bot is linked.
 Ticker first_ticker(const Record& link) {
     if (!link || base::text(*link, "token").empty()) return {};
     return {.kind = "crypto",

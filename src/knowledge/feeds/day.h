@@ -6,11 +6,11 @@
 
 namespace feeds {
 
-// What the person sees at a glance: {nameDay, prices, zelbot, userName, at}. A silent service leaves the
-// others unharmed; this waits for all of them.
+// Returns the data of the day view: {nameDay, prices, zelbot, userName, at}. Waits for all services; one that
+// fails doesn't affect the others.
 Json day_at_a_glance(store::Workspace& workspace, const std::string& country, const std::string& time_zone);
 
-// As the system knows them, if that is a name.
+// Returns the user's login name, null if it doesn't look like a name.
 Json user_name();
 
 }  // namespace feeds

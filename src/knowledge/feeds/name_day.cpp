@@ -22,14 +22,14 @@ bool is_time_zone(std::string_view name) {
     });
 }
 
-// All countries at once.
+// Returns the names of all countries.
 Json fetch_names(const std::string& time_zone) {
     const std::string address = std::string{net::outside("name-day")} + "/api/V2/today?country=cz&timezone=" +
                                 base::replace_all(time_zone, "/", "%2F");
     return base::member(read_answer(ask_feed(address, "Name day service unavailable")), "data");
 }
 
-// Yesterday's names are nobody's any more, also where no others come.
+// Returns a cache key with the date, so that yesterday's names are never shown, even if the service fails.
 std::string key_of_today(const std::string& time_zone) {
     const auto clock = base::Zone::named(time_zone).value_or(base::Zone{}).local(base::now_seconds());
     const auto day = std::chrono::floor<std::chrono::days>(clock).time_since_epoch().count();

@@ -6,8 +6,8 @@
 
 namespace feeds {
 
-// Whose name day it is, or which holiday: {names, holiday, country}, with `stale` where the service is silent
-// now. {error: "off"} for a country without such a calendar, "none" when nothing is known.
+// Returns today's name day or holiday: {names, holiday, country}, with `stale` if the service doesn't answer
+// now. {error: "off"} for a country without such a calendar, {error: "none"} if nothing is known.
 Json name_day(const std::string& country, const std::string& time_zone);
 
 }  // namespace feeds

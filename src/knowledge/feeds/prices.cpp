@@ -28,7 +28,7 @@ std::optional<double> number(const Json& object, const char* member) {
     return value.is_number() ? std::optional{value.get<double>()} : std::nullopt;
 }
 
-// All coins cost one question.
+// Requests all coins at once.
 Json fetch_coins(const std::vector<Asset>& assets) {
     std::string ids;
     for (const Asset& asset : assets)

@@ -8,12 +8,12 @@
 namespace feeds {
 
 struct Asset {
-    std::string id;      // as the service knows it
-    std::string symbol;  // as the person does
+    std::string id;      // id at the price service
+    std::string symbol;  // shown to the user
 };
 
-// {coins: [{symbol, price, changePercent}]} in their order, with `stale` where the services are silent now;
-// {error} when they have said nothing yet. What kind is "crypto" or "stocks"; others have no prices.
+// Returns {coins: [{symbol, price, changePercent}]} in the order of `assets`, with `stale` if the services
+// don't answer now, {error} if they never have. `kind` is "crypto" or "stocks"; others have no prices.
 Json prices(const std::string& kind, const std::vector<Asset>& assets);
 
 }  // namespace feeds

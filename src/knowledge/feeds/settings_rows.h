@@ -5,7 +5,7 @@
 
 namespace feeds {
 
-// Switched off, it leaves neither address nor token behind.
+// A link that is switched off keeps neither address nor token.
 inline void check_trading_row(store::Connection&, Json& row, const store::Record& stored) {
     if (!base::flag(row, "enabled", true)) {
         row["url"] = row["token"] = "";

@@ -12,7 +12,7 @@ namespace feeds {
 
 namespace {
 
-// Null when the source gives none. They turn away whoever doesn't look like a browser.
+// Returns null if the source gives no answer. The sources reject clients that don't look like a browser.
 Json ask_source(const char* host, const std::string& path) {
     try {
         const std::string address = net::outside(host) + path;

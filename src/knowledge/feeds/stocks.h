@@ -9,13 +9,13 @@ namespace feeds {
 
 struct Quote {
     double price = 0;
-    std::optional<double> change;  // since the day before, in per cent
+    std::optional<double> change;  // percent since the previous day
 };
 
-// What the first source says that knows the share.
+// Returns the quote of the first source that knows the share, nullopt if none does.
 std::optional<Quote> stock_quote(const std::string& id);
 
-// "$1,234.50", "-0.52%"
+// Parses numbers such as "$1,234.50" and "-0.52%".
 std::optional<double> read_shown_number(const Json& text);
 
 }  // namespace feeds

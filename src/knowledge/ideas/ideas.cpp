@@ -38,7 +38,7 @@ Json list_of(const char* status, Json ideas) {
     return {{"status", status}, {"tasks", std::move(ideas)}, {"checkedAt", base::now_seconds()}};
 }
 
-// The list in the workspace, the newest first
+// List in the workspace, newest first
 
 std::string text_of(const Json& payload) {
     const std::string_view text = base::trim(base::text(payload, "text"));
@@ -104,9 +104,9 @@ Json act_on_own(Connection& db, const std::string& action, const Json& payload) 
     throw Failure{"Unknown ideas action"};
 }
 
-// The one that others see too
+// Shared list
 
-// As the service counts: what lies beyond the first plane is two.
+// Returns the length as the service counts it: characters outside the Basic Multilingual Plane count as two.
 std::size_t utf16_length(std::string_view text) {
     const auto is_long = [](unsigned char byte) { return byte >= 0xF0; };
     return base::count_characters(text) + static_cast<std::size_t>(std::ranges::count_if(text, is_long));
@@ -116,7 +116,7 @@ Json add_to_shared(const Json& link, const Json& payload) {
     need_confirmation(payload, "Confirm sending this idea to ZelMail");
     const std::string_view text = base::trim(base::text(payload, "text"));
     if (text.empty() || utf16_length(text) > longest) throw Failure{"An idea needs 1–2000 characters"};
-    // By this the service knows an idea that is sent again.
+    // This id lets the service recognize an idea that is sent again.
     const std::string_view source = base::text(payload, "sourceId");
     if (!source.starts_with("tavrel-") || source.size() > 100 || !base::is_plain_id(source) ||
         source.find('_') != std::string_view::npos)

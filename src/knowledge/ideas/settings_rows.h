@@ -12,7 +12,7 @@ inline void check_link_row(store::Connection&, Json& row, const store::Record& s
 }
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = own_list_id, .kept = store::nothing},  // its page asks for it
+    {.id = own_list_id, .kept = store::nothing},  // loaded by its own page
     {.id = link_id, .checked = check_link_row, .shown = store::rewritten<store::mask_token>},
 };
 

@@ -14,7 +14,7 @@ namespace {
 
 struct Question {
     const char* method = "GET";
-    std::string id;  // of one idea
+    std::string id;  // of a single idea; empty for the list
     Json body;
 };
 

@@ -7,18 +7,18 @@
 
 #include "store/connection.h"
 
-// The list of ideas that a person's ZelMail keeps, so that other devices and people see it too. The link to
-// it is a settings row with its address and token. Nothing here takes the workspace's lock.
+// The list of ideas in the user's ZelMail, which other devices and people see too. A settings row contains
+// its address and token. None of these functions locks the workspace.
 namespace ideas {
 
 inline constexpr const char* link_id = "zelmail-ideas";
 
 bool is_linked(const store::Record& link);
 
-// Fails with the sentence that says what is wrong with the address or the token.
+// Fails with a message if the address or the token is invalid.
 void check_link(const Json& link);
 
-// {id, title, done, createdAt}, at most 100, as the service orders them.
+// Returns at most 100 ideas in the order of the service: {id, title, done, createdAt}.
 std::vector<Json> load_shared(const Json& link, const std::stop_token& stop = {});
 
 Json add_shared(const Json& link, const Json& idea);

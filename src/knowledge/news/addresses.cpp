@@ -24,7 +24,7 @@ std::vector<std::string> addresses(const Json& schedule, std::string_view member
     return found;
 }
 
-// "mailto:ann@example.org" and "printer:8080" are addresses of another kind.
+// Whether the address begins like one with a scheme: "mailto:ann@example.org", "printer:8080".
 bool names_scheme(std::string_view address) {
     const std::size_t colon = address.find(':');
     return colon != std::string_view::npos && colon > 0 &&

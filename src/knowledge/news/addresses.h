@@ -6,17 +6,17 @@
 
 #include "base/json.h"
 
-// What a schedule has the app read: pages that it watches, feeds that its news come from.
+// Addresses in a schedule: the pages that it watches and its news feeds.
 namespace news {
 
 std::vector<std::string> watched_pages(const Json& schedule);
 std::vector<std::string> feeds(const Json& schedule);
 std::int64_t hours_of_news(const Json& schedule);
 
-// People write "example.org/jobs".
+// Adds "https://" to addresses such as "example.org/jobs".
 void complete_addresses(Json& schedule);
 
-// Fail with the sentence of the first rule that does not hold.
+// Fail with the message of the first rule that is violated.
 void check_watched_pages(const Json& schedule);
 void check_feeds(const Json& schedule);
 

@@ -19,7 +19,7 @@ constexpr std::size_t most_at_once = 5;
 constexpr std::size_t most_stories = 60;
 constexpr std::int64_t hour = 3600;
 
-// In the order of the addresses.
+// Returns the results in the order of the addresses.
 std::vector<Fetched> fetch_all(const std::vector<std::string>& addresses, const std::stop_token& stop) {
     std::vector<Fetched> feeds(addresses.size());
     for (std::size_t first = 0; first < addresses.size() && !stop.stop_requested(); first += most_at_once) {
@@ -61,7 +61,7 @@ void keep_recent(std::vector<Story>& stories, std::int64_t hours) {
     });
 }
 
-// The newest copy of a story stays.
+// Removes further copies of a story. Expects the newest first.
 void drop_copies(std::vector<Story>& stories) {
     std::set<std::string> links;
     std::set<std::string> titles;
@@ -70,7 +70,7 @@ void drop_copies(std::vector<Story>& stories) {
     });
 }
 
-// One from each source, then another from each, and so on.
+// Takes a story from each source, then another from each, and so on.
 std::vector<Story> pick_in_turns(std::vector<Story> stories) {
     std::vector<std::vector<Story*>> sources;
     std::map<std::string_view, std::size_t> places;
@@ -120,7 +120,7 @@ Json look_at_feeds(const std::vector<std::string>& feeds, const std::stop_token&
         if (!fetched[i].problem.empty()) {
             look["problem"] = fetched[i].problem;
         } else if (stories.empty()) {
-            // Its stories lack a whole date or a whole address.
+            // Stories without a complete date or address can't be read.
             look["problem"] = looks_like_feed(fetched[i].text) ? "no readable story" : "not an RSS feed";
         } else {
             const Story& newest = stories.front();

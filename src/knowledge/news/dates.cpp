@@ -19,7 +19,7 @@ constexpr std::pair<std::string_view, int> zones[] = {
     {"ut", 0},   {"gmt", 0},  {"z", 0},    {"est", -5}, {"edt", -4}, {"cst", -6}, {"cdt", -5}, {"mst", -7},
     {"mdt", -6}, {"pst", -8}, {"pdt", -7}, {"mest", 2}, {"cest", 2}, {"bst", 1},  {"eest", 3}, {"west", 1}};
 
-// Some name the zone by their place, whether its clocks show summer time or not.
+// Zone names that don't tell whether daylight saving time applies, and a place with that zone.
 constexpr std::pair<std::string_view, std::string_view> places[] = {
     {"et", "America/New_York"},    {"ct", "America/Chicago"}, {"mt", "America/Denver"},
     {"pt", "America/Los_Angeles"}, {"met", "Europe/Paris"},   {"cet", "Europe/Paris"},
@@ -32,7 +32,7 @@ std::optional<int> number(std::string_view text, std::size_t most_digits) {
     return fits ? std::optional{value} : std::nullopt;
 }
 
-// "+0200" or "+02:00" as seconds.
+// Parses "+0200" or "+02:00" to seconds.
 std::optional<int> read_offset(std::string_view text) {
     if (!text.starts_with('+') && !text.starts_with('-')) return std::nullopt;
     const std::string digits = base::replace_all(std::string{text.substr(1)}, ":", "");
@@ -77,7 +77,7 @@ int full_year(int year, std::size_t digits) {
     return digits == 3 ? year + 1900 : year;
 }
 
-// As mail writes it.
+// Parses a date in the format of email headers.
 std::optional<std::int64_t> read_mail_date(std::string_view text) {
     const std::string lower = base::ascii_lower(text.substr(0, text.find('(')));
     std::string_view rest = base::trim(lower);
@@ -106,7 +106,7 @@ std::optional<std::int64_t> read_mail_date(std::string_view text) {
     return moment_of(midnight.time_since_epoch().count() * 86400LL + *time, words[4]);
 }
 
-// base::read_date_time() wants a colon in the zone.
+// Adds the colon that base::read_date_time() requires in the zone.
 std::string with_colon(std::string_view text) {
     std::string date{text};
     const std::size_t sign = date.find_last_of("+-");

@@ -15,7 +15,7 @@ namespace {
 constexpr std::size_t most_stories = 15;
 constexpr auto none = std::string_view::npos;
 
-// A piece of the feed, and the same in small letters, in which tags are looked for.
+// A piece of the feed, and the same in lowercase for finding tags.
 struct Piece {
     std::string_view text;
     std::string_view lower;
@@ -24,7 +24,7 @@ struct Piece {
     }
 };
 
-// The next "<name" that is no longer name.
+// Returns the position of the next "<name" that is followed by one of `ends`, not by a longer name.
 std::size_t find_tag(const Piece& piece, std::string_view name, std::size_t from, std::string_view ends) {
     const std::string opening = "<" + std::string{name};
     for (std::size_t start = piece.lower.find(opening, from); start != none;
@@ -56,7 +56,7 @@ std::string_view without_cdata(std::string_view text) {
     return text.substr(opening.size(), text.size() - opening.size() - closing.size());
 }
 
-// What the first element of that name says.
+// Returns the text of the first element with that name.
 std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     const std::size_t start = find_tag(piece, name, 0, "\t\n\r />");
     const std::size_t opened = piece.text.find('>', start);
@@ -67,7 +67,7 @@ std::optional<std::string> text_of(const Piece& piece, std::string_view name) {
     const std::string_view content = base::trim(piece.text.substr(opened + 1, end - opened - 1));
     const std::string_view text = without_cdata(content);
     const std::string plain = without_tags(net::decode_references(text));
-    // What stood in a page before it came into the feed has references of its own below the feed's.
+    // Text that came from a web page can be encoded twice, by the page and by the feed.
     return text.size() < content.size() ? plain : base::collapse(net::decode_references(plain));
 }
 
@@ -75,7 +75,7 @@ bool is_web_address(std::string_view text) {
     return text.size() >= 4 && text.starts_with("http");
 }
 
-// "href" of a tag, in either kind of quotes.
+// Returns the `href` of a tag, in single or double quotes.
 std::optional<std::string> target_of(const Piece& tag) {
     for (const char quote : {'"', '\''}) {
         const std::string opening = std::string{"href="} + quote;

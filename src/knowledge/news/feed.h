@@ -15,8 +15,8 @@ struct Story {
     std::int64_t published = 0;
 };
 
-// The newest 15 stories of an RSS or Atom feed that have a headline, a whole web address and a whole date.
-// Feeds are rarely proper XML, so none is expected.
+// Returns the newest 15 stories of an RSS or Atom feed that have a title, a complete web address and a
+// complete date. The feed doesn't have to be valid XML, since few are.
 std::vector<Story> read_feed(const std::string& address, std::string_view text);
 
 bool looks_like_feed(std::string_view text);

@@ -7,11 +7,11 @@ namespace news {
 
 struct Fetched {
     std::string text;
-    std::string problem;          // a few words for agents and people; then there is no text
-    bool may_be_offline = false;  // no network would look like this
+    std::string problem;          // short reason for agents and the user if there is no text
+    bool may_be_offline = false;  // a missing network could be the reason
 };
 
-// What stands at a public web address, decoded. Of a longer answer only the beginning.
+// Return the decoded text at a public web address. If it is too long, only the beginning.
 Fetched fetch_page(const std::string& address, const std::stop_token& stop);
 Fetched fetch_feed(const std::string& address, const std::stop_token& stop);
 

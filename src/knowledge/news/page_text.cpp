@@ -15,7 +15,7 @@ constexpr std::string_view left_out[] = {"script", "style", "noscript", "svg", "
 constexpr std::string_view line_tags[] = {"<br", "<p",  "</p",      "<div",     "</div", "<li",    "<tr",
                                           "<h",  "</h", "<section", "<article", "<td",   "<option"};
 
-// Where a tag or comment ends that begins at `start`.
+// Returns the end of the tag or comment that begins at `start`.
 std::size_t end_of_tag(std::string_view text, std::size_t start) {
     if (text.substr(start).starts_with("<!--")) {
         const std::size_t closing = text.find("-->", start);
@@ -25,7 +25,7 @@ std::size_t end_of_tag(std::string_view text, std::size_t start) {
     return end == std::string_view::npos ? text.size() : end + 1;
 }
 
-// Where an element ends whose content nobody reads; nothing for any other tag.
+// Returns the end of an element that is omitted with its content, nullopt for any other tag.
 std::optional<std::size_t> end_of_left_out(std::string_view lower, std::size_t start) {
     const std::string_view tag = lower.substr(start + 1, 16);
     for (const std::string_view name : left_out) {

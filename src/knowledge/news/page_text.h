@@ -5,8 +5,8 @@
 
 namespace news {
 
-// What a page says, a line for each block, at most 60,000 characters. Scripts, styles and drawings are left
-// out.
+// Returns the text of a page, with a line for each block, at most 60,000 characters. Omits scripts, styles
+// and drawings.
 std::string page_text(std::string_view markup);
 
 }  // namespace news

@@ -5,8 +5,8 @@
 
 namespace news {
 
-// "&amp;" as "&", and so on. What it doesn't know stays as it is, as in the copies of watched pages with
-// which new ones are compared. All others have net/html.h.
+// Decodes common character references such as "&amp;" and keeps unknown ones. The copies of watched pages
+// were made this way, and new texts are compared with them. All other code uses net/html.h.
 std::string decode_some_references(std::string_view text);
 
 }  // namespace news

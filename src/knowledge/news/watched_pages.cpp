@@ -23,7 +23,7 @@ std::string copies_id(std::string_view schedule) {
     return "watch-pages:" + std::string{schedule};
 }
 
-// The lines of `text` that `other` does not have, each after `mark`.
+// Returns the lines of `text` that `other` doesn't have, each after `mark`.
 std::string lines_only_in(std::string_view text, std::string_view other, std::string_view mark) {
     const std::vector<std::string_view> others = base::split(other, '\n');
     const std::unordered_set<std::string_view> known{others.begin(), others.end()};
@@ -42,7 +42,8 @@ std::string difference(std::string_view before, std::string_view now) {
     return lines.empty() ? "The order of the text changed; no line was added or removed." : lines;
 }
 
-// Below why a page can't be read stands what it said last: once it is back, only what is new counts.
+// Returns the last readable text of a page. While the page is unavailable, its copy keeps that text after the
+// error, so that only new changes count once it is back.
 std::string_view last_words(std::string_view copy) {
     if (!copy.starts_with(not_available)) return copy;
     const std::size_t end = copy.find('\n');
@@ -54,7 +55,8 @@ std::string copy_of(const WatchedPage& page, std::string_view before) {
     return page.is_readable() || said.empty() ? page.text : fmt::format("{}\n{}", page.text, said);
 }
 
-// What the person knows, as far as they were told. Who refuses the task has read there what changed.
+// Returns the copies that match what the user knows. Rejecting the task counts as well, since its request
+// shows the changes.
 Json known_pages(store::Connection& db, const store::Record& copies) {
     if (!copies) return nullptr;
     const store::Record told = store::load_record(db, store::Table::tasks, base::text(*copies, "toldBy"));
@@ -136,7 +138,7 @@ void save_copies(store::Connection& db, std::string_view schedule, const std::ve
     Json record = {{"id", copies_id(schedule)},
                    {"kind", "watch-pages"},
                    {"pages", std::move(copies)},
-                   {"changes", std::move(changes)},  // each page's last one, and the task that tells of it
+                   {"changes", std::move(changes)},  // last change of each page and the task that reported it
                    {"at", now}};
     if (!task.empty()) record.update({{"toldBy", task}, {"toldBefore", known}});
     store::save_anew(db, store::Table::settings, record);

@@ -16,17 +16,17 @@ struct WatchedPage {
 
 std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, const std::stop_token& stop);
 
-// What has changed since the copies of a schedule's last check; empty when nothing has. A page without a copy
-// counts as changed. Copies whose change went to a task that was not completed don't count: the person was
-// never told, so the ones before them do.
+// Returns the changes since the schedule's last check, empty if there are none. A page without a copy counts
+// as changed. If the task with the last changes was neither completed nor rejected, the user doesn't know
+// them, and the copies before them are used.
 std::string compare_with_copies(store::Connection& db, std::string_view schedule,
                                 const std::vector<WatchedPage>& pages);
 
-// `task` is the one that tells the person of the change, if there was one.
+// `task` reports the changes to the user; empty if there are none.
 void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages,
                  std::string_view task = {});
-// The task has told what it was given. Where that was given to an earlier one first, which failed, the person
-// knows it all the same.
+// Call it for a completed task. If that task repeats a failed one with the same changes, the user knows them
+// now.
 void note_told(store::Connection& db, std::string_view schedule, const Json& task);
 void delete_copies(store::Connection& db, std::string_view schedule);
 
