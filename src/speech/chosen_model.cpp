@@ -2,7 +2,7 @@
 
 namespace speech {
 
-// Alone in its file, so that a test program's version takes its place when it is linked.
+// In a file of its own, so that test programs can link another definition.
 const Model& chosen_model() {
     static const Model model{
         .path = "/ggerganov/whisper.cpp/resolve/main/ggml-large-v3-turbo-q5_0.bin",

@@ -47,7 +47,8 @@ std::string_view without_first_remarks(std::string_view text) {
     return text;
 }
 
-// In small letters a text may be longer or shorter, so places found there are looked up.
+// Returns the position of the first credit. Lowercase text can differ in length, so positions in it are
+// mapped back to the original.
 std::size_t find_credit(std::string_view text) {
     std::string small;
     std::vector<std::size_t> places;

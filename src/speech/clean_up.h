@@ -5,11 +5,11 @@
 
 namespace speech {
 
-// What a recogniser writes without anybody having said it goes: "*laughs*", "[music]", the credits of
-// subtitles that it has learned from.
+// Removes what a recognizer writes although nobody said it: "*laughs*", "[music]" and credits of subtitles
+// from its training data.
 std::string clean_dictation_text(std::string_view text);
 
-// "Tavrel" where the recogniser knows no such word.
+// Corrects misheard forms of "Tavrel", a word that the recognizer doesn't know.
 std::string fix_misheard_product_name(std::string_view text);
 
 }  // namespace speech

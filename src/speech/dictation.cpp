@@ -19,7 +19,7 @@ constexpr std::size_t longest_clip = 300 * samples_per_second * sizeof(float);
 constexpr std::uint32_t most_packed_samples = 10 << 20;
 constexpr const char* damaged = "Nahrávka se cestou poškodila. Zkuste to znovu.";
 
-// What does not fill a last number is left out.
+// Ignores an incomplete number at the end.
 template <class Number>
 std::vector<Number> read_numbers(std::string_view bytes) {
     std::vector<Number> numbers(bytes.size() / sizeof(Number));
@@ -35,7 +35,8 @@ std::vector<float> to_sound(const std::vector<std::int16_t>& numbers) {
     return sound;
 }
 
-// The count of the samples, then packed: the low bytes of their differences, and the high ones.
+// Reads 16-bit samples: their count, then zlib data with the differences between them, first all low bytes,
+// then all high bytes.
 std::vector<std::int16_t> unpack_differences(std::string_view body) {
     if (body.size() < sizeof(std::uint32_t)) throw Failure{damaged};
     const std::size_t count = read_numbers<std::uint32_t>(body.substr(0, sizeof(std::uint32_t))).front();

@@ -10,10 +10,10 @@ namespace speech {
 
 class Engine;
 
-// The samples of a clip as the page sends it: base64 of at most five minutes.
+// Decodes the samples of a clip from the page: Base64 of at most five minutes.
 std::vector<float> decode_dictation_audio(std::string_view audio);
 
-// What somebody said into their phone. The sentences of this answer are shown as they are.
+// Transcribes speech from a phone, which shows the error messages of the response unchanged.
 inline constexpr std::size_t largest_phone_clip = 20 << 20;
 inline constexpr const char* clip_is_too_long = "Nahrávka je moc dlouhá.";
 net::Answer handle_phone_dictation(Engine& engine, const net::Incoming& request);

@@ -120,7 +120,7 @@ void Engine::warm_up() {
         try {
             transcribe_dictation(make_tone(), "cs", true);
         } catch (const std::exception&) {
-            is_warm_ = false;  // whoever speaks next hears why
+            is_warm_ = false;  // the next request reports the reason
         }
     }};
 }

@@ -16,9 +16,9 @@
 
 namespace speech {
 
-// Makes text of sound, for everybody in the program, with one loaded model. One after the other is served;
-// only long work goes on beside whoever speaks: it has the lowest priority, and they would wait for minutes.
-// What is silent gives nothing. Fails with the sentence that says what to do.
+// Converts speech to text for the whole program, with a single loaded model. Requests run one after the
+// other. Only long transcriptions run in parallel with dictation, which would otherwise wait for minutes;
+// they have the lowest priority. Silence gives no text. Fails with a message that tells the user what to do.
 class Engine {
   public:
     explicit Engine(std::filesystem::path model, LoadRecogniser load = load_whisper);
@@ -26,29 +26,29 @@ class Engine {
 
     const std::filesystem::path& model() const { return model_; }
 
-    // What somebody dictates in "cs", "en" …; any other text as the language: it is found out. A draft comes
-    // much sooner and has more mistakes.
+    // Transcribes dictation in the language "cs", "en" …; any other text means that it is detected. A draft
+    // comes much sooner and has more mistakes.
     std::string transcribe_dictation(Sound sound, std::string_view language, bool draft = false,
                                      const std::stop_token& stop = {});
 
-    // The same for a long recording. `progress` gets the share that is done.
+    // Like transcribe_dictation(), for a long recording. `progress` receives the completed share.
     std::string transcribe_patiently(Sound sound, std::string_view language,
                                      const std::function<void(double done)>& progress,
                                      const std::stop_token& stop = {});
 
-    // Each word with its times, as captions need them; a word begins with its space. Fails at once when the
-    // person has not downloaded the model.
+    // Returns each word with its times, as needed for captions. Words begin with their space. Fails at once
+    // if the user has not downloaded the model.
     std::vector<Segment> transcribe_captions(Sound sound, std::string_view language,
                                              const std::stop_token& stop = {});
     void require_speech_model() const;
 
-    // Loads the model while the person takes a breath. Returns at once.
+    // Loads the model in the background before the user starts to speak.
     void warm_up();
 
-    // Puts a downloaded file in its place; the next one who speaks gets it.
+    // Moves a downloaded file into place. The next request uses it.
     void replace_model(const std::filesystem::path& downloaded);
 
-    // Gives the memory back that nobody has needed for ten minutes.
+    // Frees the memory of the model if it was not used for ten minutes.
     void rest(std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 
   private:
@@ -61,12 +61,12 @@ class Engine {
     const LoadRecogniser load_;
     base::FairMutex speaking_;
     base::FairMutex long_work_;
-    std::mutex mutex_;  // of the next two
+    std::mutex mutex_;  // guards the next two members
     std::shared_ptr<Recogniser> recogniser_;
     std::chrono::steady_clock::time_point last_use_;
     std::atomic<bool> is_warm_ = false;
     std::mutex warming_mutex_;
-    std::jthread warming_;  // last: it uses what stands above
+    std::jthread warming_;  // last, since it uses the members above
 };
 
 }  // namespace speech

@@ -18,12 +18,12 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 constexpr std::uint64_t told_after = 4 << 20;
-constexpr int most_redirects = 5;  // the hub leads to where its files lie
+constexpr int most_redirects = 5;  // the hub redirects to its file storage
 constexpr const char* not_written = "Could not write the speech model";
 constexpr const char* not_expected =
     "The downloaded speech model did not match the expected file and was deleted. Try again.";
 
-// A server that says something else than the model, or nothing more.
+// Returns the message for a failed download. A response that is too large isn't the model.
 const char* sentence_for(const net::HttpFailure& failure) {
     if (failure.reason == net::HttpFailure::too_large) return not_expected;
     return failure.has_begun
@@ -69,7 +69,7 @@ void Download::bring_model(const std::stop_token& stop) {
     const bool was_there = speech_model_present(engine_.model());
     base::or_say("Could not create the speech model folder",
                  [&] { base::make_private_folder(unfinished.parent_path()); });
-    const auto turn = base::or_say(not_written, [&] {  // the windows of other profiles fetch the same file
+    const auto turn = base::or_say(not_written, [&] {  // windows of other profiles may download the same file
         return platform::FileLock::take(unfinished.parent_path() / "download.lock", stop);
     });
     if (!turn || (!was_there && speech_model_present(engine_.model()))) return;
@@ -78,7 +78,7 @@ void Download::bring_model(const std::stop_token& stop) {
         engine_.replace_model(unfinished);
     } catch (...) {
         std::error_code ignored;
-        fs::remove(unfinished, ignored);  // it is half a gigabyte, and the next download begins anew
+        fs::remove(unfinished, ignored);  // half a gigabyte, and the next download starts from the beginning
         throw;
     }
 }

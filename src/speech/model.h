@@ -13,28 +13,28 @@ namespace speech {
 
 class Engine;
 
-// The one model that the person downloads when they first want to speak. All their profiles share it.
+// The speech model, shared by all profiles of the user. It is downloaded when they first want to dictate.
 struct Model {
-    std::string path;  // on the hub of models, as net::outside("speech-model") names it
+    std::string path;  // at the model hub, net::outside("speech-model")
     std::uint64_t size = 0;
     std::string sha256;
 };
 const Model& chosen_model();  // test programs have a small one: tests/standins/speech_model.cpp
 
-// Whole: of the right size, and no link.
+// Whether the file has the right size and is no symlink.
 bool speech_model_present(const std::filesystem::path& file);
 
-// Fetches the model, and tells the page how far it is.
+// Downloads the model and reports the progress to the page.
 class Download {
   public:
     Download(Engine& engine, base::Events events) : engine_(engine), events_(std::move(events)) {}
 
-    void start();         // unless it goes on already
+    void start();         // does nothing if a download is running
     Json status() const;  // {ready, downloading, received, total}
 
   private:
     void run(const std::stop_token& stop);
-    void bring_model(const std::stop_token& stop);  // unless another profile has done so meanwhile
+    void bring_model(const std::stop_token& stop);  // skipped if another profile has downloaded it meanwhile
     void fetch(const std::filesystem::path& file, const std::stop_token& stop);
 
     Engine& engine_;
@@ -42,7 +42,7 @@ class Download {
     std::atomic<bool> is_going_on_ = false;
     std::atomic<std::uint64_t> received_ = 0;
     std::mutex mutex_;
-    std::jthread thread_;  // last: it uses what stands above
+    std::jthread thread_;  // last, since it uses the members above
 };
 
 }  // namespace speech

@@ -10,7 +10,7 @@
 
 namespace speech {
 
-// One channel, 16,000 samples a second, from -1 to 1.
+// Mono audio at 16 kHz, with samples from -1 to 1.
 using Sound = std::span<const float>;
 inline constexpr int samples_per_second = 16'000;
 
@@ -21,13 +21,14 @@ struct Segment {
 };
 
 struct Wish {
-    std::string language;  // "cs"; empty: it is found out
-    bool words = false;    // each word a segment of its own, with its times
-    // For the first words while somebody speaks: as much work as the clip is long, and some more mistakes.
+    std::string language;  // "cs"; detected if empty
+    bool words = false;    // returns each word as a segment of its own
+    // For a preview while the user speaks: the work is proportional to the length of the clip, but there are
+    // more mistakes.
     bool draft = false;
-    // Called before each half minute of sound with the share that is done.
+    // Called before each half minute of audio with the completed share.
     std::function<void(double done)> progress;
-    std::stop_token stop{};  // fails soon after
+    std::stop_token stop{};  // listen() fails soon after a stop
 };
 
 struct Heard {
@@ -35,14 +36,14 @@ struct Heard {
     std::vector<Segment> segments;
 };
 
-// A loaded model that makes text of sound. It never throws.
+// A loaded speech recognition model. It never throws.
 class Recogniser {
   public:
     virtual ~Recogniser() = default;
     virtual Heard listen(Sound sound, const Wish& wish) = 0;
 };
 
-// Nothing when the file is no model.
+// Returns null if the file isn't a model.
 using LoadRecogniser = std::function<std::unique_ptr<Recogniser>(const std::filesystem::path& model)>;
 
 }  // namespace speech

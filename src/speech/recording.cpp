@@ -18,7 +18,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t longest_name = 255;  // bytes, in all file systems that people have
+constexpr std::size_t longest_name = 255;  // bytes; the limit of all common file systems
 
 void check_kind(const fs::path& recording) {
     constexpr std::string_view kinds[] = {".mp3", ".m4a", ".aac",  ".mp4", ".wav",

@@ -12,17 +12,17 @@ namespace speech {
 
 class Engine;
 
-// A recording becomes a text file, one at a time and beside everything else.
+// Converts recordings to text files, one at a time and with low priority.
 class Recordings {
   public:
     Recordings(Engine& engine, std::filesystem::path profile, base::Events events)
         : engine_(engine), profile_(std::move(profile)), events_(std::move(events)) {}
 
-    // Takes about half the recording's time on a good computer. Gives {path, seconds, words} of the text, and
-    // tells the page meanwhile how far it is.
+    // Takes about half the length of the recording on a good computer and reports the progress to the page.
+    // Returns {path, seconds, words} of the text.
     Json transcribe(const std::string& recording, const std::string& language);
 
-    void stop();  // nothing of it is kept then
+    void stop();  // discards the text so far
 
   private:
     Json write_down(const std::string& recording, const std::string& language, const std::stop_token& stop);

@@ -25,7 +25,7 @@ void Resampler::add(std::span<const float> frames) {
     }
 }
 
-// The samples up to this frame lie on the line between the last one and it.
+// Interpolates the samples up to this frame between the previous one and it.
 void Resampler::add_frame(float value) {
     for (; next_ <= frame_; next_ += step_) {
         const auto share = static_cast<float>(std::clamp(next_ - (frame_ - 1), 0.0, 1.0));

@@ -12,15 +12,15 @@ namespace speech {
 inline constexpr const char* too_long =
     "The recording is longer than three hours. Split it into shorter parts.";
 
-// Makes sound of any rate and number of channels what recognisers take, in pieces of five minutes.
+// Converts audio with any sample rate and number of channels to Sound, in pieces of five minutes.
 class Resampler {
   public:
-    // `take` gets each full piece with the count of all samples so far.
+    // `take` receives each full piece and the number of all samples so far.
     using Take = std::function<void(Sound piece, std::uint64_t total)>;
     Resampler(int rate, int channels, Take take);
 
-    void add(std::span<const float> frames);  // whole ones, their channels side by side
-    std::uint64_t finish();                   // hands over what is left, and gives the count of all samples
+    void add(std::span<const float> frames);  // complete frames with interleaved channels
+    std::uint64_t finish();                   // passes on the rest and returns the number of all samples
 
     static constexpr std::size_t piece_size = 300 * samples_per_second;
     static constexpr std::uint64_t too_many = std::uint64_t{3} * 3600 * samples_per_second;
@@ -35,7 +35,7 @@ class Resampler {
     const Take take_;
     std::vector<float> piece_;
     std::uint64_t total_ = 0;
-    double next_ = 0;  // where the next sample lies, in frames
+    double next_ = 0;  // position of the next sample, in frames of the input
     double frame_ = 0;
     float previous_ = 0;
 };

@@ -6,10 +6,10 @@
 
 namespace speech {
 
-// Whether anything in it may be speech. What is too short or silent never reaches the recogniser.
+// Whether the audio may contain speech. Silence and very short clips never reach the recognizer.
 bool may_hold_speech(Sound sound);
 
-// The same with half a second left of each longer pause.
+// Returns the audio with longer pauses cut to half a second.
 std::vector<float> shorten_pauses(Sound sound);
 
 }  // namespace speech

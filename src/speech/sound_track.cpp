@@ -30,7 +30,7 @@ constexpr double most_seconds = 3 * 3600;
 
 constexpr const char* no_sound_track = "The file has no sound track";
 
-// The engine at work on one recording, the only file of the person's that it can reach.
+// Runs the media engine in a sandbox. The recording is the only file of the user that it can access.
 class Decoder {
   public:
     Decoder(const fs::path& profile, const fs::path& recording)
@@ -40,7 +40,7 @@ class Decoder {
           child_(start(profile, recording)),
           messages_(child_.errors(), most_messages) {}
 
-    // Takes what has come; false at the end.
+    // Appends the received bytes. Returns false at the end and after a stop.
     bool read(std::string& bytes, const std::stop_token& stop) {
         pollfd output{child_.output(), POLLIN, 0};
         while (::poll(&output, 1, looks_after_stop) <= 0) {
@@ -86,7 +86,7 @@ class Decoder {
         return platform::Child{confined.program};
     }
 
-    programs::PolicyFolder room_;  // goes with this object, also after a crash
+    programs::PolicyFolder room_;  // removed with this object; after a crash, by retire_left()
     base::Descriptor work_;
     base::Descriptor temporary_;
     platform::Child child_;
@@ -105,7 +105,7 @@ Number number_at(std::string_view bytes, std::size_t at) {
     return number;
 }
 
-// Takes the head of a WAV file off the front, up to its first sample; nothing as long as more has to come.
+// Removes the header of a WAV file, up to the first sample. Returns nullopt until it is complete.
 std::optional<Format> take_head(std::string& bytes) {
     constexpr std::size_t chunk_head = 8;
     Format format;
@@ -133,7 +133,7 @@ const char* reason_in(const std::string& messages) {
     return "This recording format cannot be read. Save it as MP3, M4A or WAV and try again.";
 }
 
-// "  Duration: 00:58:12.33, start: …". Some files tell none, and for others it is a guess.
+// Parses "  Duration: 00:58:12.33, start: …". Returns 0 if the length is missing or only estimated.
 double length_in(const std::string& messages) {
     const std::size_t at = messages.find("Duration: ");
     int hours = 0;
@@ -170,7 +170,7 @@ double read_recording_audio(const fs::path& profile, const fs::path& recording, 
         if (!format && !is_more) throw Failure{reason_in(decoder.last_messages())};
     }
     if (format->rate <= 0) throw Failure{no_sound_track};
-    // What the engine says of the file comes on another road, perhaps behind the first sound.
+    // The engine reports the length on another pipe, possibly after the first audio.
     const auto length = [&] {
         const double told = length_in(decoder.messages());
         if (told >= most_seconds) throw Failure{too_long};

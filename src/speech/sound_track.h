@@ -12,13 +12,12 @@ namespace speech {
 struct Piece {
     Sound sound;
     double end = 0;     // seconds from the recording's beginning
-    double length = 0;  // of the whole recording, as the file tells it; 0: it does not
+    double length = 0;  // of the whole recording according to the file, 0 if unknown
 };
 
-// Reads the first sound track of a recording or video and hands it on while it is read, so that a day of it
-// takes no more memory than a minute. Gives its length in seconds. What the file holds is decoded where it
-// can reach nothing else. Broken places are left out; fails with the sentence that says what the person can
-// do, at a stop, and with what `take` fails with.
+// Decodes the first audio track of a recording or video and passes it on in pieces, so that its length
+// doesn't affect memory use. Returns the length in seconds. The decoder runs in a sandbox. Damaged parts are
+// skipped. Fails with a message that tells the user what to do, after a stop, and if `take` fails.
 double read_recording_audio(const std::filesystem::path& profile, const std::filesystem::path& recording,
                             const std::stop_token& stop, const std::function<void(const Piece&)>& take);
 

@@ -6,9 +6,9 @@
 
 namespace speech {
 
-// All that makes text of speech in this program.
+// The speech recognition services of this program.
 struct Speech {
-    // `shared` is the folder of all the person's profiles.
+    // `shared` is the folder with all profiles of the user.
     Speech(const std::filesystem::path& shared, const std::filesystem::path& profile,
            const base::Events& events)
         : engine(shared / "speech" / std::filesystem::path{chosen_model().path}.filename()),

@@ -23,7 +23,7 @@ int count_threads() {
     return processors == 0 ? 4 : std::min(processors, most_threads);
 }
 
-// What it looks at of the sound: 50 places a second, and some room behind the end.
+// Returns how much audio context the model evaluates: 50 positions a second, and some more after the end.
 int context_of(speech::Sound sound, int most) {
     return std::min(static_cast<int>(sound.size() * 50 / speech::samples_per_second) + 64, most);
 }
@@ -89,7 +89,7 @@ class Whisper : public speech::Recogniser {
 
 }  // namespace
 
-// For odd files whisper.cpp throws what only it knows.
+// Catches everything, since whisper.cpp throws unknown types for some invalid files.
 extern "C" __attribute__((visibility("default"))) speech::Recogniser* tavrel_open_speech_model(
     const char* model) {
     try {

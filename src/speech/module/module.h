@@ -4,7 +4,7 @@
 
 namespace speech {
 
-// The one thing that the module for speech does. The caller owns what it gets; null when the file is no
+// The only function of the speech module. The caller owns the returned object; null if the file isn't a
 // model.
 using OpenModel = Recogniser* (*)(const char* model);
 inline constexpr const char* module_symbol = "tavrel_open_speech_model";

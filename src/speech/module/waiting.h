@@ -1,6 +1,6 @@
-// Put before the recogniser's own code. Its threads wait for each other thousands of times a second, and spin
-// meanwhile: while agents keep the processors busy, the one that all wait for hardly ever runs, and a word
-// takes ten seconds. Here they let others run.
+// Included before the recognizer's own code. Its threads wait for each other thousands of times a second and
+// spin meanwhile. While agents keep the processors busy, the thread that all others wait for hardly runs, and
+// a word takes ten seconds. With this header, spinning threads yield to others.
 #if defined(__x86_64__)
 #include <immintrin.h>
 #include <sched.h>
