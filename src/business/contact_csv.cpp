@@ -15,8 +15,7 @@ bool is_filled(const std::string& cell) {
     return !base::trim(cell).empty();
 }
 
-// The rows of a table in which quoted cells may hold separators and line breaks. Rows without any word are
-// passed over.
+// Reads the rows of a table whose quoted cells may contain separators and line breaks. Skips empty rows.
 class Rows {
   public:
     Rows(std::string_view text, char separator) : rest_(text), separator_(separator) {}
@@ -62,7 +61,7 @@ class Rows {
     char separator_;
 };
 
-// What is most frequent in the first line; where two are equally so, the first of these.
+// Returns the most frequent separator of the first line. Comma wins a tie, then tab.
 char separator_of(std::string_view text) {
     const std::string_view line = text.substr(0, text.find('\n'));
     char most = ',';
@@ -72,14 +71,15 @@ char separator_of(std::string_view text) {
     return most;
 }
 
-// A row while it is read: some books keep the parts of a name and several labels in columns of their own.
+// A contact while its row is read. Some address books have separate columns for the parts of a name and for
+// several labels.
 struct Row : Contact {
     std::string given_name;
     std::string family_name;
     std::string labels;
 };
 
-// Where the cells of a column belong; null: nowhere.
+// The member that a column fills; null if it is ignored.
 using Target = std::string Row::*;
 
 using Words = std::initializer_list<std::string_view>;
@@ -92,7 +92,7 @@ bool is(std::string_view title, Words words) {
     return std::ranges::find(words, title) != words.end();
 }
 
-// "Address 1 - Label" says what kind of address stands beside it.
+// Whether the column contains the type of a numbered address or phone number, such as "Address 1 - Label".
 bool names_kind_of_another(std::string_view title) {
     for (const std::string_view ending : {" - label", " - type"}) {
         if (!title.ends_with(ending)) continue;
@@ -102,12 +102,13 @@ bool names_kind_of_another(std::string_view title) {
     return false;
 }
 
-// "E-mail 1 - Type", "Typ e-mailu"
+// Whether the column contains a type, such as "E-mail 1 - Type" and "Typ e-mailu".
 bool names_kind(std::string_view title) {
     return has(title, {"typ", "label"});
 }
 
-// In German, Spanish, French, Italian, Dutch, Polish and Portuguese. Only the accents of Czech are gone.
+// Recognizes titles in German, Spanish, French, Italian, Dutch, Polish and Portuguese. In `title`, only Czech
+// accents are removed.
 Target own_target_of(std::string_view title) {
     if (names_kind(title) || title.starts_with("tipo ")) return nullptr;
     if (has(title, {"correo", "courriel", "messagerie", "electronique", "posta elettronica", "correio"}))
@@ -137,7 +138,7 @@ Target own_target_of(std::string_view title) {
     return nullptr;
 }
 
-// By the title as it is compared: in lower case, without accents. The first line that fits decides.
+// Returns the target for a title in lowercase and without Czech accents. The first matching line decides.
 Target target_of(std::string_view title) {
     if (names_kind_of_another(title) ||
         has(title, {"phonetic", "assistant", "asistent", "assistent", "ayudante", "asystent"}))
@@ -160,11 +161,12 @@ Target target_of(std::string_view title) {
     if (has(title, {"how to write", "oslov", "jak psat"})) return &Row::address_as;
     if (has(title, {"note", "poznam"})) return &Row::note;
 
-    // Outlook titles its columns in the person's language, and people their tables.
+    // Outlook and users write the titles in their own language.
     return own_target_of(title);
 }
 
-// "Jméno;Příjmení", "Name;Vorname": beside one half of a name, what is called the name is the other half.
+// Handles "Jméno;Příjmení" and "Name;Vorname": beside a column for one half of the name, the one titled
+// "name" has the other half.
 void part_names(const std::vector<std::string>& titles, std::vector<Target>& targets) {
     const bool has_given = std::ranges::count(targets, &Row::given_name) > 0;
     const bool has_family = std::ranges::count(targets, &Row::family_name) > 0;
@@ -178,7 +180,7 @@ std::vector<Target> targets_of(const std::vector<std::string>& titles) {
     std::vector<std::string> folded;
     for (const std::string& title : titles)
         folded.push_back(fold_match_text(title));
-    const bool has_job_title = std::ranges::count(folded, "job title") > 0;  // "Title" is then "Dr."
+    const bool has_job_title = std::ranges::count(folded, "job title") > 0;  // "Title" then contains "Dr."
     std::vector<Target> targets;
     for (const std::string& title : folded)
         targets.push_back(has_job_title && title == "title" ? nullptr : target_of(title));
@@ -190,7 +192,7 @@ bool holds_address(const std::vector<std::string>& cells) {
     return std::ranges::any_of(cells, [](const std::string& cell) { return cell.find('@') != cell.npos; });
 }
 
-// LinkedIn writes notes above the titles, Excel "sep=;": lines of a single cell.
+// Skips lines with a single cell above the titles, such as notes from LinkedIn and "sep=;" from Excel.
 void pass_over_notes(Rows& rows, std::vector<std::string>& first) {
     constexpr int most_notes = 10;
     Rows ahead = rows;
@@ -204,7 +206,7 @@ void pass_over_notes(Rows& rows, std::vector<std::string>& first) {
 }
 
 void take_cell(Row& row, Target target, std::string_view cell) {
-    // Google puts several addresses and numbers into one cell.
+    // Google puts several addresses and numbers into one cell; the first one is used.
     if (target == &Row::email || target == &Row::phone) cell = cell.substr(0, cell.find(" ::: "));
     cell = base::trim(cell);
     if (cell.empty()) return;
@@ -249,7 +251,7 @@ std::vector<Contact> read_csv_contacts(std::string_view text) {
         for (std::size_t i = 0; i < std::min(cells.size(), targets.size()); ++i) {
             if (targets[i]) take_cell(row, targets[i], cells[i]);
         }
-        // Some write the whole name into the first of two columns.
+        // Some files have the whole name in the first of two columns.
         if (row.given_name.ends_with(' ' + row.family_name)) row.family_name.clear();
         if (row.name.empty()) row.name = base::trim(row.given_name + ' ' + row.family_name);
         take_labels(row);
@@ -280,7 +282,7 @@ std::string write_contacts_csv(const Json& contacts, char separator) {
     return text;
 }
 
-// Where a comma begins the fraction, spreadsheets separate cells by semicolons.
+// Spreadsheets separate cells by semicolons if the decimal separator is a comma.
 char user_list_separator() {
     const locale_t own = ::newlocale(LC_NUMERIC_MASK, "", nullptr);
     if (!own) return ',';

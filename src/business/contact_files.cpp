@@ -12,7 +12,7 @@ namespace business {
 
 namespace {
 
-// Some programs fold the lines of a card in the middle of a letter.
+// Unfolds the lines if only that makes valid UTF-8: some programs fold them in the middle of a character.
 std::string mend_letters(std::string bytes) {
     if (base::is_utf8(bytes)) return bytes;
     std::string whole = bytes;
@@ -21,7 +21,7 @@ std::string mend_letters(std::string bytes) {
     return base::is_utf8(whole) ? whole : bytes;
 }
 
-// A line that names its characters is read by them: "FN;CHARSET=ISO-8859-2:…".
+// Decodes each line with the character set that it names, as in "FN;CHARSET=ISO-8859-2:…".
 std::string read_card_letters(const std::string& bytes, std::string_view language) {
     constexpr std::string_view label = "charset=";
     std::string text;

@@ -7,18 +7,18 @@
 
 #include "business/contacts.h"
 
-// Address books as other programs write and read them.
+// Import and export of address books in the formats of other programs.
 namespace business {
 
-// A table or vCards, whichever the file holds. Older programs write letters as it is usual where the person's
-// language is spoken. Fails with the sentence that says why there is nothing to read.
+// Reads a table or vCards, whichever the file contains. `language` is the user's and determines the encoding
+// of files from older programs. Fails with a message if there is nothing to read.
 std::vector<Contact> read_contact_file(const std::filesystem::path& file, std::string_view language = {});
 
-// Tables with or without a first row of titles, as Google, Outlook and others name them. Never fails; what
-// has no name, company, address or number is left out.
+// Reads tables with or without a row of titles, as Google, Outlook and others write them. Omits rows that
+// have neither a name, a company, an email address nor a phone number. Never fails.
 std::vector<Contact> read_csv_contacts(std::string_view text);
 
-// As spreadsheets of this computer open it: `separator` is what they expect.
+// `separator` is the one that spreadsheets on this computer expect: user_list_separator().
 std::string write_contacts_csv(const Json& contacts, char separator);
 char user_list_separator();  // "," or ";"
 

@@ -35,7 +35,7 @@ std::string unescape_vcard_value(std::string_view text) {
     return plain;
 }
 
-// At separators that no backslash stands before.
+// Splits the value at separators without a backslash before them.
 std::vector<std::string_view> parts_of(std::string_view value, char separator) {
     std::vector<std::string_view> parts;
     std::size_t begin = 0;
@@ -57,7 +57,7 @@ int hex_digit(char c) {
     return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
 }
 
-// "=C5=BD" for "Ž"
+// Decodes quoted-printable text, such as "=C5=BD" for "Ž".
 std::string decode_quoted(std::string_view text) {
     std::string bytes;
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -69,7 +69,7 @@ std::string decode_quoted(std::string_view text) {
     return base::replace_all(std::move(bytes), "\r\n", "\n");
 }
 
-// A line with those that continue it: "item1.TEL;TYPE=CELL:+420 601 000 001".
+// A property from an unfolded line: "item1.TEL;TYPE=CELL:+420 601 000 001".
 class Property {
   public:
     explicit Property(std::string_view line) {
@@ -86,8 +86,8 @@ class Property {
             charset_ = before.substr(charset, before.find(';', charset) - charset);
     }
 
-    // The value, or one of the parts that it has between semicolons. Codes may stand for semicolons, so it is
-    // parted first.
+    // Decodes the value, or one of its parts between semicolons. Split it first, since decoding can produce
+    // further semicolons.
     std::string decoded(std::string_view part) const {
         part = base::trim(part);
         if (!is_quoted_) return std::string{part};
@@ -97,7 +97,7 @@ class Property {
     }
     std::string decoded() const { return decoded(value); }
 
-    std::string name;  // in lower case; empty for a line that is none
+    std::string name;  // lowercase; empty if the line isn't a property
     std::string_view value;
 
   private:
@@ -105,7 +105,7 @@ class Property {
     std::string charset_;  // "charset=utf-8"
 };
 
-// Lines as they were before they were folded.
+// Unfolds lines that were wrapped in the file.
 class Lines {
   public:
     explicit Lines(std::string_view text) : lines_(base::lines(text)) {}
@@ -139,7 +139,7 @@ class Lines {
     std::size_t at_ = 0;
 };
 
-// A card while it is read.
+// Parser state of a vCard.
 struct Card : Contact {
     std::string parted_name;
 };

@@ -54,7 +54,7 @@ bool add_tags(Json& known, const std::vector<std::string>& imported) {
     return tags.size() > before;
 }
 
-// Whoever has an e-mail address is known by it, others by their name and company.
+// Returns the email address if there is one, otherwise name and company.
 std::string contact_match_key(std::string_view email, std::string_view name, std::string_view company) {
     std::string address = base::lower(base::trim(email));
     return address.empty() ? fold_match_text(name) + '|' + fold_match_text(company) : address;
@@ -66,8 +66,9 @@ std::set<std::string> words_of_name(std::string_view name) {
     return {words.begin(), words.end()};
 }
 
-// Families and small firms share an address. Among those who have it "Ing. Petr Král" is "Petr Král", not
-// "Jana Malá", and whoever could be several of them, as one without a name could, is somebody else.
+// Returns the contact with this name among those with the same key, since families and small companies share
+// an address. "Ing. Petr Král" matches "Petr Král", but not "Jana Malá". A name that could mean several of
+// them, such as an empty one, matches none.
 std::optional<std::size_t> find_person(const Json& contacts, const std::vector<std::size_t>& places,
                                        std::string_view name) {
     const std::set<std::string> wanted = words_of_name(name);
@@ -138,7 +139,8 @@ std::vector<std::string_view> words_in(std::string_view lowered) {
 }
 
 Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported) {
-    // What a contact gains never changes its key: it had the member already, or the imported one lacks it.
+    // Merging never changes a contact's key: its members are filled already, or the imported contact lacks
+    // them.
     std::unordered_map<std::string, std::vector<std::size_t>> places;
     for (std::size_t i = 0; i < contacts.size(); ++i) {
         const Json& known = contacts[i];

@@ -7,14 +7,15 @@
 
 #include "store/connection.h"
 
-// The people and companies whom the person knows: one list in the settings row "business-contacts". The page
-// writes it, too.
+// The user's contacts, people and companies, in the settings row "business-contacts". The page writes it,
+// too.
 namespace business {
 
 inline constexpr const char* contacts_row = "business-contacts";
 inline constexpr std::size_t most_contacts = 2000;
 
-// One as a file tells of it. Of a large file most are known already, so only what is new becomes a record.
+// A contact as read from a file. Most contacts of a large file are known already, so only new ones become
+// records.
 struct Contact {
     std::string name;
     std::string company;
@@ -22,11 +23,11 @@ struct Contact {
     std::string email;
     std::string phone;
     std::string note;
-    std::string address_as;  // how the person speaks with them
+    std::string address_as;  // how the user addresses them
     std::vector<std::string> tags;
 };
 
-// The texts of a record, by the names of its members.
+// The text members of a contact and their names in the record.
 struct ContactText {
     const char* member;
     std::string Contact::*text;
@@ -44,22 +45,22 @@ inline constexpr ContactText contact_texts[] = {
 Json load_contact_list(store::Connection& db);  // an array
 void save_contact_list(store::Connection& db, Json contacts);
 
-// An array of texts, or one text with commas and semicolons.
+// Returns the tags. They are stored as an array of texts, or as one text with commas and semicolons.
 std::vector<std::string> contact_tags(const Json& contact);
 
-// As texts are compared: trimmed, in lower case, without the accents of Czech.
+// Returns the text as it is compared: trimmed, in lowercase and without Czech accents.
 std::string fold_match_text(std::string_view text);
 
-// Letters and digits in a row.
+// Returns the sequences of letters and digits.
 std::vector<std::string_view> words_in(std::string_view text);
 
 struct Merged {
     std::size_t added = 0;
-    std::size_t updated = 0;  // known ones that gained something
+    std::size_t updated = 0;  // existing ones with new data
 };
 
-// Adds those that are not in `contacts` and gives the others what they lack. What the person has written
-// stays.
+// Adds the contacts that are not in `contacts` and fills empty members of the others. Never overwrites the
+// user's data.
 Merged merge_imported_contacts(Json& contacts, const std::vector<Contact>& imported);
 
 }  // namespace business

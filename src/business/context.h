@@ -5,19 +5,20 @@
 
 #include "runs/preparation_steps.h"
 
-// What agents know of the business and of the people whom a request is about, so that what they write needs
-// no correction. Each text is empty or begins with an empty line.
+// Context about the user's business and contacts, so that texts by agents need no correction. Each text is
+// empty or begins with an empty line.
 namespace business {
 
-// From the settings row "business-profile".
+// Describes the business. `profile` is the settings row "business-profile".
 std::string build_business_profile_block(const Json& profile);
 
-// Those whom the message means; else how many there are, and in what groups.
+// Lists the contacts that the message refers to. If there are none, tells how many there are and in which
+// groups.
 std::string build_contacts_block(const Json& contacts, std::string_view message);
 
 std::string build_business_style_prompt(store::Connection& db, std::string_view message);
 
-// The step that brings it into a request.
+// Step in the preparation of a request that adds this context.
 void add_business(runs::Preparation& preparation);
 
 }  // namespace business

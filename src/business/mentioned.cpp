@@ -1,4 +1,4 @@
-// Who of the person's contacts a message is about.
+// Finds the contacts that a message refers to.
 #include <algorithm>
 #include <cstring>
 #include <fmt/format.h>
@@ -15,9 +15,9 @@ namespace {
 
 constexpr std::size_t most_listed = 12;
 constexpr std::size_t most_groups = 20;
-constexpr int common_from = 4;  // a name that so many bear says nothing about who is meant
+constexpr int common_from = 4;  // a name shared by this many contacts identifies none of them
 
-// Words with which somebody asks for people without naming them.
+// Words in requests for people without their names.
 constexpr std::string_view words_for_people[] = {
     "kontakt", "dodavatel",   "zákazník", "zakaznik",   "klient",  "odběratel", "odberatel",   "partner",
     "napiš",   "napis",       "mail",     "telefon",    "číslo",   "cislo",     "adres",       "kdo ",
@@ -27,14 +27,15 @@ constexpr std::string_view words_for_people[] = {
     "bellen",  "zadzwo",      "ligar",    "call ",
 };
 
-// Words are inflected at their end: "Novákové" is Nováková. Of a short one too little would be left.
+// Removes the ending, since words are inflected: "Novákové" is Nováková. Too little would be left of words
+// with fewer than `inflected_from` characters.
 std::string_view stem(std::string_view word, std::size_t characters) {
     return base::first_characters(word, characters - 2);
 }
 constexpr std::size_t inflected_from = 6;
 
-// A message in which thousands of names are looked for. What it has no trace of isn't searched for: it knows
-// which short sequences of bytes it holds.
+// A message in which thousands of names are searched. It records which short byte sequences it contains, so
+// that most names are ruled out without a search.
 class Message {
   public:
     explicit Message(std::string_view text) : text_(base::lower(text)), words_(words_in(text_)) {
@@ -47,7 +48,7 @@ class Message {
 
     const std::string& text() const { return text_; }
 
-    // `part` is in lower case.
+    // `part` must be in lowercase.
     bool holds(const std::string& part) {
         const auto [known, is_new] = known_.try_emplace(part, false);
         if (is_new) {
@@ -57,7 +58,7 @@ class Message {
         return known->second;
     }
 
-    // The word, whatever its ending.
+    // Whether the message contains the word with any ending.
     bool has_word(std::string_view word) const {
         const std::size_t characters = base::count_characters(word);
         if (characters < inflected_from) return std::ranges::binary_search(words_, word);
@@ -106,7 +107,7 @@ bool has_whole(Message& message, const Json& contact, const char* member) {
     return base::count_characters(text) >= 3 && message.holds(base::lower(text));
 }
 
-// In how many names each word is.
+// The number of names that contain each word.
 using Frequency = std::unordered_map<std::string, int>;
 
 Frequency count_names(const Json& contacts) {
@@ -133,7 +134,7 @@ int score_of_words(const Message& message, const Json& contact, const Frequency&
     return static_cast<int>(found.size());
 }
 
-// How surely the message means somebody.
+// Returns how certainly the message refers to the contact.
 int score(Message& message, const Json& contact, const Frequency& frequency) {
     const std::string email = base::lower(base::trim(base::text(contact, "email")));
     if (email.find('@') != std::string::npos && message.holds(email)) return 100;
@@ -166,7 +167,7 @@ Chosen choose(const Json& contacts, Message& message, const std::vector<bool>& i
     return chosen;
 }
 
-// Cards come from strangers: nothing on them passes for a line of ours.
+// Collapses line breaks: text on a vCard from a stranger must not look like a line of the app.
 std::string line_of(const Json& contact) {
     std::vector<std::string> parts;
     const auto add = [&](const char* label, const char* member, std::size_t most) {

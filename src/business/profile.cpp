@@ -66,7 +66,7 @@ std::string build_business_profile_block(const Json& profile) {
     told.insert(told.end(), fixed.begin(), fixed.end());
     if (told.empty()) return {};
     std::string body = base::shorten(base::join(told, "\n"), most_in_all);
-    // Long answers leave no room for how customers are addressed, which holds all the same.
+    // Adds the instructions on how to address customers again if long answers have displaced them.
     for (const std::string& line : fixed)
         if (!body.ends_with(line) && body.find(line + '\n') == body.npos) body += '\n' + line;
     return "\n\nAbout the user's business (from their settings):\n" + body;
