@@ -6,18 +6,19 @@
 
 #include "store/connection.h"
 
-// Each calendar is a settings row "calendar:…" with its `name` and its private address `url`.
+// Connected calendars: settings rows "calendar:…" with the `name` and the private address `url`.
 namespace calendar {
 
-// In the order in which they were connected, without those that were removed.
+// Returns calendars in the order in which they were connected, without removed ones.
 std::vector<store::Record> first_live_calendar_connections(
     store::Connection& db, std::size_t most = std::numeric_limits<std::size_t>::max());
 
-// For the person: {calendars: [{id, name, events, error}]} of the next two weeks. Where `error` is true, that
-// one can't be read.
+// For the user: {calendars: [{id, name, events, error}]} for the next two weeks. `error` is true if the
+// calendar can't be read.
 Json fetch_calendars_overview(const std::vector<store::Record>& calendars, const std::stop_token& stop = {});
 
-// For an agent: the same as one text, with the reason where one can't be read. Takes [{name, url}].
+// For an agent: the events as JSON text, with the reason if a calendar can't be read. `calendars` is [{name,
+// url}].
 std::string read_calendar_events_for_agent(const Json& calendars, std::int64_t days);
 
 }  // namespace calendar

@@ -17,7 +17,7 @@ struct Unit {
     seconds length;
 };
 
-// Numbers with their units, which come in this order, each once at most.
+// Adds up numbers with their units, each of which occurs at most once and in this order.
 std::optional<seconds> add_up(std::string_view text, std::initializer_list<Unit> units) {
     if (text.empty()) return std::nullopt;
     seconds sum{};

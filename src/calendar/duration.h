@@ -6,10 +6,10 @@
 
 namespace calendar {
 
-// How long an event takes ("PT1H30M", "P1W"). A day ends at the same time by the clock, also where the clocks
-// change in between; hours are as long as they are.
+// Length of an event, such as "PT1H30M" or "P1W". A day ends at the same local time even if the clocks change
+// in between; hours have their actual length.
 struct Duration {
-    static std::optional<Duration> read(std::string_view text);  // nothing for one that leads back
+    static std::optional<Duration> read(std::string_view text);  // nullopt if negative
 
     std::chrono::days days;
     std::chrono::seconds time;

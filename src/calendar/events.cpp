@@ -17,11 +17,12 @@ namespace {
 using std::string_view;
 using Text = std::optional<string_view>;
 
-// What is read of an event. The first line of a name counts, of excluded days all do.
+// The properties of an event that are used. The first line of each counts; only excluded days can have
+// several.
 struct Event {
     Text start, end, duration, summary, place, rule, status, uid, recurrence, zone;
     std::vector<string_view> excluded;
-    bool is_in_part = false;  // such as a reminder, which has a duration of its own
+    bool is_in_part = false;  // inside a component such as a reminder, which has its own duration
 
     bool takes_place_again() const { return rule && !recurrence; }
 };
@@ -44,7 +45,8 @@ Text find_zone(string_view parameters) {
     return std::nullopt;
 }
 
-// The colon before the value. Exchange has others in quotes: TZID="tzone://Microsoft/Utc".
+// Returns the position of the colon before the value. Exchange also has colons in quotes:
+// TZID="tzone://Microsoft/Utc".
 std::size_t find_colon(string_view line) {
     bool is_quoted = false;
     for (std::size_t i = 0; i < line.size(); ++i) {
@@ -86,7 +88,7 @@ void read_line(Event& event, string_view line) {
     }
 }
 
-// One after the other, so that a long calendar is never there twice.
+// Passes on one event at a time, so that a long calendar is never in memory twice.
 template <class Use>
 void each_event(string_view text, const Use& use) {
     std::optional<Event> event;
@@ -125,7 +127,7 @@ bool is_ical_date_value(string_view text) {
     return is_time(rest);
 }
 
-// "2025-03-01 09:30 UTC"
+// Returns a text such as "2025-03-01 09:30 UTC".
 std::string format_ical_time_for_display(string_view text) {
     if (!is_ical_date_value(text)) return std::string{text};
     std::string shown{text.substr(0, 4)};
@@ -147,7 +149,7 @@ std::string unescape_ical_text(string_view text) {
 // An event on one of its days.
 struct Occurrence {
     Day day;
-    string_view time;  // as it follows the day: "T093000Z"
+    string_view time;  // the part after the date: "T093000Z"
     std::shared_ptr<const Event> event;
 
     auto operator<=>(const Occurrence& other) const {
@@ -155,7 +157,7 @@ struct Occurrence {
     }
 };
 
-// As the calendar writes it, whatever its zone.
+// Returns the time as written in the calendar, whatever its time zone.
 std::chrono::local_seconds written_time(Day day, string_view time) {
     const auto two = [&](std::size_t at) {
         return time.empty() ? 0 : (time[at] - '0') * 10 + (time[at + 1] - '0');
@@ -164,7 +166,8 @@ std::chrono::local_seconds written_time(Day day, string_view time) {
            std::chrono::minutes{two(3)} + std::chrono::seconds{two(5)};
 }
 
-// Exchange has names of its own, and others put theirs before the usual one: "/mozilla.org/Europe/Prague".
+// Returns the event's time zone. Exchange has its own names, and other programs write a prefix:
+// "/mozilla.org/Europe/Prague".
 std::optional<base::Zone> zone_of(const Event& event) {
     static const auto names =
         Json::parse(texts::zones).get<std::map<std::string, std::string, std::less<>>>();
@@ -179,8 +182,8 @@ std::optional<base::Zone> zone_of(const Event& event) {
     }
 }
 
-// The day of a moment by the clocks of the event. Many programs write by Greenwich's when a series ends and
-// which of its days are left out, and there it may be another day.
+// Returns the day of a time in the event's time zone. Many programs write the end of a series and its
+// excluded days in UTC, where it may be another day.
 std::optional<Day> day_of(const Event& event, string_view moment) {
     const auto day = read_day(moment);
     const bool is_elsewhere =
@@ -200,7 +203,7 @@ std::string write_day(Day day) {
     return text.insert(0, 8 - text.size(), '0');
 }
 
-// By the clocks of the place where it begins.
+// Returns the end in the time zone where the event begins.
 std::chrono::local_seconds add(const Duration& duration, const Occurrence& occurrence) {
     const auto begin = written_time(occurrence.day, occurrence.time) + duration.days;
     const auto plain = begin + duration.time;
@@ -256,7 +259,7 @@ Json record_of(const Occurrence& occurrence) {
             {"repeats", repeats ? Json(*event.rule) : Json()}};
 }
 
-// Days on which a repeated event was moved elsewhere, or cancelled.
+// Days on which a repeated event was moved or canceled, with its UID.
 using Moved = std::set<std::pair<Day, string_view>>;
 
 Moved find_moved(string_view text, const Window& window) {
@@ -279,7 +282,7 @@ std::set<Day> excluded_days(const Event& event, const Window& window) {
     return days;
 }
 
-// Its rule, which ends by its own clocks.
+// Returns the recurrence rule with its end in the event's time zone.
 std::string rule_of(const Event& event) {
     constexpr string_view key = "UNTIL=";
     std::string rule{*event.rule};
@@ -320,7 +323,7 @@ void each_valid_event(string_view text, const Use& use) {
     });
 }
 
-// By the person's clock. Where nobody knows the zone, the time stays as it is written.
+// Returns the start in the user's time zone. If the event's zone is unknown, the time stays as written.
 std::chrono::local_seconds own_time(const Occurrence& occurrence, const base::Zone& here) {
     const auto written = written_time(occurrence.day, occurrence.time);
     if (occurrence.time.ends_with('Z')) return here.local(written.time_since_epoch().count());
@@ -336,7 +339,7 @@ std::chrono::seconds length_of(const Occurrence& occurrence) {
     return std::max(length, std::chrono::seconds{});
 }
 
-// "2026-12-08 09:30 – 10:15"
+// Returns start and end in the user's time zone: "2026-12-08 09:30 – 10:15".
 std::string own_times(const Occurrence& occurrence) {
     const auto begin = own_time(occurrence, {}).time_since_epoch();
     const auto length = length_of(occurrence);
@@ -347,7 +350,8 @@ std::string own_times(const Occurrence& occurrence) {
     return from + " – " + (to.starts_with(from.substr(0, day)) ? to.substr(day) : to);
 }
 
-// Agents don't know in which zone the person lives, nor that a calendar names the day after the last one.
+// Adds times for agents, which know neither the user's time zone nor that calendars write the end of an
+// all-day event as the day after it.
 Json record_for_person(const Occurrence& occurrence) {
     Json record = record_of(occurrence);
     if (!occurrence.time.empty()) {
@@ -358,10 +362,10 @@ Json record_for_person(const Occurrence& occurrence) {
     return record;
 }
 
-// The first ones in their order, those of equal beginning as they came.
+// The first occurrences by start. Equal ones stay in the order in which they were added.
 class FirstOccurrences {
   public:
-    // False when it comes too late.
+    // Returns false if the occurrence is too late.
     bool add(Occurrence occurrence) {
         constexpr std::size_t most = 80;
         if (found_.size() == most && occurrence >= *found_.rbegin()) return false;
@@ -380,7 +384,7 @@ class FirstOccurrences {
     std::multiset<Occurrence, std::less<>> found_;
 };
 
-// Whether a part of it falls on one of these days.
+// Whether any part of the occurrence falls on a day of the window.
 bool is_in(const Window& window, const Occurrence& occurrence, const base::Zone& here) {
     using namespace std::chrono;
     const local_seconds begin = own_time(occurrence, here);
@@ -402,7 +406,7 @@ Json parse_icalendar(std::string text, const Window& window) {
         const string_view time = event->start->substr(8);
         days before = std::chrono::ceil<days>(length_of({*read_day(*event->start), time, event})) + days{1};
         if (event->takes_place_again()) before = std::min(before, longest_repeated + days{1});
-        // In other zones it may be another day.
+        // One more day on either side, since it may be another day in other time zones.
         for (const Day day : days_of(*event, {window.first - before, window.last + days{1}}, moved)) {
             const Occurrence occurrence{day, time, event};
             if (is_in(window, occurrence, here) && !first.add(occurrence)) return;

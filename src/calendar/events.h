@@ -7,10 +7,10 @@
 
 namespace calendar {
 
-// What these days hold by the person's own clock, with what is under way: the first 80 events of an iCalendar
-// text in their order, objects with `title`, `start`, `timeZone`, `end`, `place` and `repeats`. Days and
-// times are those that the text names; `ownTime` is by the person's clock, `lastDay` that of whole days. What
-// isn't understood is left out.
+// Returns the first 80 events of an iCalendar text that take place on the days of the window in the user's
+// time zone, including those in progress: objects with `title`, `start`, `timeZone`, `end`, `place` and
+// `repeats`. Their dates and times are those in the text. `ownTime` is in the user's time zone, and `lastDay`
+// is the last day of an all-day event. Skips what it can't parse.
 Json parse_icalendar(std::string text, const Window& window);
 
 }  // namespace calendar

@@ -44,7 +44,7 @@ std::string download(std::string_view address, const std::stop_token& stop) {
     try {
         net::Response response =
             net::send({.url = web_address(address),
-                       .headers = {{"User-Agent", "Tavrel"}},  // some turn away whoever has no name
+                       .headers = {{"User-Agent", "Tavrel"}},  // some servers reject clients without a name
                        .time = 20s,
                        .most_bytes = 8 << 20,
                        .redirects = 4,
@@ -68,7 +68,7 @@ std::chrono::days ahead(std::int64_t days) {
     return std::chrono::days{std::clamp<std::int64_t>(days, 1, 60)};
 }
 
-// The person's own.
+// Returns the day in the user's time zone.
 Day today() {
     return Day{
         std::chrono::floor<std::chrono::days>(base::Zone{}.local(base::now_seconds())).time_since_epoch()};

@@ -7,8 +7,8 @@
 
 namespace calendar {
 
-// What the person's day and the days after it (1 to 60) hold, read afresh from a calendar's private address.
-// Fails with what the person can do. The address itself is a secret and stands in no sentence.
+// Downloads a calendar and returns the events of today and the next `days` days (1 to 60). Fails with a
+// message that tells the user what to do. The private address is a secret and never part of a message.
 Json fetch_ical_calendar_events(std::string_view address, std::int64_t days,
                                 const std::stop_token& stop = {});
 

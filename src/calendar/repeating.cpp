@@ -11,7 +11,7 @@ using namespace std::chrono;
 
 namespace {
 
-// A rule with a count is followed from its first day on: so far.
+// Limit for rules with a count, which have to be evaluated from their first day.
 constexpr days most_counted{40'000};
 constexpr std::int64_t longest_interval = 7'400;
 
@@ -112,9 +112,9 @@ bool RepeatRule::take(std::string_view name, std::string_view value) {
     return true;
 }
 
-// What the rule leaves open is as on its first day.
+// Fills in missing parts of the recurrence rule from its start date.
 void RepeatRule::complete() {
-    if (frequency_ == weekly)  // some programs number the days of a week, too
+    if (frequency_ == weekly)  // some programs write ordinals in weekly rules, too
         for (Weekday& one : weekdays_)
             one.ordinal = 0;
     if (!weekdays_.empty() || !days_.empty() || frequency_ == daily) return;
@@ -147,7 +147,7 @@ Window RepeatRule::period(int number) const {
     return year_around((month_of(start_) + years{steps}) / 1);
 }
 
-// The last one that begins by that day.
+// Returns the number of the last period that begins by that day.
 int RepeatRule::period_of(Day day) const {
     const auto steps = [&]() -> std::int64_t {
         switch (*frequency_) {
@@ -165,7 +165,7 @@ int RepeatRule::period_of(Day day) const {
     return static_cast<int>(steps) / interval_;
 }
 
-// Counted within the month, or within the year where the rule names no month.
+// Counts within the month, or within the year for a yearly rule without months.
 bool RepeatRule::has_ordinal(Day day, int ordinal) const {
     const bool counts_in_year = frequency_ == yearly && months_.empty();
     const Window within = counts_in_year ? year_around(day) : month_around(day);
@@ -204,7 +204,7 @@ std::vector<Day> RepeatRule::days_of(const Window& period) const {
 std::vector<Day> RepeatRule::days_in(const Window& window) const {
     std::vector<Day> found;
     Day last = std::min(window.last, until_);
-    // It takes place once a day at most, so that a large count is never reached.
+    // There is at most one occurrence a day, so a larger count has no effect.
     const bool is_counted = count_ && *count_ <= (last - start_).count();
     if (is_counted) last = std::min(last, start_ + most_counted);
     if (last < start_ || last < window.first) return found;

@@ -7,21 +7,21 @@
 
 namespace calendar {
 
-// Days only: nothing here converts between time zones.
+// A date without a time. Nothing here converts between time zones.
 using Day = std::chrono::sys_days;
 
-std::optional<Day> read_day(std::string_view text);  // its first eight digits, "20250301"
+std::optional<Day> read_day(std::string_view text);  // reads the first eight digits, "20250301"
 
 struct Window {
     Day first;
-    Day last;  // the last one that counts
+    Day last;  // inclusive
 };
 
-// The rules by which calendar services repeat an event ("RRULE"), by RFC 5545: "every second Monday", "the
-// last working day".
+// Recurrence rules of calendar events ("RRULE" in RFC 5545), such as "every second Monday" and "the last
+// working day".
 class RepeatRule {
   public:
-    // Nothing for weeks by their number, hours and what else calendars hardly write.
+    // Returns nullopt for week numbers, hours and other parts that calendars hardly use.
     static std::optional<RepeatRule> read(std::string_view text, Day start);
 
     std::vector<Day> days_in(const Window& window) const;
@@ -29,7 +29,7 @@ class RepeatRule {
   private:
     enum Frequency { daily, weekly, monthly, yearly };
     struct Weekday {
-        int ordinal;  // 0 for each
+        int ordinal;  // 2 for the second, -1 for the last, 0 for every one
         int day;      // 0 for Monday
     };
 
@@ -50,8 +50,8 @@ class RepeatRule {
     std::optional<unsigned> count_;
     int week_begins_ = 0;
     std::vector<int> months_;
-    std::vector<int> days_;    // of the month; negative ones from its end
-    std::vector<int> places_;  // of the days that fit within one period
+    std::vector<int> days_;    // of the month; negative ones count from its end
+    std::vector<int> places_;  // positions among the matching days of a period
     std::vector<Weekday> weekdays_;
 };
 

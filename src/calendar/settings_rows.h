@@ -5,7 +5,7 @@
 namespace calendar {
 
 inline constexpr store::SettingsRow settings_rows[] = {
-    {.id = "calendar:"},  // the page shows it whole
+    {.id = "calendar:"},  // the page gets the whole row
 };
 
 }  // namespace calendar
