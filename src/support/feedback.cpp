@@ -70,7 +70,7 @@ Json rating_of(const Json& from) {
     return counts ? rating : Json();
 }
 
-// The service doesn't take the report: never, or not now. Anything else that goes wrong may pass.
+// The service refuses the report, permanently or for the moment. All other failures are temporary.
 struct Refused : Failure {
     Refused(const std::string& sentence, bool is_for_good) : Failure(sentence), is_for_good(is_for_good) {}
     const bool is_for_good;
@@ -128,7 +128,8 @@ net::Form make_form(const Json& record) {
     return form;
 }
 
-// A record that somebody put there names no other file than one beside it. False when one is missing.
+// Adds only regular files beside the record, even if the record was manipulated. Returns false if one is
+// missing.
 bool add_files(net::Form& form, std::vector<base::Descriptor>& opened, const fs::path& report,
                const Json& record) {
     for (const std::string& name : base::texts(record, "files")) {
@@ -145,7 +146,7 @@ bool add_files(net::Form& form, std::vector<base::Descriptor>& opened, const fs:
     return true;
 }
 
-// The service's name for the report.
+// Returns the id that the service has given the report.
 std::optional<std::string> read_answer(const net::Response& response, const std::string& host) {
     if (response.status == 429) throw Refused{"Too many reports from this address. Try again later.", false};
     if (response.status >= 400 && response.status < 500)
@@ -157,7 +158,7 @@ std::optional<std::string> read_answer(const net::Response& response, const std:
 
 }  // namespace
 
-// While it lives nobody else sends that report.
+// Reserves a report, so that no other thread sends it.
 class Feedback::Work {
   public:
     Work(Feedback& owner, std::string name) : owner_(owner), name_(std::move(name)) {
@@ -215,7 +216,7 @@ void Feedback::send_waiting(const std::stop_token& stop) {
         const Work work{*this, report.filename().string()};
         if (!work.is_ours()) continue;
         if (fs::is_directory(report) && !fs::exists(report / record_file))
-            forget(report);  // cut off before it was whole
+            forget(report);  // storing it was interrupted
         try {
             if (deliver(report, stop)) forget(report);
         } catch (const Refused& refusal) {

@@ -11,33 +11,34 @@
 #include "base/guarded.h"
 #include "base/json.h"
 
-// What people tell the maker. Each report waits in a folder of its own until the maker's service has taken
-// it, also over a restart.
+// Feedback from users to the maker of the app. Each report is kept in a folder of its own, even after a
+// restart, until the maker's service has accepted it.
 namespace support {
 
 std::size_t waiting_reports(const std::filesystem::path& profile);
 
 class Feedback {
   public:
-    // The service is an origin, "https://example.com"; without one the reports wait.
+    // `service` is an origin such as "https://example.com". Without one, reports are only stored.
     Feedback(std::filesystem::path profile, std::optional<std::string> service);
 
-    // Stores what the page sends, with the support report that the person has seen (empty: none), and tries
-    // to deliver it. Gives {status: "sent", id} or {status: "queued"}.
+    // Stores the feedback from the page with the support report that the user has seen (empty: none), and
+    // tries to deliver it. Returns {status: "sent", id} or {status: "queued"}.
     Json send(const Json& input, const std::string& diagnostics, const std::stop_token& stop = {});
 
-    void send_waiting(const std::stop_token& stop);  // one look at all that wait
+    void send_waiting(const std::stop_token& stop);  // tries once to deliver each waiting report
 
   private:
     class Work;
-    // Gives the service's name for the report; nothing when it has to wait. Fails when it was refused.
+    // Returns the id that the service has given the report, nullopt if it has to wait. Fails if it was
+    // refused.
     std::optional<std::string> deliver(const std::filesystem::path& report,
                                        const std::stop_token& stop) const;
 
     const std::filesystem::path folder_;
     const std::optional<std::string> service_;
     std::mutex mutex_;
-    std::set<std::string> in_work_ GUARDED_BY(mutex_);  // by the name of their folder
+    std::set<std::string> in_work_ GUARDED_BY(mutex_);  // names of the reports' folders
 };
 
 }  // namespace support

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 
 constexpr const char* not_installed = "The update could not be installed";
 constexpr const char* mark = "updates-itself";
-// Holds the version before, and "started" once the new one has begun its first start.
+// File with the previous version, and "started" once the new one has begun its first start.
 constexpr const char* first_start = "first-start";
 constexpr const char* program_name = "tavrel";
 constexpr std::uint64_t most_unpacked = std::uint64_t{4} << 30;
@@ -48,7 +48,7 @@ void unpack(int package, const fs::path& folder, const std::stop_token& stop) {
     }
 }
 
-// Whether it finds all that it needs on this system.
+// Fails if the version doesn't find everything that it needs on this system.
 void try_version(const fs::path& folder, const std::string& version) {
     const auto outcome =
         platform::run_program({.arguments = {folder / program_name, "--trial-start"}}, {}, {.time = 30s});

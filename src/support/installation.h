@@ -7,21 +7,20 @@
 
 namespace support {
 
-// A program that brings itself up to date lies in a folder of its own: `versions/NUMBER` holds each version
-// whole, the link `current` leads to the one in use, and the file `updates-itself` says that it is such a
-// folder.
+// An installation that updates itself, in a folder of its own. `versions/NUMBER` contains each version, the
+// symlink `current` leads to the one in use, and the file `updates-itself` marks the folder.
 class Installation {
   public:
-    // Nothing for a program that was built here or came with the system's packages, or where the person can't
-    // write.
+    // Returns nullopt for a program that was built here or installed as a system package, and if the user has
+    // no write access.
     static std::optional<Installation> of(const std::filesystem::path& program);
 
-    // Unpacks the archive beside the version in use, sees whether it starts here, and makes it the current
-    // one. The version in use stays until the new one has shown its page.
+    // Unpacks the archive beside the version in use, checks that it starts on this system, and makes it the
+    // current one. The previous version is kept in case the new one doesn't show its page.
     void install(int package, const std::string& version, const std::stop_token& stop = {}) const;
 
-    // For the start of the app. Gives the program to run in place of this one: the earlier version, when the
-    // first start of this one never came as far as its page.
+    // Call it when the app starts. Returns the program to run instead of this one: the previous version, if
+    // the first start of this one never showed its page.
     std::optional<std::filesystem::path> settle_start() const;
     void note_page_is_there() const;
 
@@ -34,13 +33,13 @@ class Installation {
     void remove_other_versions(const std::string& kept) const;
 
     std::filesystem::path folder_;
-    std::string version_;  // that runs
+    std::string version_;  // the running one
 };
 
-// What starts when the app starts anew: after an update its new version.
+// Returns the program for a restart of the app. After an update, that is the new version.
 std::filesystem::path program_to_start();
 
-// The earlier version, when this one's first start never came as far as its page.
+// Returns the previous version if the first start of this one never showed its page.
 std::optional<std::filesystem::path> version_that_starts();
 
 }  // namespace support

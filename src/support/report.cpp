@@ -29,7 +29,7 @@ using store::Table;
 constexpr std::size_t most_failed_runs = 15;
 constexpr std::size_t longest_message = 300;
 
-// What cannot be read is no reason to send no report.
+// Returns `otherwise` if reading fails, since the rest of the report is still useful.
 template <class Read>
 auto read_or(Read read, decltype(read()) otherwise) {
     try {
@@ -94,7 +94,7 @@ std::int64_t creation(const Record& task) {
     return std::max<std::int64_t>(base::integer(*task, "createdAt"), 0);
 }
 
-// Some failures name a file that the person has attached.
+// Removes the names of attached files, which some errors contain.
 std::string error_of(const Json& task) {
     std::string error{base::text(task, "error")};
     for (const std::string& file : base::texts(task, store::task::chosen_files))
@@ -118,7 +118,7 @@ std::vector<std::string> failed_runs(Connection& db) {
     return lines;
 }
 
-// Names have blanks, so nobody knows where a path ends: what follows it is left out as well.
+// Cuts the text off at the first path: names can contain spaces, so the end of a path is unknown.
 std::string up_to_path(std::string_view text) {
     constexpr std::string_view before = " \t\n\"'`([{<=:";
     for (std::size_t at = text.find('/'); at < text.size(); at = text.find('/', at + 1)) {

@@ -8,23 +8,23 @@
 #include "base/guarded.h"
 #include "store/connection.h"
 
-// What a person sends when something went wrong. It holds counts, sizes, states and the wording of failures,
-// and nothing that the person wrote or an agent answered.
+// The support report that users send when something went wrong. It contains counts, sizes, states and error
+// messages, and nothing that the user or an agent wrote.
 namespace support {
 
 std::string system_line();  // "Debian GNU/Linux 12 (bookworm), Linux 6.1.0"
 
-// Never fails: what cannot be read is told as none.
+// Never fails: unreadable data is reported as missing.
 std::string write_report(store::Connection& db, const std::filesystem::path& profile, std::int64_t now,
                          const std::string& system);
 
-// The wording of a failed run, without what others said in it.
+// Returns the error message of a failed run without text that comes from agent programs or services.
 std::string describe_failed_run(std::string_view error);
 
-// Only what the person has seen is saved or sent: the last report, by the token that came with it.
+// The last report that the user has seen. Only that one can be saved or sent, with its token.
 class Preview {
   public:
-    std::string keep(std::string report);  // gives the token
+    std::string keep(std::string report);  // returns the token
     std::string written(const std::optional<std::string>& token) const;
 
   private:

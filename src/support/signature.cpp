@@ -15,7 +15,7 @@ namespace {
 using Bytes = std::vector<unsigned char>;
 using Digest = std::array<unsigned char, crypto_generichash_BYTES_MAX>;
 
-constexpr std::size_t header_size = 2 + 8;  // the kind, the key's number
+constexpr std::size_t header_size = 2 + 8;  // algorithm, key id
 constexpr std::string_view signs_digest = "ED";
 
 std::optional<Bytes> decode(std::string_view text) {

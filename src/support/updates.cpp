@@ -25,7 +25,7 @@ constexpr const char* not_checked = "Could not check for updates";
 constexpr const char* not_fetched = "The update could not be downloaded or its signature is not valid";
 constexpr std::size_t largest_package = std::size_t{2} << 30;
 
-// The value of a line such as VERSION_ID="12".
+// Returns the value of a line such as VERSION_ID="12".
 std::string release_value(const std::string& release, std::string_view key) {
     for (const std::string_view line : base::lines(release))
         if (line.starts_with(key)) return base::replace_all(std::string{line.substr(key.size())}, "\"", "");
@@ -118,7 +118,8 @@ Updates::Update Updates::wanted(const std::stop_token& stop) {
     throw Failure{"Check for updates first"};
 }
 
-// The feed isn't signed, so what the signature says decides: an old package can't be offered as a new one.
+// The feed isn't signed. The signed comment contains version and system, so that an old package can't be
+// offered as a new one.
 base::Descriptor Updates::fetch(const Update& update, const std::filesystem::path& folder,
                                 const std::stop_token& stop) const {
     return base::or_say(not_fetched, [&] {

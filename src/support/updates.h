@@ -14,10 +14,10 @@
 
 namespace support {
 
-// Where new versions are announced, and whose signature they carry.
+// Address at which new versions are announced, and the key that signs them.
 struct UpdateSource {
     std::string feed;    // an https address
-    std::string key;     // minisign's, as Base64 text
+    std::string key;     // minisign's public key, as Base64 text
     std::string system;  // "debian12-x86_64"
 };
 
@@ -29,15 +29,17 @@ class Updates {
     // Without a source or an installation that can replace itself, updates are not available.
     Updates(std::optional<UpdateSource> source, std::optional<Installation> installation);
 
-    // Null, or what the page shows of a newer version: {version, notes, notesByLanguage}.
+    // Returns null, or a newer version for the page: {version, notes, notesByLanguage}.
     Json check(const std::stop_token& stop = {});
 
-    // Fetches what the last check found, looking anew when it found nothing. `prepare` is called once the
-    // package is there and right; nothing is installed when it fails. The app then starts anew.
+    // Installs the update that the last check found, and checks again if it found none. `prepare` is called
+    // once the package is downloaded and verified; if it fails, nothing is installed. Restart the app
+    // afterwards.
     void install(const std::filesystem::path& folder, const std::function<void()>& prepare,
                  const std::stop_token& stop = {});
 
-    // The first start of a version has come as far as its page: the one before is not needed any more.
+    // Call it when the app shows its page. After the first start of a new version, this ends the fallback to
+    // the previous one and deletes older versions.
     void note_page_is_there();
 
   private:
