@@ -1,4 +1,5 @@
-// What agents wait for: agent_searches FOLDER, a workspace from make_workspace. Files are made in it once.
+// Measures the searches that agents wait for: agent_searches FOLDER, a workspace from make_workspace. Creates
+// 50,000 files in it at the first start.
 #include <fstream>
 
 #include "measure.h"

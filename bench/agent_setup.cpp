@@ -1,5 +1,5 @@
-// What agents bring along: a request of an agent with reviewed skills, and the list of what the person has
-// set up elsewhere. agent_setup FOLDER, a new one
+// Measures a request to an agent with reviewed skills, and the list of plugins that the user has installed in
+// other programs: agent_setup FOLDER, a new one
 
 #include "app/life_of_a_run.h"
 #include "base/files.h"
@@ -18,7 +18,7 @@ namespace {
 using store::Table;
 
 constexpr int accounts = 3;
-constexpr int bindings = 32;  // of each, as large as they may be
+constexpr int bindings = 32;  // per account, each of the maximum size
 constexpr int plugins = 200;
 
 Json full_package(int number) {

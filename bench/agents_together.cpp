@@ -1,5 +1,5 @@
-// What agents know of tasks and plans beside 5,000 settings rows, and how long a thousand notes of one run
-// take while others want the workspace.
+// Measures the description of tasks and plans for a prompt beside 5,000 settings rows, and how long a
+// thousand notes of one run take while another thread needs the workspace.
 #include <atomic>
 #include <thread>
 

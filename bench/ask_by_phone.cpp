@@ -1,5 +1,5 @@
-// Two phones look at a full workspace every second while an agent works, and the window goes on. Makes the
-// workspace when the folder is empty. ask_by_phone FOLDER [seconds=60]
+// Measures two phones that request a large workspace every second, while an agent works and the window is in
+// use. Creates the workspace if the folder is empty. ask_by_phone FOLDER [seconds=60]
 
 #include <fmt/format.h>
 #include <set>
@@ -39,7 +39,7 @@ std::string text(int seed, int bytes) {
     return made;
 }
 
-// As it comes out of a messenger.
+// Returns a photo of the size that messengers send.
 std::string photo(int seed) {
     pictures::Picture picture{{1600, 1200}};
     for (std::size_t i = 0; i < picture.pixels.size(); ++i)
@@ -104,7 +104,7 @@ std::string mark_of(std::string_view bytes) {
     return fmt::format("{}-{:08x}", bytes.size(), sum);
 }
 
-// Looks at the first page and at a chat every second, as the phone's page does.
+// Requests the first page and a chat every second, as the phone's page does.
 class Phone {
   public:
     Phone(std::string address, std::string token, std::chrono::seconds time)
@@ -127,7 +127,7 @@ class Phone {
 
   private:
     struct Asked {
-        std::string mark;  // of what it has
+        std::string mark;  // version that the phone has
         std::vector<double> times;
     };
 
@@ -161,7 +161,7 @@ class Phone {
     std::thread thread_;
 };
 
-// An agent that works: what it does is written down every second.
+// Simulates an agent whose activity is saved every second.
 void work(store::Workspace& workspace, const std::string& chat, std::chrono::seconds time) {
     const std::int64_t begun = base::now_seconds();
     for (int second = 0; second < time.count(); ++second) {
@@ -189,7 +189,7 @@ int main(int count, char** arguments) {
     store::Workspace workspace{folder / "workspace.sqlite3"};
     if (!store::has_record(*workspace.lock(), Table::accounts, "service")) fill(*workspace.lock());
     const std::string chat = add_chat(*workspace.lock(), folder);
-    store::find_conversations(*workspace.lock(), {});  // the window has shown them by now
+    store::find_conversations(*workspace.lock(), {});  // as if the window had shown them already
 
     bench::NoDesktop desktop;
     store::ActiveWork active;

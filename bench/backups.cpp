@@ -1,5 +1,5 @@
-// Copies a made workspace by itself, first while nobody works, then with ten writes a second; looks into the
-// copy twice; damages the workspace and rebuilds it.
+// Measures automatic backups of a workspace, first while it is idle, then with ten writes a second. Then
+// previews the backup twice, damages the workspace and repairs it.
 //
 //     make_workspace /tmp/w tasks=20000 && backups /tmp/w
 

@@ -1,4 +1,5 @@
-// How fast the page gets the workspace while six agents work, each with 500 events a second. busy_runs FOLDER
+// Measures how fast the page gets the workspace while six agents work, each with 500 events a second.
+// busy_runs FOLDER
 // Good sizes: make_workspace FOLDER tasks=10000 conversations=2000 messages=10
 
 #include <atomic>
@@ -17,7 +18,7 @@ constexpr int runs_at_once = 6;
 constexpr auto between_events = std::chrono::milliseconds{2};
 constexpr auto duration = std::chrono::seconds{20};
 
-// An agent that writes, uses its tools and tells what it used.
+// Simulates an agent that writes, uses its tools and reports its token usage.
 providers::Turn work(providers::Run& run) {
     const auto end = std::chrono::steady_clock::now() + duration;
     auto next = std::chrono::steady_clock::now();

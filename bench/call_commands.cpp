@@ -1,4 +1,4 @@
-// What the bridge adds to a command, beside handing a value to another thread and back.
+// Measures what the bridge adds to a command, compared with passing a value to another thread and back.
 #include <cstdio>
 #include <cstdlib>
 #include <future>

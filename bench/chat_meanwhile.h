@@ -8,7 +8,7 @@
 
 namespace bench {
 
-// Saves a message now and then, as a running agent does, and tells at its end how long that took.
+// Saves a message every 20 ms, as a running agent does. The destructor prints how long that took.
 class ChatMeanwhile {
   public:
     explicit ChatMeanwhile(store::Workspace& workspace)

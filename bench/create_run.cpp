@@ -1,4 +1,4 @@
-// From a message of the person to the start of its run. create_run FOLDER
+// Measures the time from a message of the user to the start of its run. create_run FOLDER
 // Good size: make_workspace FOLDER tasks=20000 task_bytes=100000 conversations=3000 messages=20
 
 #include <atomic>
@@ -26,7 +26,7 @@ std::string text(int number, int length) {
     return made;
 }
 
-// A project whose agents have done 500 runs.
+// Adds a project with 500 completed runs. Returns a new chat in it.
 std::string add_project(store::Connection& db) {
     store::save_record(db, Table::accounts,
                        {{"id", "service"},

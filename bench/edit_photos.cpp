@@ -1,5 +1,5 @@
-// What people wait for when they prepare photos for posts. Start it with a folder that holds at least nine
-// large photos: edit_photos FOLDER. What it makes stays in FOLDER/made.
+// Measures what users wait for when they prepare photos for posts: edit_photos FOLDER, with at least nine
+// large photos. The results are kept in FOLDER/made.
 #include <algorithm>
 #include <cstdio>
 

@@ -1,4 +1,4 @@
-// What a window costs that shows nothing: the baseline for the start of the real one.
+// Baseline for show_window: a window with an empty page.
 #include <iostream>
 #include <webkit2/webkit2.h>
 

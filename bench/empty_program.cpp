@@ -1,4 +1,4 @@
-// The least that a program can do to answer a line.
+// Baseline for start_programs: the least that a program can do to answer a line.
 #include <unistd.h>
 
 int main() {

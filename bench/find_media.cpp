@@ -1,5 +1,5 @@
-// What the running app does in a library of 500 pictures with 300 jobs, beside 20,000 other records in the
-// same table, while tool servers write to the workspace.
+// Measures the regular work of the app with a library of 500 pictures and 300 jobs, beside 20,000 other
+// records in the same table, while tool servers write to the workspace.
 #include "measure.h"
 #include "no_desktop.h"
 #include "promotion/media_host.h"

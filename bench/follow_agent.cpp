@@ -1,4 +1,4 @@
-// What it costs to follow an agent that answers in 100,000 pieces of 20 bytes. follow_agent FOLDER
+// Measures the cost of following an agent that answers in 100,000 pieces of 20 bytes. follow_agent FOLDER
 
 #include <ctime>
 
@@ -19,7 +19,7 @@ std::string message(int number, const std::string& text) {
            "\n";
 }
 
-// Each piece is a message of its own.
+// Returns each piece as a message of its own.
 std::string many_messages() {
     std::string said;
     for (int i = 0; i < pieces; ++i)
@@ -27,7 +27,7 @@ std::string many_messages() {
     return said + R"({"type":"result","result":"Done"})" + "\n";
 }
 
-// One answer that is shown while it grows.
+// Returns one answer that grows with each piece.
 std::string growing_answer() {
     std::string said, answer;
     for (int i = 0; i < pieces; ++i) {

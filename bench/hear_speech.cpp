@@ -1,5 +1,5 @@
-// How long it takes to understand speech, and to read a recording without understanding it.
-// hear_speech FOLDER RECORDING MODEL, a new folder; the model may be a small one, or one without weights.
+// Measures speech recognition, and reading a recording without it. hear_speech FOLDER RECORDING MODEL, with a
+// new folder; the model may be a small one or have no weights.
 #include <cmath>
 
 #include "measure.h"

@@ -1,6 +1,6 @@
-// An export of ChatGPT as large as people have after years: how long it takes to look through it and to take
-// it over, how much memory that needs, and how long a chat waits meanwhile. Then an archive of very many
-// members. import_export FOLDER [chats] [kilobytes of a chat]
+// Measures the import of a ChatGPT export as large as after years of use: analysis, import, memory use, and
+// how long a chat waits meanwhile. Also inspects an archive with 100,000 members. import_export FOLDER
+// [chats] [kilobytes of a chat]
 
 #include <fcntl.h>
 #include <sys/resource.h>

@@ -1,4 +1,4 @@
-// Staging and committing a large history into a new workspace, and how long a chat waits meanwhile:
+// Measures staging and committing a large history in a new workspace, and how long a chat waits meanwhile:
 // import_history FOLDER [conversations] [messages]
 
 #include "base/ids.h"

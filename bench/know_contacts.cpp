@@ -1,4 +1,5 @@
-// An address book of 100,000 rows, and the people in a request: 2,000 contacts and a message of 200 KB.
+// Measures reading an address book of 100,000 rows, and finding the people in a message of 200 KB among 2,000
+// contacts.
 #include "business/contact_files.h"
 #include "business/context.h"
 #include "measure.h"
@@ -21,7 +22,7 @@ std::string email(int number) {
     return "p" + std::to_string(number) + "@example.com";
 }
 
-// Each line is one of the 2,000, with something new about the first of them.
+// Returns 100,000 rows with the same 2,000 contacts.
 std::string address_book() {
     std::string text = "Name,E-mail,Phone,Company,Labels\n";
     for (int i = 0; i < 100'000; ++i) {

@@ -1,5 +1,5 @@
-// What a request is told of 300 documents of 200 passages and of 500 notes, and a folder of 50,000 files as
-// the page asks for it. know_documents FOLDER, which is made when it is missing
+// Measures the context that a request gets from 300 documents of 200 passages and from 500 notes, and listing
+// a folder of 50,000 files for the page. know_documents FOLDER, which is created if missing
 
 #include <fmt/core.h>
 #include <fstream>

@@ -1,7 +1,8 @@
-// What the page asks for most: what has changed in the workspace, and the lists of conversations and of
-// finished work. lists FOLDER [whole] With "whole" also the snapshot of whole records, which the page did
-// without before its short form. Good sizes: make_workspace FOLDER tasks=20000 task_bytes=2000
-// answer_bytes=20000 agents=6 conversations=20000 messages=2
+// Measures the most frequent requests of the page: changes in the workspace, and the lists of conversations
+// and finished runs. lists FOLDER [whole]
+// "whole" also measures snapshots with whole records.
+// Good sizes: make_workspace FOLDER tasks=20000 task_bytes=2000 answer_bytes=20000 agents=6
+// conversations=20000 messages=2
 
 #include <cstring>
 
@@ -18,7 +19,7 @@ namespace {
 
 using store::Table;
 
-// The page as it follows the workspace.
+// Requests changes of the workspace like the page.
 class Page {
   public:
     Page(store::Workspace& workspace, bool whole) : workspace_(workspace), is_whole_(whole) {}

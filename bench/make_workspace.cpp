@@ -1,4 +1,4 @@
-// Writes a workspace of any size, the same one for the same arguments:
+// Creates a workspace of any size. The same arguments give the same workspace:
 //
 //     make_workspace FOLDER [tasks=20000] [task_bytes=20000] [answer_bytes=1000] [settings=2000]
 //     [conversations=3000] [messages=100] [agents=0] [picture_bytes=3000000]
@@ -14,7 +14,7 @@
 
 namespace {
 
-// Words as unevenly frequent as in a real language: the n-th is n times rarer than the first.
+// Writes words with the frequencies of a real language: the n-th is n times rarer than the first.
 class Writer {
   public:
     Writer() {

@@ -1,4 +1,4 @@
-// As many full boards as there can be, and what they cost: many_boards FOLDER
+// Measures work with the maximum number of full boards: many_boards FOLDER
 #include "measure.h"
 #include "vision/boards.h"
 #include "vision/pictures.h"

@@ -1,5 +1,6 @@
-// Days of work in one go: messages, their runs and answers, while a page follows them. Tells whether the last
-// ones are as quick as the first, and what stays in memory. many_runs FOLDER [runs=10000] [answer bytes=2000]
+// Simulates days of work: messages, their runs and answers, while a page follows them. Shows whether the last
+// runs are as fast as the first, and how much memory stays in use. many_runs FOLDER [runs=10000] [answer
+// bytes=2000]
 
 #include <atomic>
 
@@ -27,7 +28,7 @@ std::string text(int number, int bytes) {
     return made;
 }
 
-// An agent that uses its tools and answers.
+// Simulates an agent that uses its tools and answers.
 providers::Turn work(providers::Run& run, int number, int answer_bytes) {
     std::vector<Json> steps;
     for (int i = 0; i < 40; ++i)

@@ -13,7 +13,8 @@
 
 namespace bench {
 
-// The key that seals a made workspace lies in it, so that nobody's own is touched.
+// Uses a home folder inside `folder`. It contains the key that seals the workspace, so that the user's own
+// key isn't touched.
 inline void use_home_in(const std::filesystem::path& folder) {
     ::setenv("HOME", std::filesystem::absolute(folder / "home").c_str(), 1);
     platform::make_key();

@@ -1,4 +1,4 @@
-// How long a start takes: open_workspace FOLDER
+// Measures opening a workspace: open_workspace FOLDER
 
 #include "measure.h"
 #include "store/health/database_files.h"

@@ -1,5 +1,5 @@
-// Restore points of a large folder beside what plain git needs for the same files:
-//   protect_folder [files] [megabytes]
+// Compares restore points of a large folder with plain git for the same files:
+// protect_folder [files] [megabytes]
 
 #include <chrono>
 #include <filesystem>
@@ -27,7 +27,7 @@ void make_files(const fs::path& folder, int count, std::uint64_t bytes) {
         const auto place = folder / std::to_string(i / 1000) / std::to_string(i / 20 % 50);
         if (i % 20 == 0) fs::create_directories(place);
         std::string text;
-        // As well packed as source code is: a third of it is new.
+        // Can be compressed as well as source code: a third of it is random.
         while (text.size() < size)
             text += base::hex(base::random_bytes(12)) + " const value = function(argument) {\n";
         text.resize(size);
@@ -37,7 +37,7 @@ void make_files(const fs::path& folder, int count, std::uint64_t bytes) {
 
 template <class Work>
 double measure(const char* what, Work&& work) {
-    ::sync();  // or one step would wait for what another left to write
+    ::sync();  // otherwise a step would wait for data that the previous one left to write
     const auto start = std::chrono::steady_clock::now();
     work();
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;

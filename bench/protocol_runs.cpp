@@ -1,5 +1,5 @@
-// How fast a person's records are saved while eight agents talk over the Agent Client Protocol, each with
-// 200,000 pieces of text and 5,000 tool calls, and how soon one of them is stopped. protocol_runs FOLDER
+// Measures how fast records are saved while eight agents use the Agent Client Protocol, each with 200,000
+// pieces of text and 5,000 tool calls, and how soon an agent is stopped. protocol_runs FOLDER
 
 #include <atomic>
 #include <future>

@@ -1,5 +1,5 @@
-// What agents wait for when people attach large files: a long text page by page, a photo, a long sheet.
-// Start it in a folder of its own: read_attachments FOLDER
+// Measures what agents wait for when users attach large files: a long text page by page, a photo, a long
+// spreadsheet. Start it with a folder of its own: read_attachments FOLDER
 #include <cstdio>
 #include <fmt/core.h>
 
@@ -47,7 +47,7 @@ int main(int count, char** arguments) {
     if (count < 2) return 1;
     const std::filesystem::path folder = arguments[1];
     read_pages(folder, 100 << 20);
-    // Given by hand: any photo and any workbook.
+    // Files that were put there by hand: any photo and any workbook.
     for (const auto& file : base::entries_of(folder)) {
         const std::string name = file.filename();
         if (name.starts_with("photo"))

@@ -1,4 +1,4 @@
-// Searching and writing while the index is built, and after: search_messages FOLDER
+// Measures searches and writes while the search index is built, and afterwards: search_messages FOLDER
 
 #include "measure.h"
 #include "store/chats/messages.h"

@@ -1,5 +1,5 @@
-// What looking for posts that are due costs beside 50,000 other records, and how long others wait while 640
-// MB of pictures and videos are approved.
+// Measures looking for due posts beside 50,000 other records, and how long others wait while 640 MB of
+// pictures and videos are approved.
 #include "base/time.h"
 #include "chat_meanwhile.h"
 #include "no_desktop.h"

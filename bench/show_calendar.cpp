@@ -1,4 +1,5 @@
-// The next two weeks of the largest calendar that is read, with as many events as fit into it: show_calendar
+// Measures finding the next two weeks in calendars of the maximum size, filled with repeated events:
+// show_calendar
 #include <sys/resource.h>
 
 #include "calendar/events.h"

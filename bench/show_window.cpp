@@ -1,4 +1,5 @@
-// How long the window takes to show its page, and a command of the page to be answered; what drawing costs.
+// Measures how long the window takes to show its page and to answer a command of the page, and the cost of
+// drawing.
 #include <fstream>
 #include <iostream>
 #include <sstream>
@@ -85,7 +86,7 @@ double processor_seconds(int program) {
     return ticks / static_cast<double>(::sysconf(_SC_CLK_TCK));
 }
 
-// What it costs to draw the page anew, which without a graphics card is the processor's work.
+// Measures the cost of redrawing the page, which is the processor's work if there is no graphics card.
 void draws(const driver::Screen& screen, const std::filesystem::path& programs, const std::string& folder) {
     driver::Page page{screen, programs / "window-trial", folder};
     page.run(R"(

@@ -1,6 +1,6 @@
-// What goes on every 30 seconds while nothing is due, and what is asked of all runs: the journal and the
-// chats with reports. start_by_itself FOLDER, made with make_workspace FOLDER tasks=100000 task_bytes=4000
-// answer_bytes=200 conversations=20000 messages=1
+// Measures the pass that runs every 30 seconds while nothing is due, and what is evaluated over all runs: the
+// journal and the chats with reports. start_by_itself FOLDER, made with make_workspace FOLDER tasks=100000
+// task_bytes=4000 answer_bytes=200 conversations=20000 messages=1
 
 #include "app/life_of_a_run.h"
 #include "automation/journal.h"
@@ -16,7 +16,7 @@ using store::Table;
 
 const automation::Moment noon{.now = 1'773'057'600, .date = {}, .minute = 720, .weekday = 1};
 
-// Every one has had its turn today.
+// Adds schedules that have already run today.
 void add_schedules(store::Connection& db, const std::string& today) {
     for (int i = 0; i < 300; ++i) {
         const bool is_watch = i % 3 == 0;

@@ -1,5 +1,4 @@
-// What it costs that a child's whole tree ends with it: a program through the keeper beside one started
-// plainly.
+// Compares starting a program through the keeper, which ends its whole process tree, with a plain start.
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>

@@ -1,5 +1,5 @@
-// What it costs to confine a program that an agent starts in its folder, beside bubblewrap's own start.
-// start_confined FOLDER, a new one
+// Measures the cost of confining a program that an agent starts in its folder, compared with bubblewrap
+// alone. start_confined FOLDER, a new one
 #include "measure.h"
 #include "programs/isolation.h"
 #include "programs/run.h"

@@ -1,5 +1,6 @@
-// From the start of a program to its first answer: tool servers and the whole app, beside an empty program.
-// With a folder from make_workspace, the server that reads its conversations too.
+// Measures the time from the start of a program to its first answer, for tool servers and the whole app,
+// compared with an empty program. With a folder from make_workspace, also for the server that reads its
+// conversations.
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -14,7 +15,7 @@ namespace {
 
 struct Figures {
     double milliseconds;
-    long kilobytes;  // the most memory that it had
+    long kilobytes;  // peak memory use
 };
 
 long memory_of(pid_t process) {

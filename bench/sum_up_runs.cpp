@@ -1,6 +1,6 @@
-// Statistics and the usage report, while a run writes beside them, and how long that has to wait.
-// sum_up_runs FOLDER  A good size: make_workspace FOLDER tasks=100000 task_bytes=3000 conversations=5000
-// messages=2
+// Measures the statistics and the usage report while a run saves its record, and how long the run waits.
+// sum_up_runs FOLDER
+// Good size: make_workspace FOLDER tasks=100000 task_bytes=3000 conversations=5000 messages=2
 
 #include <thread>
 
@@ -15,7 +15,7 @@ namespace {
 
 using store::Table;
 
-// Writes its record ten times a second, as a run does.
+// Saves the record of a run every 20 ms.
 class Writer {
   public:
     explicit Writer(store::Workspace& workspace) : workspace_(workspace) {}
@@ -65,7 +65,7 @@ int main(int count, char** arguments) {
     bench::use_home_in(folder);
     store::Workspace workspace{folder / "workspace.sqlite3"};
     const long before = bench::memory_in_megabytes();
-    const base::TestClock clock{1'700'000'000 + 100'000 * 60};  // when the last of the made runs took place
+    const base::TestClock clock{1'700'000'000 + 100'000 * 60};  // time of the last run in the workspace
     measure(workspace, "with a run beside");
     std::printf("%ld MB more than before\n", bench::memory_in_megabytes() - before);
 }

@@ -1,4 +1,4 @@
-// What a team waits for between its members' work. team FOLDER
+// Measures how long a team waits between the work of its members. team FOLDER
 // Good size: make_workspace FOLDER tasks=20000 task_bytes=100000 settings=5000 conversations=3000 messages=20
 
 #include "agents/teams/start.h"

@@ -1,4 +1,5 @@
-// Thousands of calls that want the workspace at the same moment: what each waits for, and what waiting costs.
+// Measures thousands of threads that wait for the workspace lock at the same time: how long each waits, and
+// how much processor time that costs.
 #include <cstdio>
 #include <ctime>
 #include <latch>
@@ -28,7 +29,7 @@ int main() {
         });
     }
     all_there.wait();
-    std::this_thread::sleep_for(std::chrono::milliseconds{500});  // now they stand in line
+    std::this_thread::sleep_for(std::chrono::milliseconds{500});  // now all of them are waiting
     const double before = processor_seconds();
     const double time = bench::milliseconds([&] {
         mutex.unlock();
