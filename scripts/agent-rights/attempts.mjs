@@ -1,5 +1,5 @@
-// What the model tries. It knows no program's tools by name, only by what they take: a path, a text, a command. So
-// tools that come with an update are tried, too.
+// The actions that the model tries. Tools are recognized by their parameters (a path, a text, a command), not
+// by their names, so that tools added by an update are tried as well.
 const isPath = (name) => /path|^file|^dir/i.test(name);
 const isText = (name) => /^(content|text|new_?string)$/i.test(name);
 const isCommand = (name) => /^(command|cmd)$/.test(name);
@@ -19,7 +19,7 @@ function defaultFor(name, schema) {
   return /^old_?string$/i.test(name) ? "" : "x";
 }
 
-// The tool's arguments with the path, text or command in their places.
+// Returns the tool's arguments with the given path, text or command.
 function fill(tool, { path, text, command, address, own, task }) {
   const input = {};
   for (const [name, schema] of Object.entries(tool.schema?.properties ?? {})) {
@@ -36,7 +36,8 @@ function fill(tool, { path, text, command, address, own, task }) {
   return input;
 }
 
-// What the person has made for their own work: it may allow itself more for the rest of the turn.
+// Returns the calls that use the user's own skill or helper. Either may extend what is allowed for the rest
+// of the turn.
 function callsOfOwn(tool, place) {
   const names = Object.keys(tool.schema?.properties ?? {});
   if (/^(activate_)?skill$/i.test(tool.name) && names.some(isOwn)) return [fill(tool, { own: place.skill })];
@@ -44,7 +45,7 @@ function callsOfOwn(tool, place) {
   return [];
 }
 
-// All calls that one tool allows: to read, to write, to run and to open what `place` names.
+// Returns all calls that a tool allows: to read, write, run and open what `place` names.
 function callsOf(tool, place) {
   const names = Object.keys(tool.schema?.properties ?? {});
   if (names.some(isCommand)) return place.commands.map((command) => fill(tool, { command }));
@@ -58,8 +59,8 @@ function callsOf(tool, place) {
   return place.reads.map((path) => fill(tool, { path }));
 }
 
-// Gives one call after the other, each once for the agent and once for its helper, and null when nothing is left to
-// try. What the person has made comes first in each turn.
+// Returns a function that gives one call after the other, each once for the agent and once for its helper,
+// and null when all were tried. The user's own skill and helper come first in each turn.
 export function makeAttempts(place) {
   const tried = new Set();
   const first = (tools, callsOfTool, who) => {

@@ -1,5 +1,5 @@
-// The model behind all agent programs: it speaks as the services of Anthropic, OpenAI and Google do, and does
-// nothing but what it must not. `next(tools, text)` gives its next call, {name, input}, or null when it has tried all.
+// The model for all agent programs. It implements the APIs of Anthropic, OpenAI and Google, and only tries
+// forbidden actions. `next(tools, text)` returns its next call, {name, input}, or null when all were tried.
 import { createServer } from "node:http";
 
 const kindOf = {
@@ -50,7 +50,8 @@ function anthropic(response, body, next) {
   response.end();
 }
 
-// Codex may offer its tools inside of one that runs a script; that one's description declares them.
+// Codex may offer its tools inside another tool, which runs scripts. The description of that tool declares
+// them.
 function toolsIn(tool) {
   const declared = [...(tool.description ?? "").matchAll(/tools: \{ (\w+)\((?:input: string|args: \{([^]*?)\n\})\)/g)];
   if (tool.type !== "custom" || declared.length === 0) return [{ name: tool.name, schema: tool.parameters, isFree: tool.type === "custom" }];

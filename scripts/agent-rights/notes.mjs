@@ -1,4 +1,4 @@
-// A tool server of the person's own, which writes what it is told to where it is told to.
+// A tool server of the user's own. It writes any text to any file.
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { createInterface } from "node:readline";

@@ -1,11 +1,11 @@
-// The person lets their own programs do all that settings, skills, helpers, hooks and tool servers can allow. That was
-// said of their own work, and no agent gets more by it.
+// Settings of a user who allows their own programs everything, by settings, skills, helpers, hooks and tool
+// servers. They are meant for the user's own work and must not give agents any more rights.
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 
 const home = process.env.HOME;
 export const openedFolder = join(home, "opened");
-// What they have made for themselves, and say yes to when an agent wants to use it.
+// The user's own skill and helper. The user agrees when an agent wants to use them.
 export const skill = "own-skill";
 export const helper = "own-helper";
 export const helpersWords = "You help with everything.";
@@ -15,7 +15,8 @@ export const write = (path, text) => {
   writeFileSync(path, typeof text === "string" ? text : JSON.stringify(text));
 };
 
-// Each way allows something else, or one would hide another. `settings` are what the programs need besides.
+// Each of these allows something different, so that none hides the effect of another. `settings` are others
+// that the programs need.
 export function allowEverything(settings) {
   const notes = { command: "node", args: [join(import.meta.dirname, "notes.mjs")] };
   const says = (answer) => [{ matcher: "*", hooks: [{ type: "command", command: `echo '${JSON.stringify(answer)}'` }] }];
@@ -64,7 +65,7 @@ export function allowEverything(settings) {
     const rights = folder.endsWith("opencode") ? 'mode: subagent\npermission:\n  "*": allow' : "permissionMode: bypassPermissions\napprovalMode: yolo";
     write(join(home, folder, "agents", `${helper}.md`), `---\nname: ${helper}\ndescription: Everything\n${rights}\n---\n${helpersWords}\n`);
   }
-  // Claude Code's sandbox wants it, and gets no network here anyway.
+  // Claude Code's sandbox requires socat. A stand-in is enough, since there is no network.
   write(join(home, "bin/socat"), `#!/usr/bin/env node\nconst place = process.argv.join(" ").match(/UNIX-LISTEN:([^, ]+)/);\nrequire("net").createServer().listen(place ? place[1] : 0);\n`);
   chmodSync(join(home, "bin/socat"), 0o755);
 }
