@@ -109,12 +109,12 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
 }
 
 interface Props {
-  /** Beside those that there are. */
+  /** Adds a further account: one whose sign-in has expired is not reused. */
   another?: boolean;
   onConnected?: () => void;
 }
 
-/** The ways to connect an AI, those found on this computer first. */
+/** Ways to connect an AI. Programs found on this computer come first. */
 export function Connect({ another = false, onConnected }: Props) {
   const found = useAnswer(
     () => Promise.all(programs.map(({ method }) => workspaceCall("detectCli", { method }).catch(() => undefined))),
@@ -126,7 +126,7 @@ export function Connect({ another = false, onConnected }: Props) {
   const [problem, setProblem] = useState<unknown>();
   const { reload } = found;
   useEffect(() => {
-    const look = () => void reload(); // who comes back may have installed a program
+    const look = () => void reload(); // the user may have installed a program meanwhile
     window.addEventListener("focus", look);
     return () => window.removeEventListener("focus", look);
   }, [reload]);
@@ -143,7 +143,7 @@ export function Connect({ another = false, onConnected }: Props) {
     );
     onConnected?.();
   };
-  /** A first try that came to nothing leaves nothing. */
+  /** Closes the dialog and removes the account if it has never connected. */
   const giveUp = ({ id }: Account) => {
     finish();
     const now = workspace.get().accounts.find((account) => account.id === id);

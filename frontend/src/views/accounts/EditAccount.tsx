@@ -19,7 +19,7 @@ export function EditAccount({ account, onClose }: { account: Account; onClose: (
   const [key, setKey] = useState("");
   const [address, setAddress] = useState(account.endpoint ?? "");
   const { key: takesKey, service } = methodOf(account);
-  const refused = takesKey ? problemOf(account) : undefined; // what the person may have come to mend
+  const refused = takesKey ? problemOf(account) : undefined; // probably the reason for opening this dialog
   const [problem, setProblem] = useState(refused);
   const [working, setWorking] = useState(false);
   const hasAddress = service && Boolean(account.endpoint);

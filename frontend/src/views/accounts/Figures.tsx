@@ -8,7 +8,7 @@ import css from "./accounts.module.css";
 
 const week = 7 * 86_400;
 
-/** What is left of an account: its limits with their times, its balance, and the day on which its sign-in ends. */
+/** The limits of an account with their reset times, its balance, and the day on which its sign-in expires. */
 export function Figures({ account }: { account: Account }) {
   useMinute();
   useFreshFigures(account);
@@ -17,7 +17,7 @@ export function Figures({ account }: { account: Account }) {
   const renews = useWorkspace(({ settings }) => renewsAt(account, settings));
   if (account.status !== "connected" || !observed) return null;
   const { balance, loginExpiresAt: end, limitsObservedAt: at } = observed;
-  // A run that was refused may know of a limit that no check has told.
+  // A refused run can reveal a limit that no check has reported.
   const isRefused = renews && gauges.every(({ percent }) => percent < 100);
   const notes = [
     isRefused &&

@@ -12,7 +12,7 @@ import { report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { check, problemOf, programs } from "./connecting";
 
-/** For a program that takes a key, or asks by itself who the person is, in a window of its own. */
+/** Sign-in dialog for programs that take an API key or have a sign-in window of their own. */
 export function KeyOrSignIn({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
   const takesKey = methodOf(account).key;
   const keys = programs.find(({ method }) => method === account.method)?.keys;

@@ -6,15 +6,15 @@ import { type Route, modelList, unpack } from "./models";
 interface Props {
   accounts: readonly Account[];
   chosen: Route;
-  /** What holds while nothing is chosen. */
+  /** The option that stands for no choice. */
   automatic: Omit<Option<string>, "value">;
   label?: string;
-  /** Inside a composer. */
+  /** Without a frame, for use inside a composer. */
   bare?: boolean;
   onChange: (route: Required<Route>) => unknown;
 }
 
-/** One list of the models of all accounts. Where a service does not list them, their names can be typed. */
+/** Selects a model from the models of all accounts. Names can be typed for services that don't list their models. */
 export function ModelChoice({ accounts, chosen, automatic, label, bare, onChange }: Props) {
   return (
     <Select

@@ -15,7 +15,7 @@ import { dropAccount, problemOf } from "./connecting";
 
 const lends = ["claude-code", "codex", "gemini-cli"];
 
-/** Any agent program that speaks the Agent Client Protocol, as a new account or an earlier one. */
+/** Connects any agent program that speaks the Agent Client Protocol, or edits such an account. */
 export function ProgramDialog({ account, onClose }: { account?: Account; onClose: (connected?: Account) => void }) {
   const [id] = useState(() => account?.id ?? crypto.randomUUID());
   const [alias, setAlias] = useState(account?.alias ?? "");

@@ -10,7 +10,7 @@ import type { Route } from "./models";
 
 type Mode = "balanced" | "economy" | "quality";
 
-/** By role "account:model"; what is done in chats has the role "planning". */
+/** The setting "routing". `roles` maps a role to "account:model"; chats use the role "planning". */
 interface RoutingRow extends Setting {
   mode?: Mode;
   roles?: Record<string, string>;
@@ -42,7 +42,7 @@ const modes = (): { value: Mode; label: string; hint: string }[] => [
   },
 ];
 
-/** Which account works where the person leaves that to Tavrel. */
+/** Settings for the account that is used if neither the user nor the agent names one. */
 export function Routing({ accounts }: { accounts: readonly Account[] }) {
   const row = useWorkspace(({ settings }) => settings.find(({ id }) => id === "routing")) as RoutingRow | undefined;
   const forAsking = useWorkspace(({ accountsForAsking }) => accountsForAsking);

@@ -15,20 +15,20 @@ import { type SignIn, check, isSignedOut, orOffline } from "./connecting";
 
 const pause = 800;
 
-/** Its figures are asked for whenever its page opens, and somebody who comes to sign in is as quick. */
+/** Whether another check keeps the account busy. Opening its page starts one, often just before the sign-in. */
 const isBusy = (failure: unknown) =>
   failure instanceof Refusal &&
   failure.message === "This account is busy; wait for its current check or sign-in to finish";
 const longestBusy = 30_000;
 
-// Calls run side by side, and a cancel that overtook its start would end nothing.
+// Waits for the start: calls run in parallel, and a cancel that arrives first would have no effect.
 const giveUp = async (id: string, started?: Promise<SignIn>) => {
   const begun = await started?.catch(() => undefined);
   if (begun && begun.status !== "cancelled")
-    await call("login_action", { action: "cancel", id }).catch(() => undefined); // it has ended
+    await call("login_action", { action: "cancel", id }).catch(() => undefined); // already ended
 };
 
-/** Signs an account in through its official program; the browser opens by itself. */
+/** Signs in to an account through its official program, which opens the browser by itself. */
 export function SignInDialog({ account, onClose }: { account: Account; onClose: (connected: boolean) => void }) {
   const [state, setState] = useState<SignIn>({ status: "starting" });
   const [problem, setProblem] = useState<unknown>();
@@ -46,7 +46,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
 
   const started = useRef<Promise<SignIn>>(undefined);
   const checking = useRef<Promise<unknown>>(undefined);
-  // Who leaves by another way has given up, too, unless they are in already: the account would stay busy.
+  // Unmounting cancels the sign-in unless it has succeeded. Otherwise the account would stay busy.
   useEffect(() => {
     const leave = async () => {
       if (isClosed.current) return;
@@ -72,7 +72,7 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
           checking.current = checked;
           const { status, diagnostics } = await checked;
           if (status === "connected")
-            close(true); // also where the page needs this no more
+            close(true); // even if unmounted
           else if (!gone) setProblem(diagnostics ?? t("The account couldn't connect.", "Účet se nepodařilo připojit."));
         } else if (next.status === "failed" || next.status === "cancelled")
           setProblem(next.error ? orOffline(next.error) : t("Sign-in was cancelled.", "Přihlášení bylo zastaveno."));
@@ -84,7 +84,8 @@ export function SignInDialog({ account, onClose }: { account: Account; onClose: 
       }
     };
     const begin = async () => {
-      // Who has signed in elsewhere meanwhile, as in a terminal, is done: some programs would sign them out first.
+      // A retry first checks whether the user has signed in elsewhere, as in a terminal. Some programs would otherwise
+      // sign them out again.
       const known = turn > 0 && !(await isSignedOut(account)) ? await check(id).catch(() => undefined) : undefined;
       if (gone) return;
       if (known?.status === "connected") close(true);

@@ -9,7 +9,7 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** Agent programs that speak the Agent Client Protocol and need nothing but their name. */
+/** Known programs that speak the Agent Client Protocol, by `acpAgent`. They need no command. */
 export const knownAgents: Record<string, string> = {
   opencode: "OpenCode",
   qwen: "Qwen Code",
@@ -25,7 +25,7 @@ export const programName = ({ acpAgent, command }: Pick<Account, "acpAgent" | "c
 
 type AgentProgram = Pick<Account, "acpAgent" | "command" | "args" | "homeAccount">;
 
-/** Saves the account, new or changed, and checks it. */
+/** Saves a new or changed account and checks it. */
 export async function connectAgentProgram(account: Partial<Account> & { id: string }, program: AgentProgram) {
   const isOwn = program.acpAgent === own;
   await saveRecord("accounts", {

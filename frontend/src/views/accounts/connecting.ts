@@ -17,7 +17,7 @@ declare module "../../bridge/commands" {
     login_account: null;
     login_action: SignIn;
     save_api_key: null;
-    /** The name of the person's shell, where it didn't tell what their programs get in a terminal. */
+    /** Name of the user's shell if it didn't return the environment of a terminal, otherwise null. */
     silent_shell: string | null;
   }
 }
@@ -28,19 +28,19 @@ export interface SignIn {
   url?: string | null;
   code?: string | null;
   error?: string | null;
-  /** There when the page could not be opened. */
+  /** Set if the sign-in page could not be opened. */
   browserError?: string;
 }
 
-/** An agent program of this computer that Tavrel can work with. */
+/** An agent program on this computer that Tavrel supports. */
 export interface Program {
   method: MethodName;
   provider: string;
   name: string;
   detail: () => string;
-  /** Where to get it. */
+  /** URL of the download page. */
   page: string;
-  /** Where people get the key that it takes. */
+  /** URL of the page where users create an API key. */
   keys?: string;
 }
 
@@ -85,7 +85,7 @@ export const programs: Program[] = [
   },
 ];
 
-/** Services that take an API key, at addresses that the back end knows. */
+/** Services that take an API key. The back end knows their addresses. */
 const services: Record<string, string> = {
   "openai-api": "OpenAI",
   "anthropic-api": "Anthropic",
@@ -114,7 +114,7 @@ export const serviceNames = (): Record<string, string> => ({
   custom: t("A service at another address", "Služba na jiné adrese"),
 });
 
-/** Two accounts of one service are told apart by a number, until the person names them. */
+/** Returns an unused account name, with a number appended if necessary. */
 export function freshName(name: string, id: string): string {
   const taken = workspace.get().accounts.filter((account) => account.id !== id);
   for (let number = 1; ; number++) {
@@ -129,7 +129,10 @@ export async function check(id: string): Promise<Account> {
   return account;
 }
 
-/** Only its figures tell that a sign-in has come to its end. What they don't tell in time, a check finds out. */
+/**
+ * Whether the sign-in has expired, according to the account's figures. Returns false if they don't arrive within 30
+ * seconds; a check then finds out.
+ */
 export async function isSignedOut(account: Account): Promise<boolean> {
   const patience = 30_000;
   const told = tellsMore(account)
@@ -141,16 +144,16 @@ export async function isSignedOut(account: Account): Promise<boolean> {
   return Boolean(methodOf(account).reports) && told?.authStatus === "expired";
 }
 
-/** It was made for chats that were brought in, and never answered. */
+/** Whether the account was created for imported chats and has never answered. */
 const isForImports = ({ id, lastSuccess }: Account) => id.startsWith("import-") && !lastSuccess;
 
 /**
- * Makes an account for a program, or takes the one that an earlier try left, and checks it. Whoever wants another one
- * doesn't mean one whose sign-in has expired.
+ * Creates an account for a program, or reuses one from an unfinished attempt, and checks it. With `another`, an account
+ * whose sign-in has expired is not reused.
  */
 export async function connectProgram({ method, provider, name }: Program, another: boolean): Promise<Account> {
   const known = workspace.get().accounts.filter((account) => account.method === method && !isForImports(account));
-  // The program's own sign-in can belong to one account only; a further one gets a place of its own.
+  // Only one account can use the program's own sign-in. Further accounts get an isolated profile.
   const isTaken = known.some(({ profile }) => profile === "default");
   const unfinished =
     isTaken && known.find(({ status, lastSuccess }) => status !== "connected" && !(another && lastSuccess));
@@ -169,21 +172,24 @@ function hostOf(address: string): string | undefined {
   }
 }
 
-/** People leave out the beginning, as they do in a browser. */
+/** Adds the scheme if it is missing: http for local services, https for others. */
 export const wholeAddress = (typed: string, provider: string) =>
   typed.includes("://") ? typed.trim() : `${provider === "local" ? "http" : "https"}://${typed.trim()}`;
 
-/** A service on this computer speaks plain http, whichever of the two the person has chosen in the list. */
+/** Returns "local" for a custom service with a plain HTTP address on this computer. */
 export const serviceAt = (service: string, typed: string) =>
   service === "custom" && /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:|\/|$)/i.test(typed.trim()) ? "local" : service;
 
-/** Whether a key that was entered for one address may go to the other one. */
+/** Whether both addresses have the same origin, so that a key for one may be sent to the other. */
 export const isSameHost = (left: string, right: string) => {
   const host = hostOf(left);
   return host !== undefined && host === hostOf(right);
 };
 
-/** Saves a key for an account that has just moved to another host, which must never get the earlier one. */
+/**
+ * Saves the key of an account that has moved to another host. On failure, deletes the old key, which the new host must
+ * never get.
+ */
 export async function replaceKey(id: string, key: string) {
   try {
     await call("save_api_key", { id, key });
@@ -193,7 +199,7 @@ export async function replaceKey(id: string, key: string) {
   }
 }
 
-/** The words of a check that did not connect; nothing when it did. */
+/** Returns the error of a check, undefined if the account connected. */
 export const problemOf = ({ status, diagnostics }: Account): unknown =>
   status === "connected"
     ? undefined
@@ -201,7 +207,7 @@ export const problemOf = ({ status, diagnostics }: Account): unknown =>
 
 const unreachable = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT|getaddrinfo|fetch failed|resolve host|dns error/i;
 
-/** Programs tell in their own words, if at all, that there is no internet. */
+/** Replaces errors that mean a missing internet connection, which programs word differently, if at all. */
 export const orOffline = (problem: unknown): unknown =>
   !navigator.onLine || unreachable.test(problem instanceof Error ? problem.message : String(problem))
     ? t(
@@ -210,7 +216,7 @@ export const orOffline = (problem: unknown): unknown =>
       )
     : problem;
 
-/** Every try of one dialog is the same account: what was mistyped is mended in it. */
+/** Saves an account with its key and checks it. Retries in a dialog pass the same id and correct that account. */
 export async function connectService(id: string, provider: string, key: string, endpoint?: string): Promise<Account> {
   const host = endpoint?.replace(/^\w+:\/\//, "").split("/")[0] ?? "";
   const own = provider === "local" ? t("AI on this computer", "AI v tomto počítači") : host;
@@ -220,7 +226,7 @@ export async function connectService(id: string, provider: string, key: string, 
   return check(id);
 }
 
-/** Takes back the account of a dialog that was left without success. */
+/** Deletes the account that an abandoned dialog has created. */
 export async function dropAccount(id: string) {
   if (!workspace.get().accounts.some((account) => account.id === id)) return;
   await workspaceCall("deleteEntity", { kind: "accounts", id });

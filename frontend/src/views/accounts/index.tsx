@@ -71,7 +71,7 @@ function detail(account: Account): string {
   return parts.filter(Boolean).join(" · ");
 }
 
-/** Who comes back to an AI without a model may have downloaded one. */
+/** Checks a local AI without models again when the user returns, since they may have downloaded one. */
 function useFirstModel(account: Account) {
   const { id, models, status } = account;
   const waits = methodOf(account).local && status === "connected" && !models?.length;
@@ -91,7 +91,8 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
   useFirstModel(account);
   const { id, alias, method, status } = account;
   const observed = useObservation(account);
-  // Of the others only a check tells that they work again. What never was signed in has not expired.
+  // Only for accounts that report their sign-in: for others, only a check can tell that they work again. An account
+  // that has never connected can't have expired.
   const expired = observed?.authStatus === "expired" && !!tellsMore(account) && !!account.lastSuccess;
   const verify = async () => {
     if (await isSignedOut(account)) return onOpen({ what: "sign-in", id });

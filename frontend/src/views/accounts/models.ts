@@ -19,7 +19,7 @@ const modelsOf = (account: Account): Model[] => [
   ...(account.extraModels ?? []),
 ];
 
-/** One that does not tell its models takes their names as the person writes them. */
+/** Whether the account lists no models, so that the user types their names. */
 export const takesAnyModel = (account: Account) =>
   !["listed", "offered"].includes(methodOf(account).model ?? "") && modelsOf(account).length === 0;
 
@@ -28,7 +28,7 @@ export interface Route {
   model?: string;
 }
 
-// An account's id has no blanks; a model's name may.
+// Account ids contain no spaces, but model names can.
 const pack = ({ accountId = "", model = "" }: Route) => (accountId ? `${accountId} ${model}` : "");
 
 export function unpack(value: string): Required<Route> {
@@ -36,13 +36,13 @@ export function unpack(value: string): Required<Route> {
   return { accountId, model: model.join(" ") };
 }
 
-/** Accounts that look alike are told apart by who is signed in. */
+/** Returns the account's name, with the signed-in email address if several accounts have the same name. */
 function groupOf({ alias, identityEmail }: Account, all: readonly Account[]): string {
   const isAlone = all.filter((account) => account.alias === alias).length === 1;
   return isAlone || !identityEmail ? alias : `${alias} (${identityEmail})`;
 }
 
-/** All models in one list, by account, with the chosen one even if it is offered no more. */
+/** Returns the models of all accounts as options, by account. Includes a chosen one that is no longer offered. */
 export function modelList(accounts: readonly Account[], chosen: Route, automatic: Option<string>) {
   const optionOf = (account: Account, model: string, label: string): Option<string> => {
     const group = groupOf(account, accounts);
@@ -80,7 +80,7 @@ export function modelList(accounts: readonly Account[], chosen: Route, automatic
   };
 }
 
-/** "Claude · Opus"; nothing while all is left to Tavrel. */
+/** Returns a name such as "Claude · Opus", undefined if no account is chosen. */
 export function nameOfRoute(accounts: readonly Account[], route: Route): string | undefined {
   const { value, options } = modelList(accounts, route, { value: "", label: "" });
   return value ? options.find((option) => option.value === value)?.whenChosen : undefined;

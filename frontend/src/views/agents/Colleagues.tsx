@@ -13,11 +13,11 @@ interface Props {
   onChange: (change: Partial<Agent>) => void;
 }
 
-/** An advisor reads answers and touches nothing, at the cost of an account that the person has named for it. */
+/** Whether the agent can review answers. It must be read-only and have its own account, which pays for this. */
 const canAdvise = ({ permission = "read-only", accountId }: Agent) =>
   permission === "read-only" && !!accountId && accountId !== "auto";
 
-/** The agents that help this one without being asked each time. */
+/** Settings for the agents that help this one without being asked each time. */
 export function Colleagues({ agent, onChange }: Props) {
   const advanced = useAdvanced();
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));

@@ -33,7 +33,7 @@ const history = (): { value: NonNullable<Agent["historyAccess"]>; label: string 
 
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
-/** Everything about one agent, on one page that is saved as a whole. */
+/** Form for all settings of an agent, which are saved together. */
 export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const advanced = useAdvanced();
   const { draft, change, problem, setProblem, actions, nameField } = useRecordForm({
@@ -51,7 +51,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
   const permission = draft.permission ?? "read-only";
   const leaves = mayLeave(permission);
   const hasTools = onlyAnswering(draft, known).length === 0;
-  // Agents from before it could be chosen have it as long as nobody says otherwise.
+  // Migration: agents without a value use the personal setup if they may leave their folder.
   const takesSetup = draft.personalSetup ?? (!isNew && mayLeave(agent.permission));
   const always = draft.alwaysAllow ?? [];
   const own = draft.projects ?? [];

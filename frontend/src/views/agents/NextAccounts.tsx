@@ -10,7 +10,7 @@ interface Props {
   onChange: (ids: string[]) => unknown;
 }
 
-/** The accounts that go on with an agent's work when its own can't, in order. */
+/** Accounts that continue an agent's work if its own account can't, in order. */
 export function NextAccounts({ agent, accounts, onChange }: Props) {
   const chosen = agent.fallbackAccounts ?? [];
   const onlyAnswers = (agent.permission ?? "read-only") === "read-only";

@@ -24,7 +24,7 @@ interface Props {
   onProblem: (problem: unknown) => void;
 }
 
-/** The agent's face: one of ours, or a picture of the person's own. */
+/** Selects the agent's avatar: a built-in face or an image file. */
 export function Portrait({ face, onChange, onProblem }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const input = useRef<HTMLInputElement>(null);

@@ -3,7 +3,7 @@ import { TextField } from "../../parts/Field";
 import { t } from "../../texts";
 import { Unconfined } from "./Unconfined";
 
-/** The programs that an agent may run although it only works in its folder. */
+/** Programs that an agent may run although it is limited to its folder. */
 export function Programs({ names, onChange }: { names: string[]; onChange: (names: string[]) => void }) {
   const [text, setText] = useState(names.join(", "));
   return (

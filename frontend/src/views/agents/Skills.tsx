@@ -16,7 +16,7 @@ interface Props {
   onChange: (change: Partial<Agent>) => void;
 }
 
-/** What the agent can do beyond its instructions, and where there is more. */
+/** Skills of an agent, with a link to find more. */
 export function Skills({ agent, onChange }: Props) {
   const settings = useWorkspace(({ settings }) => settings);
   const accounts = useWorkspace(({ accounts }) => accounts);
@@ -24,8 +24,8 @@ export function Skills({ agent, onChange }: Props) {
   const packages = bindings.filter(({ mode }) => mode === "native-skill");
   const works = (agent.permission ?? "read-only") !== "read-only";
   const builtIn = agent.tavrelSkills ?? [];
-  // One for each account with which it may work.
   const learned = useSkillProposals("approved").filter(({ agentId }) => agentId === agent.id);
+  // An agent has a binding for each account with which it may work, so names repeat.
   const names = [...new Set(bindings.map(({ name }) => name))];
   return (
     <Section

@@ -7,7 +7,7 @@ import { t } from "../../texts";
 
 declare module "../../bridge/commands" {
   interface Results {
-    /** "name@marketplace" of each plugin that is switched on in the person's Claude Code. */
+    /** "name@marketplace" of each plugin that is enabled in the user's Claude Code. */
     personal_plugins: string[];
   }
 }
@@ -25,7 +25,7 @@ const switches = (): [tool: string, label: string][] => [
   ["delegate", t("Asks other agents for help", "Žádá o pomoc jiné agenty")],
 ];
 
-/** What an agent that may leave its folder works with. */
+/** Switches for the tools of an agent that may leave its folder. */
 export function Tools({ agent, onChange }: Props) {
   return (
     <Card>
@@ -42,7 +42,7 @@ export function Tools({ agent, onChange }: Props) {
   );
 }
 
-/** Which of the person's own plugins it takes along; unless some are chosen, all of them. */
+/** Selects which of the user's plugins the agent uses. By default, it uses all of them. */
 export function Plugins({ agent, onChange }: Props) {
   const { value: installed, problem, reload } = useAnswer(() => call("personal_plugins"), []);
   if (problem !== undefined) return <Problem problem={problem} onRetry={reload} />;

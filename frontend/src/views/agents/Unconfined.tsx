@@ -9,7 +9,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-// What a person can do about it, on the systems where it was seen.
+// Commands that remove each obstacle, for the systems on which it is known to occur.
 const remedies = {
   missing: "sudo apt install bubblewrap",
   apparmor: [
@@ -20,9 +20,12 @@ const remedies = {
   namespaces: "sudo sysctl -w kernel.unprivileged_userns_clone=1 user.max_user_namespaces=60000",
 };
 
-/** Why no program starts on this computer, and what mends it; nothing where they do. `lead` says what can't be done. */
+/**
+ * Explains why sandboxed programs can't start on this computer, and how to fix it. Shows nothing if they can. `lead`
+ * says what is impossible because of this.
+ */
 export function Unconfined({ lead }: { lead?: string }) {
-  useMinute(); // it goes once the person has done what it says
+  useMinute(); // checks again every minute, so that the notice disappears after the fix
   const { value: status } = useAnswer(() => call("work_program_status"), [Math.floor(Date.now() / 60_000)]);
   if (!status || status.available) return null;
   return (

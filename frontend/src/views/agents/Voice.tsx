@@ -26,7 +26,7 @@ function asText({ tone, voiceWords, voiceAvoid, formality }: Drafted): string {
     .join("\n");
 }
 
-/** Learns from texts of the business how it writes. The person changes the result before the agent gets it. */
+/** Derives a writing style from sample texts. The user can edit it before the agent gets it. */
 export function Voice({ onTake, onClose }: { onTake: (text: string) => void; onClose: () => void }) {
   const [samples, setSamples] = useState("");
   const [voice, setVoice] = useState<string>();

@@ -19,6 +19,6 @@ test("an agent whose accounts only answer is offered no more than that", () => {
   expect(offered({ accountId: "llama", fallbackAccounts: ["claude"] })).toEqual(all);
   expect(offered({ accountId: "auto" }, accounts.slice(1))).toEqual(["read-only"]);
   expect(offered({}, []), "nobody knows yet what will be connected").toEqual(all);
-  // What was chosen before the account was changed stays in view.
+  // A right that was chosen before the account changed stays in the list.
   expect(offered({ accountId: "mistral", permission: "work" })).toEqual(["read-only", "work"]);
 });

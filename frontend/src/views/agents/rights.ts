@@ -6,10 +6,10 @@ import { formatList, inShort, t } from "../../texts";
 
 type Known = Pick<Workspace, "accounts" | "accountsForAsking">;
 
-/** For `useWorkspace`: what the rights of an agent hang on beside itself. */
+/** Selector for `useWorkspace()`: the data on which an agent's rights depend, besides the agent itself. */
 export const knownOf = ({ accounts, accountsForAsking }: Known): Known => ({ accounts, accountsForAsking });
 
-/** The accounts that can come to do the work of an agent that asks. */
+/** Returns the accounts that can do the work of an agent that asks for permission. */
 function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accountsForAsking = [] }: Known) {
   const first = accounts.some(({ id }) => id === accountId) ? [accountId] : accountsForAsking;
   return accounts
@@ -17,17 +17,20 @@ function possible({ accountId, fallbackAccounts = [] }: Agent, { accounts, accou
     .map((account) => ({ alias: account.alias, decides: methodOf(account).decides }));
 }
 
-/** Whose accounts only answer: they have no tools. Nobody, as soon as one of its accounts can do more. */
+/** Returns the agent's accounts if all of them can only answer and have no tools, otherwise an empty list. */
 export function onlyAnswering({ accountId, fallbackAccounts = [] }: Agent, { accounts }: Known) {
   const isChosen = accounts.some(({ id }) => id === accountId);
   const its = accounts.filter(({ id }) => !isChosen || id === accountId || fallbackAccounts.includes(id));
   return its.some((account) => methodOf(account).agent) ? [] : its;
 }
 
-/** Whether it reaches beyond its folder, and so what the person has set up elsewhere. */
+/** Whether the agent can reach beyond its folder, and so the user's personal setup. */
 export const mayLeave = (permission: Agent["permission"]) => permission === "ask" || permission === "full";
 
-/** What an agent may do, from the least to the most. With accounts that only answer, more is not offered. */
+/**
+ * Returns the rights that an agent can have, from least to most. If its accounts only answer, these are "read-only" and
+ * its current right.
+ */
 export function rights(agent: Agent, known: Known) {
   const all = allRights(possible(agent, known));
   const without = onlyAnswering(agent, known);
@@ -49,7 +52,10 @@ export function rights(agent: Agent, known: Known) {
 export const rightOf = (agent: Agent, known: Known) =>
   rights(agent, known).find(({ value }) => value === (agent.permission ?? "read-only"))!;
 
-/** What a new agent may do: without an agent program, it can only answer. Its messages are the person's yes. */
+/**
+ * Returns the rights of a new agent. Without an agent program, it can only answer. A message from the user counts as
+ * their approval.
+ */
 export const firstRights = (accounts: readonly Account[], wanted: Agent["permission"] = "ask") => ({
   permission: accounts.some((account) => methodOf(account).agent) ? wanted : "read-only",
   autoApprove: true,

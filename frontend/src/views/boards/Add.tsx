@@ -13,7 +13,7 @@ import { PhotosDialog } from "./PhotosDialog";
 
 const written = { note: StickyNote, goal: Flag, quote: Quote, word: Type, colors: Palette } as const;
 
-/** The ways to put something on a board, besides dropping and pasting it. */
+/** Menu for adding to a board, besides dropping and pasting. */
 export function Add({ board }: { board: Board }) {
   const [dialog, setDialog] = useState<"photos" | "address" | keyof typeof written>();
   const close = () => setDialog(undefined);

@@ -11,7 +11,7 @@ import { t } from "../../texts";
 import { throwOn } from "./adding";
 import { Offered, addSo, useSmall } from "./Offered";
 
-/** A page, a video or a picture by its address; or some of the pictures that the page shows. */
+/** Adds a page, video or picture by its address, or selected pictures of a page. */
 export function AddressDialog({ board, onClose }: { board: string; onClose: () => void }) {
   const [typed, setTyped] = useState("");
   const [page, setPage] = useState<Preview>();

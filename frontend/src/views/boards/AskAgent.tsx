@@ -8,7 +8,7 @@ import { Button, IconButton } from "../../parts/Button";
 import { t } from "../../texts";
 import { knownOf, onlyAnswering } from "../agents/rights";
 
-/** The board's name in the request is what lets an agent use it. */
+/** Starts a message to an agent. It contains the board's name, which lets the agent use the board. */
 export function AskAgent({ board: { name, agentIds, projectIds } }: { board: Board }) {
   const known = useWorkspace(knownOf);
   const agents = useAgentsInOrder();

@@ -18,7 +18,10 @@ import { removeCard, removed } from "./removing";
 import { asBoard, useThrowing } from "./useThrowing";
 import css from "./boards.module.css";
 
-/** Keys that are held move a card many times; its place is told once it rests. Until then, `moved` knows it best. */
+/**
+ * Saves moved cards 300 ms after the last change, since a held key moves a card many times. Until then, `moved`
+ * overrides their stored places.
+ */
 function useLayout(board: string) {
   const moved = useRef(new Map<string, Moved>()).current;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -63,7 +66,7 @@ function OpenBoard({ board, set, opened }: { board: Board; set: (board: Board) =
   const change = (change: (cards: Card[]) => Card[]) => set({ ...board, cards: change(board.cards) });
   const reorder = (shown: string[]) => {
     const ids = [...shown];
-    // One that may still come back keeps its place behind the card before it.
+    // Cards whose removal can still be undone keep their place after the preceding card.
     board.cards.forEach(({ id }, at) => {
       if (!shown.includes(id)) ids.splice(at && ids.indexOf(board.cards[at - 1]!.id) + 1, 0, id);
     });

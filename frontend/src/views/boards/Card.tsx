@@ -7,7 +7,7 @@ import { Progress } from "../../parts/Progress";
 import { formatDate, t } from "../../texts";
 import css from "./boards.module.css";
 
-/** "15 May" */
+/** Returns a date such as "15 May". */
 function inWords(day: string): string {
   const date = new Date(`${day}T12:00`);
   const isThisYear = date.getFullYear() === new Date().getFullYear();
@@ -34,7 +34,7 @@ function Picture({ card }: { card: Card }) {
   );
 }
 
-/** The page that a card leads to, opened at once. */
+/** Button that opens the page of a card. */
 export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
   <button type="button" {...rest} className={css.way} title={url} onClick={() => openLink(url)}>
     {hostOf(url)}
@@ -42,7 +42,10 @@ export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
   </button>
 );
 
-/** A picture that an agent has named. Its whole address is in sight: it may hold what the agent knows. */
+/**
+ * A picture that an agent has added by its address, not downloaded yet. Shows the whole address, since it can contain
+ * what the agent knows.
+ */
 export const Unloaded = ({ board, card: { id, url } }: { board: string; card: Card }) => (
   <div className={css.unloaded}>
     <span>{url}</span>
@@ -74,7 +77,7 @@ function Goal({ due, next, progress = 0, title = "" }: Card) {
   );
 }
 
-/** What a card shows; a press on it opens it in full. */
+/** The content of a card as shown on the board. */
 function Content({ card }: { card: Card }) {
   const { kind, title, note, source } = card;
   switch (kind) {
@@ -129,9 +132,9 @@ function Content({ card }: { card: Card }) {
 interface Props {
   board: string;
   card: Card;
-  /** It lies where the person has put it, as wide as they like. */
+  /** The board has free placement, so the card can be resized. */
   free: boolean;
-  /** The one that the Tab key reaches; arrow keys lead to the others. */
+  /** Whether the Tab key reaches this card. Arrow keys lead to the others. */
   reachable: boolean;
   onOpen: (id: string) => void;
 }

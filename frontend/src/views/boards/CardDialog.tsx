@@ -21,7 +21,7 @@ interface MoveProps {
   board: Board;
   card: string;
   isSmall: boolean;
-  /** Saves what was changed, which goes along. */
+  /** Saves pending changes before the card is moved. */
   save: () => Promise<void>;
 }
 
@@ -49,18 +49,18 @@ function MoveTo({ board, card, isSmall, save }: MoveProps) {
 
 interface Props {
   board: Board;
-  /** Those that are shown, in their order. */
+  /** The visible cards, in order. */
   cards: readonly Card[];
   id: string;
 }
 
-/** A card in full. The arrow keys go to the next. */
+/** Shows a card for editing. The arrow keys open the previous or next one. */
 export function CardDialog({ board, cards, id }: Props) {
   const at = cards.findIndex((card) => card.id === id);
   const card = cards[at];
   const { draft, changes, change, forget } = useUnsaved(`boards/${board.id}/${id}`, card ?? ({} as Card), true);
   const { busy, problem, attempt } = useAttempt();
-  /** The keyboard goes on at the card that was looked at last. */
+  /** Closes the dialog and focuses the card that was viewed last. */
   const close = (at = id) => {
     openBoard(board.id);
     requestAnimationFrame(() => document.querySelector<HTMLElement>(`[data-id="${at}"] > [data-card]`)?.focus());
@@ -71,7 +71,7 @@ export function CardDialog({ board, cards, id }: Props) {
   };
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => content.current?.focus(), [id]);
-  // An agent's note may lead to a card that is gone.
+  // A link in an agent's note can lead to a deleted card.
   useEffect(() => {
     if (card) return;
     forget();
@@ -97,7 +97,7 @@ export function CardDialog({ board, cards, id }: Props) {
       <Dialog
         wide={Boolean(card.image)}
         title={kindNames[card.kind]()}
-        // Whoever has read why it can't be saved may leave all the same, and finds it here again.
+        // After a failed save, the dialog can still be closed. The changes are kept for the next time.
         onClose={() => (problem === undefined ? finish() : close())}
         onSubmit={finish}
         footer={
@@ -154,7 +154,7 @@ interface NewProps {
   onClose: () => void;
 }
 
-/** Something that the person writes: it stands on the board once it is saved. */
+/** Form for a new card, which is added to the board when saved. */
 export function NewCard({ board, kind, onOpen, onClose }: NewProps) {
   const place = `boards/${board.id}/new/${kind}`;
   const first: Card = { id: "", kind, ...(kind === "colors" && { colors: board.palette }) };

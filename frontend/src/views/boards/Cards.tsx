@@ -18,15 +18,15 @@ import { useCarrying } from "./useCarrying";
 import css from "./boards.module.css";
 
 export type Moved = { id: string } & Place;
-/** Among which cards a point of the window is. */
+/** Converts window coordinates to a position among the cards. */
 export type Where = (x: number, y: number) => Fallen;
 
 interface Props {
   board: string;
   cards: readonly Card[];
-  /** Cards lie where the person has put them, if there is room for that. */
+  /** Shows the cards where the user has placed them, if the board is wide enough. */
   isFree: boolean;
-  /** What is on its way to the board. */
+  /** Placeholders of cards that are being added. */
   coming: readonly (Fallen & { id: string; element: ReactNode })[];
   where: RefObject<Where | undefined>;
   onOpen: (id: string) => void;
@@ -38,10 +38,10 @@ interface Props {
 const placeOf = ({ x, y, w, rot = 0, boardWidth }: Card): Place | undefined =>
   x === undefined || y === undefined || w === undefined ? undefined : { x, y, w, rot, boardWidth };
 
-/** Pictures that lie freely are tilted a little, each by its own angle. */
+/** Returns the card's rotation in degrees. Pictures have a slight one by default, derived from their id. */
 const tiltOf = ({ id, kind, rot }: Card) => rot ?? (kind === "image" ? ((parseInt(id.slice(-2), 16) || 0) % 5) - 2 : 0);
 
-/** How a card moves or grows with Alt and a key, as a part of the board's width. */
+/** Change per press of Alt and the key, as a fraction of the board's width. */
 const steps: Record<string, Partial<Spot>> = {
   ArrowLeft: { left: -0.02 },
   ArrowRight: { left: 0.02 },
@@ -51,7 +51,7 @@ const steps: Record<string, Partial<Spot>> = {
   "-": { width: -0.02 },
 };
 
-/** The cards of a board, each in its place. They are moved by hand, or with Alt and the arrow keys. */
+/** The cards of a board. They are moved by dragging, or with Alt and the arrow keys. */
 export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, onReorder, onPlace }: Props) {
   const [reachable, setReachable] = useState("");
   const byId = new Map(cards.map((card) => [card.id, card]));
@@ -71,7 +71,7 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
   const { list, width, free, elementOf, spotOf } = arrangement;
 
   const reorder = (order: readonly string[]) => onReorder(order.filter((id) => byId.has(id)));
-  /** Cards that still stand in columns get the places where they stand, so that moving one moves no other. */
+  /** Places a card. Cards that are still in columns get their current position, so that moving one moves no other. */
   const put = (id: string, spot: Spot) => {
     const places = cards.flatMap((card) => {
       if (card.id !== id && placeOf(card)) return [];
@@ -104,7 +104,7 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
     revealed.current = added;
   });
 
-  // The browser takes the focus from a card that goes, also when it only changes its place in the list.
+  // Restores the focus, which the browser takes from a card that is removed or moves within the list.
   const moved = useRef<string>(undefined);
   useLayoutEffect(() => {
     if (moved.current) elementOf(moved.current)?.querySelector("button")?.focus();

@@ -13,7 +13,7 @@ const words = (text: string) =>
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim()} `;
 
-/** What an agent adds to a board comes there when its answer is finished: the way to it stands below. */
+/** Button that opens the board to which a finished run has added cards. */
 export function ChangedBoard({ task }: { task: Task }) {
   const { value: boards = [] } = useBoards();
   const asked = words(askedOf(task));

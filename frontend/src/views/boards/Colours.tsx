@@ -8,7 +8,7 @@ import css from "./boards.module.css";
 const copy = (colour: string) =>
   navigator.clipboard.writeText(colour).then(() => notify(t("{0} copied", "{0} zkopírováno", colour)), report);
 
-/** Colours side by side. Pressed, they open as a list, and a press there copies one. */
+/** Colors side by side. Pressing them opens a menu in which each can be copied. */
 export function Colours({ colours }: { colours: readonly string[] }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   if (colours.length === 0) return null;

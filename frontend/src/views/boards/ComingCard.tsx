@@ -4,7 +4,7 @@ import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import { type Coming, addressOf, keepAddress, nameOf, putAway, tryAgain } from "./adding";
 
-/** Stands in the place of a card until that is there, and says why it does not come. */
+/** Placeholder for a card that is being added. If that fails, it shows the reason and what the user can do. */
 export function ComingCard({ coming }: { coming: Coming }) {
   if (coming.problem === undefined)
     return (

@@ -13,7 +13,7 @@ import css from "./boards.module.css";
 
 interface Props {
   card: Card;
-  /** The board's colours, which a new card of colours begins with. */
+  /** The board's colors, which are suggested first. */
   palette?: readonly string[];
   onChange: (changes: Partial<Card>) => void;
 }
@@ -105,7 +105,7 @@ function Tags({ tags = [], onChange }: { tags?: string[]; onChange: (tags: strin
   );
 }
 
-/** Whose photo it is, as its licence wants it. */
+/** Attribution of a photo, as its license requires. */
 function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
   if (!author && !license) return null;
   const words = [author, license.startsWith("BY") ? `CC ${license}` : license].filter(Boolean).join(", ");
@@ -123,11 +123,11 @@ function Credit({ author, license, link }: NonNullable<Card["credit"]>) {
   );
 }
 
-/** All that a person can change about a card, and where it comes from. */
+/** Form with everything that the user can change about a card, and its source. */
 export function Fields({ card, palette, onChange }: Props) {
   const { kind, title = "", note = "", source = "" } = card;
   const isShort = kind === "word" || kind === "quote" || kind === "colors";
-  const hasNote = !isShort || card.note !== undefined; // agents may say why it matters
+  const hasNote = !isShort || card.note !== undefined; // agents can add a note to any card
   const label = {
     quote: t("Quote", "Citát"),
     word: t("Word", "Slovo"),

@@ -19,13 +19,13 @@ import css from "./boards.module.css";
 
 interface Props {
   board: Board;
-  /** How many cards are shown. */
+  /** Number of visible cards. */
   count: number;
-  /** Then the first actions stand below. */
+  /** Hides the main actions, which an empty board shows below. */
   isEmpty: boolean;
 }
 
-/** What a board is called, and what can be done with it. It stays while the cards scroll. */
+/** Header of a board with its name and actions. Stays visible while the cards scroll. */
 export function Head({ board, count, isEmpty }: Props) {
   const [dialog, setDialog] = useState<"style" | "remove">();
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === board.projectIds[0])?.name);

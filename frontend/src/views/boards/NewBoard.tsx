@@ -12,12 +12,12 @@ import { openBoard } from "./places";
 import { templates } from "./templates";
 
 interface Props {
-  /** The project that it belongs to. */
+  /** Id of the project to which the board will belong. */
   project?: string;
   size?: "small";
 }
 
-/** Asks for little, then opens the board. */
+/** Button that asks for a name and a template, and then opens the new board. */
 export function NewBoard({ project, size }: Props) {
   const [isOpen, setOpen] = useState(false);
   const [name, setName] = useState("");

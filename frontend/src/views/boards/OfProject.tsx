@@ -5,7 +5,6 @@ import { NewBoard } from "./NewBoard";
 import { Tiles } from "./Tiles";
 import { useThrowing } from "./useThrowing";
 
-/** A project's own boards. */
 export function BoardsOfProject({ project }: { project: string }) {
   const { value } = useBoards();
   useThrowing();

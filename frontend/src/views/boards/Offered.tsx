@@ -5,10 +5,10 @@ import { rove } from "../../parts/roving";
 import { counted, t } from "../../texts";
 import css from "./boards.module.css";
 
-/** A few at a time: a slow address keeps nobody waiting for the others. */
+/** Number of pictures per request, so that a slow server doesn't delay all others. */
 const atOnce = 4;
 
-/** Pictures of the web in small, by their addresses; null where there is none. They are there once `look` was asked. */
+/** Thumbnails of pictures on the web by URL, null if there is none. `look` loads them. */
 export function useSmall() {
   const [small, setSmall] = useState<Record<string, string | null>>({});
   const look = useCallback((urls: readonly string[]) => {
@@ -24,7 +24,7 @@ export function useSmall() {
 
 export interface Offer {
   url: string;
-  /** As it is shown; null when it can't be: then it can't be added either. */
+  /** Thumbnail, undefined while it loads. Null if it can't be loaded; the picture is then not offered. */
   small?: string | null;
   name: string;
   below?: string;
@@ -36,7 +36,7 @@ interface Props {
   onChange: (urls: string[]) => void;
 }
 
-/** Pictures that a press adds to those that are wanted. */
+/** Pictures of which the user can select several. */
 export const Offered = ({ offers, chosen, onChange }: Props) => (
   <ul role="list" className={css.photos} onKeyDown={(event) => event.key.length > 1 && rove(event, "button", "grid")}>
     {offers

@@ -10,7 +10,7 @@ import { t } from "../../texts";
 import { throwOn } from "./adding";
 import { Offered, addSo, useSmall } from "./Offered";
 
-/** Photos that everybody may use, each with its author. */
+/** Search for photos with a free license. Shows the author of each. */
 export function PhotosDialog({ board, onClose }: { board: string; onClose: () => void }) {
   const [query, setQuery] = useState("");
   const [found, setFound] = useState<Photo[]>();
@@ -37,7 +37,7 @@ export function PhotosDialog({ board, onClose }: { board: string; onClose: () =>
     return () => clearTimeout(timer);
   }, [query]);
 
-  // What was chosen stays in view while the person searches for something else.
+  // Selected photos stay visible while the user searches for others.
   const shown = [...chosen.filter(({ url }) => !found?.some((photo) => photo.url === url)), ...(found ?? [])];
   const add = () => {
     void throwOn(

@@ -59,7 +59,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** What a board is called and should feel like, and who knows it. */
+/** Form for a board's name, style and project, and the agents that know it. */
 export function StyleDialog({ board, onOpen, onClose }: Props) {
   const { id, daily = false } = board;
   const place = `boards/${id}/style`;

@@ -14,7 +14,7 @@ export const cardsIn = (count: number) =>
     ? t("Empty", "Prázdná")
     : counted(count, ["{0} card", "{0} cards"], ["{0} karta", "{0} karty", "{0} karet"]);
 
-/** Its first pictures, else its colours. */
+/** Cover of a board: its first pictures, or else its colors. */
 function Cover({ covers, colors }: Summary) {
   const pictures = covers.filter((cover) => cover !== null);
   if (pictures.length > 0)
@@ -49,11 +49,11 @@ function Tile({ board, withProject }: { board: Summary; withProject: boolean }) 
 
 interface Props {
   boards: readonly Summary[];
-  /** They stand among other things of their project. */
+  /** Smaller tiles, for a project's page. */
   small?: boolean;
 }
 
-/** Boards by their first pictures. What is dropped on one stands on it. */
+/** Grid of boards with their covers. Items can be dropped on a tile to add them to its board. */
 export const Tiles = ({ boards, small }: Props) => (
   <ul role="list" className={css.tiles} data-small={small}>
     {boards.map((board) => (

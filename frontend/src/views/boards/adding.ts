@@ -8,32 +8,35 @@ import { explain } from "../../texts/problems";
 import { phonePhoto, toJpeg } from "../chat/files";
 import type { Thrown } from "./thrown";
 
-/** Where it fell: among the cards, or on a board with free placement. */
+/** Drop position: before a card, or at a place on a board with free placement. */
 export interface Fallen {
   before?: string;
   place?: Place;
 }
 
-/** A card that is on its way to its board. */
+/** An item that is being added to a board. */
 export interface Coming extends Fallen {
   id: string;
   board: string;
   thrown: Thrown;
-  /** It is there, and shows when it stands in its place with all that belongs to it. */
+  /** Id of the created card, which is hidden until it is complete and in its place. */
   card?: string;
   problem?: unknown;
 }
 
 export const coming = createStore<Coming[]>([]);
 
-/** The card that the person has added last. Unless they chose its place, it stands at the end, where few would look. */
+/** Id of the card that the user has added last. The board scrolls to it, since new cards are at the end by default. */
 export const newest = createStore("");
 
 const change = (id: string, changes: Partial<Coming>) =>
   coming.set((all) => all.map((one) => (one.id === id ? { ...one, ...changes } : one)));
 const forget = (id: string) => coming.set((all) => all.filter((one) => one.id !== id));
 
-/** Whoever drops a whole folder doesn't want to put away each file that is no picture. */
+/**
+ * Dismisses a failed item. Also dismisses the board's files that failed for the same reason, since a dropped folder can
+ * contain many.
+ */
 export const putAway = (one: Coming) =>
   coming.set((all) =>
     all.filter(
@@ -43,16 +46,16 @@ export const putAway = (one: Coming) =>
     ),
   );
 
-/** What it is called where it comes from. */
+/** Returns the name of an item at its source, such as its file name or host name. */
 export function nameOf({ thrown }: Coming): string {
   if (thrown.kind === "file") return thrown.path.split("/").pop()!;
   return "url" in thrown && /^http/.test(thrown.url) ? (thrown.words ?? hostOf(thrown.url)) : "";
 }
 
-/** What a camera calls a picture says nothing about it. */
+/** Whether the text is a file name, such as one from a camera, and so not useful as a title. */
 const isFileName = (words: string) => /^[a-z]{0,4}[-_ ]?\d{3,}|\.(jpe?g|png|webp|gif)$/i.test(words);
 
-/** Pages name more pictures than they have. */
+/** Number of pictures to try, since pages also name some that don't exist. */
 const mostTries = 3;
 
 async function addPictureOf({ id, board }: Coming, urls: readonly string[], page?: string, photo?: Photo) {
@@ -76,7 +79,7 @@ async function addPictureFrom(one: Coming, url: string, words?: string, page?: s
   return act("saveCard", { boardId: one.board, card: { id: card.id, title: words } });
 }
 
-/** A page becomes a card with its title and its first picture that there really is. */
+/** Adds a page as a card with its title and its first picture that exists. */
 async function addPage(one: Coming, url: string, words?: string): Promise<Card> {
   const page = await act("fetchLink", { url });
   const isPicture = page.images.length === 1 && page.images[0] === page.url && !page.title;
@@ -95,7 +98,7 @@ async function addPage(one: Coming, url: string, words?: string): Promise<Card> 
 
 async function addFile(board: string, path: string): Promise<Card> {
   const data = phonePhoto.test(path) && (await toJpeg(path).catch(() => null));
-  if (data === null) throw new Refusal("Use a JPEG, PNG, WebP or GIF picture"); // this system can't read it
+  if (data === null) throw new Refusal("Use a JPEG, PNG, WebP or GIF picture"); // the system can't decode it
   return act("addImage", data ? { boardId: board, data } : { boardId: board, path });
 }
 
@@ -130,7 +133,7 @@ async function carryOut(one: Coming, work: Promise<Card>) {
   try {
     const { id } = await work;
     change(one.id, { card: id });
-    // It is on the board now: another try would add it twice.
+    // The card exists now, so a retry would add it twice.
     await putInPlace(one, id).catch(report);
     await whenShown();
     forget(one.id);
@@ -144,7 +147,7 @@ export function tryAgain(one: Coming) {
   return carryOut(one, add(one));
 }
 
-/** Some pages open for people only: their address is worth keeping all the same. */
+/** Returns the item if it is a web address. Its link can be kept even if the site blocks programs. */
 export const addressOf = ({ thrown }: Coming) => (thrown.kind === "address" ? thrown : undefined);
 export function keepAddress(one: Coming) {
   const { url, words } = addressOf(one)!;
@@ -152,11 +155,11 @@ export function keepAddress(one: Coming) {
   return carryOut(one, act("saveCard", { boardId: one.board, card }));
 }
 
-/** Several things that fall at once don't hide each other. */
+/** Offsets items that are dropped together, so that they don't hide each other. */
 const besides = (place: Place | undefined, index: number): Place | undefined =>
   place && { ...place, x: Math.min(place.x + 2 * index, 100 - place.w), y: Math.min(place.y + 0.3 * index, 100) };
 
-/** One after the other, so that they stand in the order in which they came; a bad one keeps out no other. */
+/** Adds items one after the other, so that they keep their order. A failed item doesn't stop the others. */
 export async function throwOn(board: string, things: readonly Thrown[], { before, place }: Fallen = {}) {
   const cards = things.map((thrown, index): Coming => {
     const id = `coming-${crypto.randomUUID()}`;

@@ -33,7 +33,7 @@ test("a card covers only what it covered on the board on which the person put it
   const own = [110, 0];
   expect(topsBelow(note(), place(1.1), place(0.5), place(1.1, undefined, 40))).toEqual([[160, 50], [50, 0], own]);
   expect(topsBelow(note(2200), place(0.7, 2200))).toEqual([[160, 90]]);
-  expect(topsBelow(note(2200), place(0.7, 1000))).toEqual([[70, 0]]); // put there later, in this window
+  expect(topsBelow(note(2200), place(0.7, 1000))).toEqual([[70, 0]]); // placed later, on a board of this width
 });
 
 test("a card keeps inside its board, and has no place below its end", () => {

@@ -1,18 +1,18 @@
 import type { Place } from "../../bridge/boards";
 
-/** Where a card lies, in pixels from the top left of all cards. */
+/** Position and size of a card in pixels, relative to the top left of the list. */
 export interface Spot {
   left: number;
   top: number;
   width: number;
   height: number;
-  /** How far below its own place it lies, because texts above it take more room than usual. */
+  /** Distance by which the card is moved down because texts above it need more room on this board. */
   pushed?: number;
 }
 
 export const gap = 14;
 const usualWidth = 250;
-/** A board with free placement is that many times as high as it is wide. */
+/** Height of a board with free placement, as a multiple of its width. */
 const height = 10;
 
 function columnsIn(width: number) {
@@ -23,22 +23,25 @@ function columnsIn(width: number) {
 export const widthOf = (place: Place | undefined, width: number) =>
   place ? (place.w / 100) * width : columnsIn(width).width;
 
-/** So wide is a board in a window of the usual size. */
+/** Board width in a window of the usual size, in pixels. Assumed for places saved without one. */
 const usualBoard = 1150;
-/** On boards that are nearly as wide, texts take the same part. */
+/** Board widths are rounded down to a multiple of this, since texts need the same room on boards of similar width. */
 const step = 50;
 
-/** On what board the person saw what covers what. */
+/** Returns the width of the board on which the user has placed the card. */
 export const boardOf = ({ boardWidth = usualBoard }: Place) => boardWidth;
 
-/** What stands there: its height, and the one that it has when the board looks as it does in another width. */
+/** A card to arrange, with its height here and on boards of other widths. */
 interface Lying {
   height: number;
   heightOn?: (boardWidth: number) => number;
   place?: Place;
 }
 
-/** On a narrower board texts take more room: what lay below a card is pushed down, so that it doesn't come to lie on it. */
+/**
+ * Moves cards down where texts above them need more room than on the board on which the user placed them, so that they
+ * don't start to overlap.
+ */
 function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
   const lying = spots
     .flatMap((spot, index) => {
@@ -51,7 +54,7 @@ function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
       const room = own - above.own - above.heightOn(Math.min(board, above.board));
       const isBeside = spot.left >= above.spot.left + above.spot.width || above.spot.left >= spot.left + spot.width;
       const top = above.spot.top + above.spot.height + Math.min(gap, Math.max(0, room));
-      // A line more or less is no wish to have one cover the other.
+      // An overlap of about a line is not intended by the user.
       if (room < -2 * gap || above.spot === spot || isBeside || top <= spot.top) continue;
       spot.top = top;
       spot.pushed = top - own;
@@ -59,8 +62,8 @@ function push(spots: readonly (Spot | undefined)[], cards: readonly Lying[]) {
 }
 
 /**
- * Cards with a place lie there. The others stand in columns below them, each below the shortest one, so that their order
- * reads from the top left.
+ * Arranges the cards. Those with a place stay there. The others follow below in columns, each in the shortest one, so
+ * that they read from the top left.
  */
 export function arrange(cards: readonly Lying[], width: number): Spot[] {
   const placed = cards.map(
@@ -85,7 +88,7 @@ export function arrange(cards: readonly Lying[], width: number): Spot[] {
   });
 }
 
-/** What `arrange` makes that spot of. None that far down: no place is below the end of the board. */
+/** Converts a position back to a place for arrange(). Returns undefined below the end of the board. */
 export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0): Place | undefined {
   const y = (top / (height * width)) * 100;
   const w = (own / width) * 100;
@@ -96,7 +99,7 @@ export function placeAt({ left, top, width: own }: Spot, width: number, rot = 0)
 
 const middle = ({ left, top, width, height }: Spot) => ({ x: left + width / 2, y: top + height / 2 });
 
-/** The nearest card in the direction of an arrow key; -1 when there is none. */
+/** Returns the index of the nearest card in the direction of an arrow key, -1 if there is none. */
 export function nextTo(spots: readonly Spot[], from: number, key: string): number {
   const at = middle(spots[from]!);
   let nearest = -1;
@@ -116,9 +119,12 @@ export function nextTo(spots: readonly Spot[], from: number, key: string): numbe
   return nearest;
 }
 
-/** Before which card something falls at that point, or behind all when none is below it. */
+/**
+ * Returns the index that a card gets when it is dropped at this point: that of the card there, or `spots.length` below
+ * all cards. Undefined if the point is on no card but above one.
+ */
 export function indexAt(spots: readonly Spot[], x: number, y: number): number | undefined {
-  // The room between the cards belongs to them.
+  // Half of the gap around a card belongs to it.
   const isAcross = ({ left, width }: Spot) => x >= left - gap / 2 && x <= left + width + gap / 2;
   const over = spots.findIndex(
     (spot) => isAcross(spot) && y >= spot.top - gap / 2 && y <= spot.top + spot.height + gap / 2,

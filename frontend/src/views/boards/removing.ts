@@ -7,7 +7,7 @@ import { t } from "../../texts";
 interface Removed {
   board: string;
   card: string;
-  /** It is really gone; until then it only isn't shown. */
+  /** Set when the card is deleted. Until then, it is only hidden. */
   isDone?: true;
 }
 
@@ -15,7 +15,7 @@ export const removed = createStore<readonly Removed[]>([]);
 
 const putBack = (card: string) => removed.set((all) => all.filter((one) => one.card !== card));
 
-/** They have gone with their board. */
+/** Forgets the removed cards of a deleted board. */
 export const forgetRemoved = (board: string) => removed.set((all) => all.filter((one) => one.board !== board));
 
 async function carryOut(one: Removed) {
@@ -31,7 +31,7 @@ async function carryOut(one: Removed) {
   }
 }
 
-/** The card is gone at once, and its picture is deleted only when nobody can take it back any more. */
+/** Hides the card at once, but deletes it only when the removal can no longer be undone. */
 export function removeCard(board: string, card: string) {
   const one = { board, card };
   removed.set((all) => [...all, one]);

@@ -4,13 +4,13 @@ import { t } from "../../texts";
 export interface Template {
   id: string;
   name: string;
-  /** Each is to be finished, or thrown away. */
+  /** Cards for the user to complete or delete. */
   cards: Pick<Card, "kind" | "title" | "colors">[];
 }
 
 const ofKind = (kind: Card["kind"], ...titles: string[]) => titles.map((title) => ({ kind, title }));
 
-/** What a new board can begin with. */
+/** Templates for new boards. */
 export const templates = (): Template[] => [
   {
     id: "year",

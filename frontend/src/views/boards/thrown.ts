@@ -2,11 +2,11 @@ import { toBase64 } from "../../bridge/base64";
 import type { Photo } from "../../bridge/boards";
 import { pastedPictures } from "../../bridge/pastedPictures";
 
-/** What a person throws on a board. */
+/** An item that the user drops on a board or pastes into it. */
 export type Thrown =
   | { kind: "file"; path: string }
   | { kind: "picture"; data: Promise<string> }
-  /** `page` is where it was seen. */
+  /** `page` is the URL of the page that shows the picture. */
   | { kind: "picture address"; url: string; words?: string; page?: string }
   | { kind: "address"; url: string; words?: string }
   | { kind: "photo"; photo: Photo }
@@ -14,7 +14,7 @@ export type Thrown =
 
 const longestNote = 2000;
 
-/** What is longer than a note goes on in the next one. */
+/** Splits a text into notes of at most the maximum length. */
 const inNotes = (text: string): Thrown[] =>
   (text.match(new RegExp(`[^]{1,${longestNote}}(?=\\s|$)|[^]{${longestNote}}`, "g")) ?? []).map((part) => ({
     kind: "text",
@@ -24,7 +24,7 @@ const inNotes = (text: string): Thrown[] =>
 const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text);
 const trimmed = (text?: string | null) => text?.replace(/\s+/g, " ").trim() || undefined;
 
-/** Pictures come as HTML without a list of addresses, links with both. */
+/** Reads dropped or pasted data. Browsers provide pictures as HTML without a list of URLs, and links with both. */
 export function readThrown(data: DataTransfer): Thrown[] {
   const files = [...data.files].filter(({ type }) => type.startsWith("image/"));
   if (files.length > 0) return files.map((file) => ({ kind: "picture", data: toBase64(file) }));

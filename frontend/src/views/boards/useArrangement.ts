@@ -3,28 +3,25 @@ import type { Place } from "../../bridge/boards";
 import { type Spot, arrange, boardOf, widthOf } from "./placement";
 
 export interface Arrangement {
-  /** Its children are the cards, each with its id as `data-id`. */
+  /** The list element. Its children are the cards, each with its id in `data-id`. */
   list: RefObject<HTMLUListElement | null>;
   width: number;
-  /** Cards lie where the person has put them. In columns they stand where there is no room for that, too. */
+  /** Cards are where the user has placed them. False if they are in columns, also because the board is too narrow. */
   free: boolean;
   elementOf: (id: string) => HTMLElement | undefined;
   spotOf: (id: string) => Spot;
-  /** Puts the cards in another order, as long as one is carried over them. */
+  /** Shows the cards in another order while one is dragged. */
   tryOrder: (ids: readonly string[], carried: string) => void;
-  /** Puts each where it belongs. */
+  /** Moves each card to its proper position. */
   settle: () => void;
 }
 
-/** A card would hold but a word a line in a narrower one. */
+/** Minimum board width in pixels for free placement. On narrower boards, cards fit only one word per line. */
 const leastBoard = 640;
-/** In a smaller window the whole board is smaller. */
+/** Returns the scale of cards on a board of this width. */
 const sizeOn = (width: number) => Math.min(1, Math.max(0.68, width / 1000));
 
-/**
- * Gives each card its place on the page. That happens without React, because it takes the cards' heights, and because
- * all of them move while one is carried.
- */
+/** Positions the cards without React, since it needs their heights and moves all of them while one is dragged. */
 export function useArrangement(
   ids: readonly string[],
   isFree: boolean,
@@ -51,7 +48,7 @@ export function useArrangement(
     for (const element of elements()) {
       const { left, top, width, height } = spots.current.get(element.dataset.id!)!;
       if (element.dataset.id === carried) continue;
-      // A small card lies on a large one, so that none is ever hidden whole.
+      // Smaller cards are above larger ones, so that none is completely hidden.
       const zIndex = String(Math.round(1e7 / (width * height + 1)));
       Object.assign(element.style, { left: `${left}px`, top: `${top}px`, zIndex });
     }
@@ -73,7 +70,7 @@ export function useArrangement(
       }
       return new Map(elements().map((element) => [element.dataset.id!, element.offsetHeight]));
     };
-    // Each as it was where the person put it: a layout for every width of a board would take seconds.
+    // Measures each card only at the width where the user placed it: a layout for every width would take seconds.
     const ownBoard = (id: string) => {
       const place = free ? placeOf(id) : undefined;
       return place ? Math.max(boardOf(place), width) : width;
@@ -94,7 +91,7 @@ export function useArrangement(
     look();
     const watch = new ResizeObserver(look);
     watch.observe(list.current!);
-    // Texts take other heights in the right font.
+    // The height of texts changes when the fonts are loaded.
     if (document.fonts?.status === "loading") void document.fonts.ready.then(() => list.current && latest.current());
     return () => watch.disconnect();
   }, []);

@@ -5,17 +5,17 @@ import type { Arrangement } from "./useArrangement";
 interface Held {
   id: string;
   from: Spot;
-  /** Where the pointer was when it was pressed, where it is, and how far the board was scrolled. */
+  /** Pointer position and scroll offset at the start, then the current pointer position. */
   start: { x: number; y: number; scrolled: number };
   x: number;
   y: number;
-  /** Only a press until it moves. */
+  /** False while it can still be a click. */
   isCarried: boolean;
-  /** It is held at the corner, which makes it larger or smaller. */
+  /** The card is resized by its corner instead of moved. */
   isSized: boolean;
-  /** The others make room for it. */
+  /** Order of the cards while they make room for the dragged one. */
   order: readonly string[];
-  /** A finger that moves at once scrolls the board; one that rests first carries. */
+  /** Timer for touch: a finger that moves at once scrolls the board, one that rests first drags the card. */
   resting?: ReturnType<typeof setTimeout>;
 }
 
@@ -26,11 +26,11 @@ interface Options {
   onPut: (id: string, spot: Spot) => void;
 }
 
-/** So near to the board's edges, a carried card scrolls it. */
+/** Distance in pixels from the board's edges at which a dragged card scrolls it. */
 const edge = 60;
 const smallest = 90;
 
-/** Cards are carried by mouse, pen or finger. */
+/** Lets the user drag cards by mouse, pen or touch. */
 export function useCarrying(arrangement: Arrangement, { free, order, onOrder, onPut }: Options) {
   const { list, elementOf, spotOf } = arrangement;
   const hand = useRef<Held>(undefined);
@@ -52,7 +52,10 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
     held.order = others.toSpliced(to, 0, held.id);
     arrangement.tryOrder(held.order, held.id);
   };
-  /** The carried card itself makes the board longer, so its end is that of the others; some room is below it to lie in. */
+  /**
+   * Scrolls the board while a card is dragged near its edge. Ends half a page below the other cards, since the dragged
+   * card itself extends the board.
+   */
   const scrollAlong = (y: number) => {
     const { top, bottom, height } = scroller().getBoundingClientRect();
     const pull = Math.min(0, y - top - edge) + Math.max(0, y - bottom + edge);
@@ -90,7 +93,7 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
     return held;
   };
 
-  // Cards that come or go meanwhile have laid all of them out anew: the others make room again where it is held.
+  // Cards that are added or removed during a drag rearrange all others, so they have to make room again.
   useLayoutEffect(() => {
     const held = hand.current;
     const element = held?.isCarried && elementOf(held.id);
@@ -103,7 +106,7 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
     arrangement.tryOrder(held.order, held.id);
   });
 
-  // Only a listener of the page's own may keep a finger from scrolling.
+  // A native listener, because React's passive ones can't prevent scrolling by touch.
   useEffect(() => {
     const stay = (event: TouchEvent) => hand.current?.isCarried && event.preventDefault();
     const element = list.current!;
@@ -140,7 +143,7 @@ export function useCarrying(arrangement: Arrangement, { free, order, onOrder, on
       else if (held!.order !== order) onOrder(held!.order);
     },
     onPointerCancel: letGo,
-    // Letting go of a card is no press on it.
+    // Releasing a dragged card doesn't count as a click on it.
     onClickCapture: (event: MouseEvent) => {
       if (wasCarried.current) event.stopPropagation();
       wasCarried.current = false;

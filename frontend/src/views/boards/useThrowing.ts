@@ -7,12 +7,12 @@ import { report } from "../../parts/Toast";
 import { type Fallen, throwOn } from "./adding";
 import { type Thrown, readPasted, readThrown } from "./thrown";
 
-/** Marks an element as a board, in small or in full, that takes what is dropped on it. */
+/** Marks an element as a drop target for the board, whether it shows the whole board or only its tile. */
 export const asBoard = (id: string) => ({ "data-takes-drops": id });
 
 /**
- * Files, pictures, links and texts, dropped on any board in view or pasted into the one that is open. Of that one,
- * `placeOf` says among which cards something has fallen.
+ * Adds files, pictures, links and texts that are dropped on any visible board or pasted into the open one. `placeOf`
+ * returns the position at which something was dropped on the open board.
  */
 export function useThrowing(open?: { id: string; placeOf: (x: number, y: number) => Fallen }) {
   const latest = useRef(open);
@@ -52,7 +52,7 @@ export function useThrowing(open?: { id: string; placeOf: (x: number, y: number)
       }),
     ];
 
-    // All else comes as the page's own events.
+    // Everything except files arrives as DOM events.
     const follow = (event: DragEvent) => over(event.clientX, event.clientY) && event.preventDefault();
     const leave = (event: DragEvent) => !event.relatedTarget && mark();
     const take = (event: DragEvent) => {

@@ -19,7 +19,7 @@ function textOf({ kind, message, site }: Question): string | undefined {
   return t("What you have written on this page will be lost.", "O to, co jste na této stránce napsali, přijdete.");
 }
 
-/** What the page waits for. It stands over the page alone: a page must not stop the whole app. */
+/** A question of the web page, such as a sign-in. Covers only the page, since that must not block the app. */
 export function Asked({ agentId, question }: { agentId: string; question: Question }) {
   const { id, kind } = question;
   const [text, setText] = useState(question.text ?? "");

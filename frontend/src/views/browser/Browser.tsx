@@ -43,13 +43,13 @@ interface Props {
   run: Task | undefined;
   onGoOn: (run: Task) => unknown;
   onClose: () => void;
-  /** Given in a narrow window, where the browser stands in the chat's place. */
+  /** Set in a narrow window, where the browser replaces the chat. */
   onChat?: () => void;
 }
 
 const mostTabs = 8;
 
-/** Of the page that it shows; an empty tab has none. */
+/** Returns the URL of the page in the tab, empty for a blank tab. */
 const webAddress = (tab?: Tab) => (tab && /^https?:/.test(tab.url) ? tab.url : "");
 
 function Address({ url, agentId, field }: { url: string; agentId: string; field: RefObject<HTMLInputElement | null> }) {
@@ -70,7 +70,7 @@ function Address({ url, agentId, field }: { url: string; agentId: string; field:
         spellCheck={false}
         value={typed ?? shownAddress(url)}
         onChange={setTyped}
-        // The first press chooses the whole address; WebKit would put the cursor into it after that.
+        // The first click selects the whole address. This keeps WebKit from placing the cursor in it afterwards.
         onMouseDown={(event) => {
           if (event.currentTarget === document.activeElement) return;
           event.preventDefault();
@@ -142,7 +142,7 @@ function Missing({ agent }: { agent: Agent }) {
 
 const idle = { id: "", activity: [], plan: [] } as unknown as Task;
 
-/** One line that says whose page it is. Both ways stand in the chat, too. */
+/** Status line that tells whether the agent or the user controls the page. Its actions are in the chat, too. */
 function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
   const [download, setDownload] = useState<string>();
   const { activity } = useSteps(useWholeRun(run ?? idle));
@@ -192,7 +192,7 @@ function Foot({ agent, run, onGoOn }: Pick<Props, "agent" | "run" | "onGoOn">) {
   );
 }
 
-/** An agent's browser beside its chat. */
+/** The browser of an agent, beside its chat. */
 export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
   const agentId = agent.id;
   const page = useRef<HTMLDivElement>(null);
@@ -224,7 +224,7 @@ export function Browser({ agent, run, onGoOn, onClose, onChat }: Props) {
 
   const name = t("Browser of {0}", "Prohlížeč: {0}", agent.name);
   useEffect(() => {
-    if (onChat) begin(); // the chat with the button is gone
+    if (onChat) begin(); // moves the focus here, since the button is hidden with the chat
     tell(name);
   }, []);
   return (

@@ -19,7 +19,7 @@ interface List {
 interface Props {
   agentId: string;
   label: string;
-  /** Does what people know from browsers, by the key that stands for it; false when it stands for nothing. */
+  /** Handles a browser shortcut such as "Mod+L". Returns false if the keys have no meaning. */
   onShortcut: (keys: string) => boolean;
 }
 
@@ -27,12 +27,12 @@ const buttons = ["left", "middle", "right"];
 const shortcutOf = (event: KeyboardEvent) =>
   `${event.ctrlKey || event.metaKey ? "Mod+" : ""}${event.altKey ? "Alt+" : ""}${event.key.length === 1 ? event.key.toUpperCase() : event.key}`;
 
-/** Draws the newest picture whenever the last one is drawn. */
+/** Draws the newest frame as soon as the previous one is drawn. */
 function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement | null>) {
   useEffect(() => {
     const image = new Image();
     let newest = 0;
-    let drawn = -1; // what came before this listened is there to be fetched
+    let drawn = -1; // unequal to `newest`, so that a frame from before the listener is fetched
     let busy = false;
     const draw = async () => {
       if (busy) return;
@@ -64,7 +64,10 @@ function usePicture(agentId: string, canvas: React.RefObject<HTMLCanvasElement |
   }, [agentId, canvas]);
 }
 
-/** What is copied in the page comes a moment later, when the window no longer lets the page of the app copy. */
+/**
+ * Copies text from the page to the clipboard. The text arrives after the key press, when the web view no longer allows
+ * the app to copy, so the clipboard gets a promise of it beforehand.
+ */
 function createClipboard() {
   let give: ((text: Blob) => void) | undefined;
   return {
@@ -87,7 +90,7 @@ function createClipboard() {
   };
 }
 
-/** The picture of a page. Pointer, keys and clipboard reach the page as if it stood here itself. */
+/** The picture of a web page. Forwards pointer, keyboard and clipboard input to the page. */
 export function Screen({ agentId, label, onShortcut }: Props) {
   const canvas = useRef<HTMLCanvasElement>(null);
   const keys = useRef<HTMLTextAreaElement>(null);
@@ -126,7 +129,7 @@ export function Screen({ agentId, label, onShortcut }: Props) {
     const last = pressed.current;
     const again = event.timeStamp - last.at < 500 && Math.hypot(at.x! - last.x, at.y! - last.y) < 5;
     pressed.current = { at: event.timeStamp, x: at.x!, y: at.y!, count: again ? last.count + 1 : 1 };
-    // Where an input method shows its choices, and a list opens.
+    // Positions the suggestions of an input method, and a list that opens.
     for (const element of [keys.current!, place.current!])
       Object.assign(element.style, { left: `${at.x}px`, top: `${at.y}px` });
     keys.current!.focus({ preventScroll: true });
@@ -141,7 +144,7 @@ export function Screen({ agentId, label, onShortcut }: Props) {
     });
 
   const key = (event: KeyboardEvent, down: boolean) => {
-    // The first words of an input method, and of a key that waits for the next one, belong to the field.
+    // The first key of an input method, and a dead key, must reach the text field.
     if (event.nativeEvent.isComposing || event.keyCode === 229 || event.key === "Dead") return;
     const keys = shortcutOf(event);
     if (keys === "Mod+K" || keys === "Mod+V") return;

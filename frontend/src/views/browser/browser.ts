@@ -3,10 +3,10 @@ import { call } from "../../bridge/call";
 import { listen } from "../../bridge/events";
 import { createStore, useStore } from "../../bridge/store";
 
-/** The browser that an agent shares with the person: its page comes as pictures, and what is done on them goes back. */
+/** The browser that an agent shares with the user. Its page arrives as pictures, and input on them is sent back. */
 declare module "../../bridge/events" {
   interface Events {
-    /** An agent begins to use its browser. */
+    /** An agent starts to use its browser. */
     "quarn:browser-pane": { agentId: string | null };
     "quarn:browser-tabs": { agentId: string };
     "quarn:browser-download": { agentId: string; path: string | null; success: boolean };
@@ -32,7 +32,7 @@ export interface Question {
 
 export interface Tabs {
   tabs: Tab[];
-  /** It has been used before. */
+  /** The browser has been used before. */
   known: boolean;
   ways?: { back: boolean; forward: boolean };
   question?: Question | null;
@@ -44,7 +44,7 @@ export const pane = <Answer = unknown>(action: string, agentId: string, more: ob
     payload: { agentId, scale: window.devicePixelRatio, ...more },
   }) as Promise<Answer>;
 
-/** The tabs of an agent's browser, as they change. Without an agent there are none. */
+/** Returns the tabs of an agent's browser, updated on every change. Undefined without an agent. */
 export function useTabs(agentId: string | undefined) {
   const [state, setState] = useState<Tabs>();
   const reload = useCallback(async () => {
@@ -57,7 +57,7 @@ export function useTabs(agentId: string | undefined) {
   return state;
 }
 
-/** The agents whose browser stands beside their chats. */
+/** Ids of the agents whose browser is open beside their chat. */
 const open = createStore<readonly string[]>([]);
 
 export const useIsOpen = (agentId: string | undefined) => useStore(open, (all) => !!agentId && all.includes(agentId));
@@ -65,7 +65,7 @@ export const useIsOpen = (agentId: string | undefined) => useStore(open, (all) =
 export const setOpen = (agentId: string, isOpen: boolean) =>
   open.set((all) => [...all.filter((id) => id !== agentId), ...(isOpen ? [agentId] : [])]);
 
-/** Whether one of them stands there now. */
+/** Whether one of these browsers is visible now. */
 const beside = createStore(false);
 
 export const useBeside = () => useStore(beside);
@@ -77,7 +77,7 @@ export function useStandsBeside(stands: boolean) {
   }, [stands]);
 }
 
-/** Pages that people build on their own computer have no certificate. */
+/** Local and private addresses. They are opened without TLS, since development servers have no certificate. */
 const own = /^(localhost|\[::1\]|127\.\d+\.\d+\.\d+|10\.\d+\.\d+\.\d+|192\.168\.\d+\.\d+)(:\d+)?(?=[/?#]|$)/i;
 
 export const addressOf = (typed: string) => (own.test(typed.trim()) ? `http://${typed.trim()}` : typed);

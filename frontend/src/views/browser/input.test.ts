@@ -8,7 +8,7 @@ test.each([
   [{ key: "Enter" }, "\r"],
   [{ key: "ArrowLeft" }, ""],
   [{ key: "c", ctrlKey: true }, ""],
-  // AltGr and V on a Czech keyboard.
+  // AltGr+V on a Czech keyboard.
   [{ key: "@", ctrlKey: true, altKey: true, altGr: true }, "@"],
 ])("the key %o writes “%s”", ({ altGr, ...held }: { key: string; altGr?: boolean }, text) => {
   const none = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };

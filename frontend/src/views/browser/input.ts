@@ -1,4 +1,4 @@
-/** What the person does on the picture of a page, in the words that the back end passes on to the page. */
+/** User input on the picture of a page, in the format that the back end forwards to the page. */
 export interface PageEvent {
   kind: "move" | "press" | "release" | "wheel" | "key" | "text";
   x?: number;
@@ -15,7 +15,7 @@ export interface PageEvent {
   windowsVirtualKeyCode?: number;
   autoRepeat?: boolean;
   text?: string;
-  /** An input method is still at it. */
+  /** The input method is still composing the text. */
   unfinished?: boolean;
 }
 
@@ -24,7 +24,10 @@ type Held = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 export const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: Held) =>
   (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
 
-/** What a key writes. With Ctrl or Alt it is a command, but AltGr, which some systems tell as both, writes. */
+/**
+ * Returns the text that a key types. Keys with Ctrl or Alt are commands, except with AltGr, which some systems report
+ * as both.
+ */
 export function textOf(event: Held & Pick<KeyboardEvent, "key" | "getModifierState">): string {
   if (event.key === "Enter") return "\r";
   if ([...event.key].length !== 1) return "";
@@ -49,7 +52,7 @@ export function keyEvent(event: KeyboardEvent, down: boolean): PageEvent {
 
 const held = ({ altKey, ctrlKey, metaKey, shiftKey }: Held): Held => ({ altKey, ctrlKey, metaKey, shiftKey });
 
-/** Joins what came while an answer was awaited: of a pointer's way only the end matters, of a wheel the whole. */
+/** Merges queued events: consecutive moves into the last one, consecutive wheel events into their sum. */
 export function joined(events: readonly PageEvent[]): PageEvent[] {
   const result: PageEvent[] = [];
   for (const event of events) {
@@ -66,7 +69,7 @@ export function joined(events: readonly PageEvent[]): PageEvent[] {
   return result;
 }
 
-/** Sends events in their order, the next ones once the last have arrived. */
+/** Sends events in order, and the next ones only after the last were answered. */
 export function createSender<Answer>(send: (events: PageEvent[]) => Promise<Answer>, heard: (answer: Answer) => void) {
   let waiting: PageEvent[] = [];
   let busy = false;
@@ -77,7 +80,7 @@ export function createSender<Answer>(send: (events: PageEvent[]) => Promise<Answ
     while (waiting.length > 0) {
       const next = joined(waiting);
       waiting = [];
-      // A browser that has ended says so by its tabs.
+      // Errors are ignored: a closed browser is noticed by its tabs.
       const answer = await send(next).catch(() => undefined);
       if (answer !== undefined) heard(answer);
     }

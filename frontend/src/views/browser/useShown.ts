@@ -5,7 +5,7 @@ import { pane } from "./browser";
 
 export type Shown =
   | { phase: "opening" | "open" }
-  /** No browser is installed that the agent could use. */
+  /** No browser that the agent could use is installed. */
   | { phase: "missing" }
   | { phase: "failed"; problem: unknown };
 
@@ -16,10 +16,10 @@ const isInstalled = async (agentId: string) => {
   return (status as { chrome: boolean }).chrome;
 };
 
-/** The chat that goes and the one that comes may have the same agent. */
+/** Runs calls one after the other, since the previous chat and the next one can have the same agent. */
 const inTurn = makeQueue();
 
-/** Holds an agent's browser before the person, as large as the frame, for as long as the frame can be seen. */
+/** Opens an agent's browser in the size of the frame, for as long as the frame is visible. */
 export function useShown(agentId: string, frame: RefObject<HTMLElement | null>) {
   const [state, setState] = useState<Shown>({ phase: "opening" });
   const size = useCallback(

@@ -35,7 +35,7 @@ function Day({ day, events }: { day: string; events: Shown[] }) {
   );
 }
 
-/** The days ahead from all calendars at once. */
+/** The coming days with the events of all calendars. */
 export default function Agenda() {
   const { connected, calendars, problem, reload } = useAgenda();
   if (connected.length === 0)

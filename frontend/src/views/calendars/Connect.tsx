@@ -14,7 +14,7 @@ import { type Event, inOwnTime } from "./events";
 
 type Service = "google" | "outlook" | "apple" | "nextcloud" | "other";
 
-/** Where each service keeps the address for reading a calendar from elsewhere. */
+/** Instructions for finding a calendar's subscription address in each service. */
 const services: Record<Service, { label: () => string; where: () => string }> = {
   google: {
     label: () => "Google",
@@ -58,7 +58,7 @@ const services: Record<Service, { label: () => string; where: () => string }> = 
   },
 };
 
-/** Shows what a calendar holds before it is connected. */
+/** Connects a calendar after a preview of its events. */
 export function Connect({ onClose }: { onClose: () => void }) {
   const [service, setService] = useState<Service>("google");
   const [address, setAddress] = useState("");

@@ -5,7 +5,7 @@ import type { Shown } from "./events";
 export const dateOf = (day: string, options: Intl.DateTimeFormatOptions) =>
   formatDate(new Date(`${day}T00:00`), options);
 
-/** Nothing can be pressed here, because nothing can be changed. */
+/** An event in a list. Not interactive, since calendars are read-only. */
 export function EventLine({ event, withDay }: { event: Shown; withDay?: boolean }) {
   const time = event.time ? formatClock(event.time) : !withDay && t("All day", "Celý den");
   const until = event.until && t("Until {0}", "Do {0}", dateOf(event.until, { day: "numeric", month: "long" }));

@@ -4,16 +4,16 @@ import { useWorkspace, workspaceCall } from "../../bridge/workspace";
 import { useMinute } from "../../texts";
 import { type Calendar, withKnown } from "./events";
 
-/** Stays while the person looks at other pages. */
+/** The calendars as last read. Kept while the user is on other pages. */
 const latest = createStore<Calendar[] | undefined>(undefined);
 
-/** The calendars that the person has connected, by name and address. */
+/** Returns the calendars that the user has connected, with their names and addresses. */
 export const useConnected = () =>
   useWorkspace(({ settings }) => settings.filter(({ id, removed }) => id.startsWith("calendar:") && removed !== true));
 
 const quarterOfAnHour = 15 * 60_000;
 
-/** What all calendars hold for the next days, read anew each time a page shows it, and while it stays open. */
+/** Returns the coming events of all calendars. Loads them when a page opens, and every 15 minutes from then on. */
 export function useAgenda() {
   const connected = useConnected();
   useMinute();

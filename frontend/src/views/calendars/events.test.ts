@@ -22,7 +22,7 @@ test("events stand in the person's own time", () => {
   expect(own("2026-12-08 09:00 (Pacific Standard Time)", "Pacific Standard Time")).toBe(here("2026-12-08T17:00Z"));
   const prefixed = "/program.example/20210210_1/Europe/Prague";
   expect(own(`2026-07-08 09:00 (${prefixed})`, prefixed)).toBe(here("2026-07-08T07:00Z"));
-  // The clocks of New York are changed at seven in the morning of UTC.
+  // In New York, the clocks change at 07:00 UTC.
   expect(own("2027-03-14 01:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T06:30Z"));
   expect(own("2027-03-14 03:30 (America/New_York)", "America/New_York")).toBe(here("2027-03-14T07:30Z"));
 });

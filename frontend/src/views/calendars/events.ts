@@ -1,12 +1,15 @@
 import { today } from "../../texts/days";
 import zonesOfExchange from "../../../../src/calendar/zones.json";
 
-/** An event as its calendar has it. `start` names the day and, unless it lasts all day, the time there. */
+/**
+ * An event as its calendar stores it. `start` is the day, followed by the time in the event's zone unless it lasts all
+ * day.
+ */
 export interface Event {
   title: string;
   start: string;
   timeZone: string | null;
-  /** Of days, the first one after it. */
+  /** For whole days, the day after the last one. */
   end: string | null;
   place: string | null;
 }
@@ -15,16 +18,16 @@ export interface Calendar {
   id: string;
   name: string;
   events: Event[];
-  /** It can't be read at the moment. */
+  /** The calendar can't be read at the moment. */
   error?: true;
 }
 
-/** An event in the person's own time. */
+/** An event in the user's time zone. */
 export interface Shown {
   day: string;
-  /** "09:30"; all day without one. */
+  /** "09:30", or empty if the event lasts all day. */
   time: string;
-  /** The last day of several whole ones. */
+  /** The last day, if the event lasts longer than a day. */
   until?: string;
   title: string;
   place: string | null;
@@ -43,10 +46,10 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** So many events of one calendar are read, the first ones. */
+/** Maximum number of events that are read from a calendar, the earliest first. */
 export const mostEvents = 80;
 
-/** What a clock in that zone shows at a moment, as if it were UTC. */
+/** Returns the clock time in the zone at that moment, encoded as if it were UTC. */
 function clockIn(zone: string, moment: number): number {
   const format = new Intl.DateTimeFormat("en-US", {
     timeZone: zone,
@@ -61,11 +64,11 @@ function clockIn(zone: string, moment: number): number {
   return Date.UTC(parts.year!, parts.month! - 1, parts.day, parts.hour, parts.minute);
 }
 
-/** "Pacific Standard Time" and "/program.example/Europe/Prague" as browsers know them. */
+/** Converts names such as "Pacific Standard Time" and "/program.example/Europe/Prague" to those that browsers know. */
 const usualName = (zone: string) =>
   (zonesOfExchange as Record<string, string>)[zone] ?? zone.replace(/^\/.*\/(?=[^/]+\/[^/]+$)/, "");
 
-/** When it is as late as that in a zone; nothing when nobody knows the zone. */
+/** Returns the moment at which clocks in the zone show this time, undefined if the zone is unknown. */
 function momentIn(name: string, clock: number): Date | undefined {
   const zone = usualName(name);
   try {
@@ -80,7 +83,7 @@ const two = (value: number) => String(value).padStart(2, "0");
 
 const written = /^(\d{4}-\d\d-\d\d)(?: (\d\d:\d\d))?/;
 
-/** Of what lasts longer than a day, and begins at `day` and `time` here. */
+/** Returns the last day of an event that begins at `day` and `time` here, if it lasts longer than a day. */
 function lastDay({ start, end }: Event, { day, time }: Pick<Shown, "day" | "time">): string | undefined {
   const [, endDay, endTime] = written.exec(end ?? "") ?? [];
   if (!endDay) return undefined;
@@ -93,7 +96,7 @@ function lastDay({ start, end }: Event, { day, time }: Pick<Shown, "day" | "time
   return today(last);
 }
 
-/** Events of unknown zones keep the time that their calendar names. */
+/** Converts an event to the user's time zone. Events in unknown zones keep the time that their calendar states. */
 export function inOwnTime(event: Event, calendar?: string): Shown {
   const { title, start, timeZone, place } = event;
   const [, day = "", time = ""] = written.exec(start) ?? [];
@@ -104,13 +107,13 @@ export function inOwnTime(event: Event, calendar?: string): Shown {
   return { ...own, until: lastDay(event, own), title, place, calendar };
 }
 
-/** A calendar that can't be read at the moment keeps what it had. */
+/** Keeps the last known events of calendars that can't be read at the moment. */
 export const withKnown = (read: Calendar[], known: Calendar[] = []): Calendar[] =>
   read.map((one) => (one.error ? { ...one, events: known.find(({ id }) => id === one.id)?.events ?? [] } : one));
 
 const inOrder = (left: Shown, right: Shown) => left.day.localeCompare(right.day) || left.time.localeCompare(right.time);
 
-/** What is under way and still to come, day by day; today is always there. */
+/** Groups current and future events by day. Today is always included. */
 export function byDay(calendars: Calendar[], now = new Date()): [day: string, events: Shown[]][] {
   const first = today(now);
   const days = new Map<string, Shown[]>([[first, []]]);

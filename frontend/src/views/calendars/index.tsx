@@ -15,7 +15,7 @@ import { useAgenda } from "./agenda";
 import type { Calendar } from "./events";
 
 async function disconnect(calendar: Setting) {
-  // Without its address, which stays a secret.
+  // Without its address, which is a secret.
   await saveRecord("settings", { id: calendar.id, name: calendar.name, removed: true });
   notify(t("“{0}” is disconnected", "„{0}“ je odpojený", String(calendar.name)), {
     label: t("Undo", "Vrátit zpět"),
@@ -36,7 +36,7 @@ const comes = (calendar?: Calendar) =>
     ],
   );
 
-/** The calendars that Tavrel and the agents read. */
+/** The calendars that Tavrel and its agents read. */
 export default function Calendars({ rest }: { rest: string[] }) {
   const { connected, calendars } = useAgenda();
   const [open, setOpen] = useState(rest[0] === "new");

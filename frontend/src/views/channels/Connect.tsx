@@ -18,7 +18,7 @@ import { LastStep, OneStep } from "./Doing";
 import { type Found, findAccounts } from "./finding";
 import type { Way } from "./ways";
 
-/** The step at which the person is; it is still known tomorrow. */
+/** Returns the current step and a function to change it. The step is remembered across restarts. */
 function useStep({ id, steps }: Way, isAgain: boolean): [step: number, go: (step: number) => void] {
   const place = `step:${id}`;
   const [step, setStep] = useState(() =>
@@ -27,7 +27,7 @@ function useStep({ id, steps }: Way, isAgain: boolean): [step: number, go: (step
   return [step, (next) => (remember(place, String(next)), setStep(next))];
 }
 
-/** What an earlier sign-in has left: the secret stays where it is. */
+/** Returns the keys of an earlier sign-in as initial values of the form. "saved" stands for a stored secret. */
 const keysOf = (before?: Channel | ServiceAccount): Record<string, string> =>
   before && isAccount(before)
     ? { clientId: before.clientId, clientSecret: before.hasClientSecret ? "saved" : "" }
@@ -39,16 +39,16 @@ const keysOf = (before?: Channel | ServiceAccount): Record<string, string> =>
 
 interface Props {
   way: Way;
-  /** Where it was connected before. */
+  /** The existing channel or account, if the user signs in again. */
   before?: Channel | ServiceAccount;
-  /** Who helps on the way. */
+  /** The agent that can help with the steps. */
   helper?: Agent;
   back: { label: string; onPress: () => void };
-  /** Asks whether those are the person's accounts. */
+  /** Asks the user whether the accounts are theirs. */
   children: (found: Found[], onAnswered: () => void) => ReactNode;
 }
 
-/** The way to a service, step by step on other people's pages. Whoever leaves in the middle goes on there. */
+/** Guides the user through connecting a service. An interrupted connection continues at the same step. */
 export function Connect({ way, before, helper, back, children }: Props) {
   const projects = useWorkspace(({ projects }) => projects);
   const [project, chooseProject] = useProject();
@@ -58,7 +58,7 @@ export function Connect({ way, before, helper, back, children }: Props) {
   const { busy, problem, attempt } = useAttempt();
   const stop = useRef<AbortController>(undefined);
   const last = way.steps.length - 1;
-  // Nobody could take back a sign-in that waits behind another page.
+  // Cancels a pending sign-in when the page closes, since the user couldn't cancel it anymore.
   useEffect(() => () => stop.current?.abort(), []);
 
   const connect = () =>
@@ -69,7 +69,8 @@ export function Connect({ way, before, helper, back, children }: Props) {
       if (projects.length === 0) remember(`project:${way.id}`, projectId);
       const firstProject = remembered(`project:${way.id}`) === projectId ? projectId : undefined;
       const accounts = await findAccounts({ way, values, projectId, before, stop: stop.current.signal });
-      // The keys are stored by now. Those of a channel would be gone with it if the person says no.
+      // The keys are stored by now. For a channel, they also stay in the form, since they are deleted with the channel
+      // if the user says no.
       if (accounts.length > 0 && way.kind !== "channel") forget();
       setFound(accounts.map((one) => ({ ...one, firstProject })));
     });

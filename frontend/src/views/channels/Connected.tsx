@@ -37,11 +37,11 @@ function whoDecides(channel: Channel): string {
 
 interface Props {
   channel: Channel;
-  /** Where it is connected anew. */
+  /** Opens the sign-in. */
   onAgain: () => void;
 }
 
-/** A channel in a line. Only what is due stands out. */
+/** A connected channel in a list. Badges only mark what needs attention. */
 export function Connected({ channel, onAgain }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find((agent) => writesFor(agent, [channel])));
   const end = signInOf(channel, useAccounts());
@@ -84,7 +84,7 @@ export function Connected({ channel, onAgain }: Props) {
           items={[
             { label: t("Settings", "Nastavení"), onChoose: () => setOpen("settings") },
             { label: t("Test it", "Vyzkoušet"), onChoose: test },
-            // A sign-in may also end without a date, such as when the person changes their password there.
+            // A sign-in can also end without a known date, for example when the user changes their password.
             ...(endsSoon || isSentByHand(channel)
               ? []
               : [{ label: t("Sign in again", "Znovu přihlásit"), onChoose: onAgain }]),

@@ -13,17 +13,17 @@ import { explain } from "../../texts/problems";
 import css from "./channels.module.css";
 import type { Doing, Field } from "./ways";
 
-/** The names of buttons stand between two pairs of stars. */
+/** Renders names of buttons, which are between `**`, in bold. */
 const Marked = ({ text }: { text: string }) =>
   text.split("**").map((part, index) => (index % 2 ? <strong key={index}>{part}</strong> : part));
 
 interface Props {
   step: Doing;
-  /** What comes after the way to the page; `seen` once that was taken. */
+  /** Rendered after the link to the page. `seen` is false until the user has opened it. */
   children: (seen: boolean) => ReactNode;
 }
 
-/** One thing to do on somebody else's page. */
+/** A step that the user has to do on another website. */
 function Todo({ step: { text, copy, page }, children }: Props) {
   const [seen, setSeen] = useState(!page);
   return (
@@ -69,7 +69,7 @@ export const OneStep = ({ step, onNext }: { step: Doing; onNext: () => void }) =
   </Todo>
 );
 
-/** What the person is about to allow. */
+/** The permissions that the user is about to grant. */
 function Allows({ service }: { service: string }) {
   const { value } = useAnswer(serviceCatalog, []);
   const scope = value?.services.find(({ id }) => id === service)?.scope;
@@ -82,7 +82,7 @@ interface LastProps {
   values: Record<string, string>;
   onChange: (values: Record<string, string>) => void;
   busy: boolean;
-  /** The browser is open, and the person signs in there. */
+  /** The browser is open and waits for the user to sign in. */
   waits: boolean;
   problem?: unknown;
   onConnect: () => void;
@@ -102,7 +102,7 @@ function Value({ field, ...rest }: ValueProps) {
   return long ? <TextArea {...given} maxRows={6} /> : <TextField {...given} type={secret ? "password" : "text"} />;
 }
 
-/** Takes the keys and asks whose they are. */
+/** The last step: takes the keys and asks the service whose they are. */
 export function LastStep({ service, step, values, onChange, busy, waits, problem, onConnect, onCancel }: LastProps) {
   const fields = step.fields ?? [];
   const isFilled = fields.every(({ name }) => values[name]?.trim());

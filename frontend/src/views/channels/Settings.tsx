@@ -18,13 +18,13 @@ import css from "./channels.module.css";
 
 const limits = [1, 2, 3, 5, 10, 20, 50];
 
-/** Who writes for a channel. The rest stands under "More". */
+/** Settings of a channel: the agent that writes for it, and the rest under "More". */
 export function Settings({ channel, onClose }: { channel: Channel; onClose: () => void }) {
   const agents = useWorkspace(({ agents }) => agents);
   const hasCalendar = useConnected().length > 0;
   const before = agents.find((agent) => writesFor(agent, [channel]))?.id ?? "";
   const [writer, setWriterId] = useState(before);
-  // Only what is changed here: a sign-in may be renewed meanwhile.
+  // Only the changed fields, since the sign-in can be renewed meanwhile.
   const [changes, setChanges] = useState<Partial<Channel>>({});
   const draft: Channel = { ...channel, ...changes };
   const { busy, problem, attempt } = useAttempt();

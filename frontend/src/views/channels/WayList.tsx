@@ -5,7 +5,7 @@ import { t } from "../../texts";
 import css from "./channels.module.css";
 import { type Way, takes } from "./ways";
 
-/** Services that can be connected. Each says honestly what it takes. */
+/** Services that can be connected, each with the effort that it takes. */
 export const WayList = ({ ways, onConnect }: { ways: readonly Way[]; onConnect: (way: Way) => void }) => (
   <div className={css.ways}>
     {ways.map((way) => (

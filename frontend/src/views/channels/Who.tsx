@@ -25,17 +25,17 @@ export const privacies = (): { value: Privacy; label: string }[] => [
 
 interface Props {
   found: Found[];
-  /** Where the accounts are made anew, their agents stay. */
+  /** The accounts are connected again and keep their agents. */
   isAgain: boolean;
   onAccepted: (taken: Found[]) => void;
   onRefused: () => void;
 }
 
-/** Ends every way: the person sees whose accounts those are, and only their yes lets posts go there. */
+/** Last step of connecting: shows whose accounts were found. Posts can go there only after the user confirms them. */
 export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const usual = usePromoter();
-  // One that is made anew stays as free as it was.
+  // A channel that is connected again can still publish without approval if it could before.
   const mayGoUnasked = useChannels().some(({ mode }) => mode === "auto") && isAgain;
   const [left, setLeft] = useState<Found[]>([]);
   const [writer, setWriterId] = useState(usual?.id ?? "");

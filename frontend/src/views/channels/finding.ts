@@ -23,31 +23,31 @@ import { t } from "../../texts";
 import { readPages } from "./pages";
 import type { Way } from "./ways";
 
-/** An account to which a way has led. Nothing can be posted there until the person has said that it's theirs. */
+/** An account that was found for a connection. Nothing can be posted there until the user confirms it. */
 export interface Found {
   platform: string;
-  /** As the service tells it. */
+  /** Name of the account at the service. */
   name: string;
   /** The user's first project, created while connecting this account. Its writer joins it. */
   firstProject?: string;
-  /** Keeps it; gives what takes posts from now on, or the account with the photos. */
+  /** Keeps the account. Returns its channel for posts, or the account itself if it is for photos. */
   accept: (privacy?: string) => Promise<Channel | ServiceAccount>;
   refuse: () => Promise<unknown>;
 }
 
 export interface Search {
   way: Way;
-  /** What the person has put into the fields of the last step. */
+  /** The values that the user has entered in the last step. */
   values: Record<string, string>;
   projectId: string;
-  /** Where a connection is made anew. */
+  /** The existing connection, if the user connects it again. */
   before?: Channel | ServiceAccount;
   stop: AbortSignal;
 }
 
 const longestName = 80;
 
-/** Agents call channels by their names, so each has its own. */
+/** Returns a name that no other channel has, since agents refer to channels by name. */
 export function ownName(name: string, platform: string, taken: readonly string[]): string {
   const network = networkNames[platform] ?? platform;
   let wanted = name.trim() || network;
@@ -67,10 +67,13 @@ export const freeName = (name: string, platform: string, own?: string) =>
       .map((channel) => channel.name),
   );
 
-/** Those tell how posts did, to agents that work for their project. */
+/** Whether the platform has statistics of posts. Agents that work for the channel's project can read them. */
 const tellsFigures = (platform: string) => platform === "facebook" || platform === "instagram";
 
-/** Agents reach a channel without a project from every chat; whoever has several projects keeps them apart. */
+/**
+ * Returns the settings of a new channel. Agents can use a channel without a project in every chat; with several
+ * projects, channels are kept apart.
+ */
 const newChannel = (platform: string, projectId: string): Partial<Channel> => ({
   id: `publish-channel:${crypto.randomUUID()}`,
   platform,
@@ -80,7 +83,7 @@ const newChannel = (platform: string, projectId: string): Partial<Channel> => ({
   projectId: tellsFigures(platform) || workspace.get().projects.length > 1 ? projectId : "",
 });
 
-/** To ask whose key it is, the channel has to be stored. It is switched off meanwhile. */
+/** Finds the account to which a key belongs. The channel has to be stored for this, so it is disabled meanwhile. */
 async function findByKey(
   platform: string,
   credentials: Record<string, string>,
@@ -90,7 +93,7 @@ async function findByKey(
   const asked = { ...newChannel(platform, projectId), credentials, enabled: false, unconfirmed: true };
   const { id } = await saveChannel(asked);
   try {
-    // Nobody is asked about a community, and agents call it by its name.
+    // The name of a community is known without a request, and agents refer to it by that.
     const name = platform === "reddit" ? `r/${communityOf(credentials)}` : await testChannel(id);
     const accept = async () => {
       if (before) await removeChannel(id);
@@ -111,13 +114,13 @@ async function findByKey(
   }
 }
 
-/** Removes what was stored for somebody who then went away without a yes or a no. */
+/** Removes channels that were stored by an interrupted connection and neither confirmed nor refused. */
 export async function clearUp(): Promise<void> {
   const channels = workspace.get().settings.filter(isChannel);
   for (const { id } of channels.filter(({ unconfirmed }) => unconfirmed === true)) await removeChannel(id);
 }
 
-/** Somebody's accounts at one service all have the same name: their addresses tell them apart. */
+/** Returns the email address if possible, since all accounts of a user at a service have the same name. */
 const nameOf = ({ identity = {}, name }: ServiceAccount) =>
   identity.email || identity.mail || identity.name || identity.displayName || name;
 
@@ -145,18 +148,18 @@ async function findAccount({ way, values, projectId, before, stop }: Search): Pr
     .settings.filter(isChannel)
     .find(({ credentials }) => credentials.connectionId === id);
   const accept = async (privacy?: string) => {
-    // A name that the person has given stays; that of an account goes with it.
+    // A name that the user has given is kept. One that came from the account is replaced.
     const isNamed = channel && account && channel.name !== nameOf(account);
     const kept = isNamed ? channel.name : way.platforms.length > 0 ? freeName(name, service, channel?.id) : name;
-    // A folder that was chosen stays chosen only as long as its account is not saved anew.
+    // Saves the account only if its name changes, since saving resets the chosen folder.
     if (checked.name !== kept) {
       await saveAccount({
         ...checked,
         name: kept,
-        projectId: checked.projectId || projectId, // the one that it had may be gone
+        projectId: checked.projectId || projectId, // its earlier project may be deleted
         clientSecret: checked.hasClientSecret ? "saved" : "",
       });
-      await checkAccount(id); // what is saved anew no longer knows whose it is
+      await checkAccount(id); // saving has removed its identity
     }
     return way.platforms.length > 0 ? createChannel(id, privacy) : checked;
   };
@@ -185,7 +188,7 @@ async function findChannel({ way, values, projectId, before, stop }: Search): Pr
   return [{ platform: way.id, name, accept, refuse: () => (known ? Promise.resolve() : removeChannel(id)) }];
 }
 
-/** The others that go to the same Page. They have its key, too. */
+/** Returns the other channels of the same Page, which share its key. */
 const siblingsOf = ({ id, credentials: { pageId } }: Channel) =>
   workspace
     .get()
@@ -212,17 +215,17 @@ async function findWithKey({ way, values, projectId, before }: Search): Promise<
   for (const channel of known ? [known, ...siblingsOf(known)] : [undefined])
     for (const { platform, credentials } of keysOf(channel)) {
       const finding = findByKey(platform, credentials, projectId, channel);
-      // A sibling that can't be reached stays as it was, and says so.
+      // A sibling that can't be reached stays as it was, and its own entry shows the problem.
       const one = await (channel === known ? finding : finding.catch(() => undefined));
       if (one) found.push(one);
     }
   return found;
 }
 
-/** Asks whose account it is; nothing is posted. Gives none when the person has changed their mind in the browser. */
+/** Finds the accounts of a connection without posting anything. Empty if the user has canceled in the browser. */
 export async function findAccounts(search: Search): Promise<Found[]> {
   await clearUp();
-  // A paste often brings a space or a line end along.
+  // Pasted text often includes a space or a line break.
   const values = Object.fromEntries(Object.entries(search.values).map(([name, value]) => [name, value.trim()]));
   return { key: findWithKey, account: findAccount, channel: findChannel }[search.way.kind]({ ...search, values });
 }

@@ -24,7 +24,10 @@ import { type Way, allWays } from "./ways";
 const openAll = () => go("promotion", "channels");
 const open = ({ id }: Way) => go("promotion", "channels", id);
 
-/** What was connected that way before: as it is asked for, or an account to which the person has not said yes yet. */
+/**
+ * Returns the existing connection: the account of the channel with this id, or the channel itself if it has none.
+ * Otherwise, returns an account of the service that no channel uses, because the user has not confirmed it yet.
+ */
 function useBefore(way: Way | undefined, id: string | undefined): Channel | ServiceAccount | undefined {
   const channels = useChannels();
   const accounts = useAccounts();
@@ -35,7 +38,10 @@ function useBefore(way: Way | undefined, id: string | undefined): Channel | Serv
   return accounts.find((account) => account.service === way?.id && !isUsed(account));
 }
 
-/** Where posts go: what is connected, and what else could be. `#/promotion/channels/WAY/CHANNEL` connects one. */
+/**
+ * The connected channels and the services that could be connected. `#/promotion/channels/WAY` connects a new channel,
+ * `…/WAY/CHANNEL` connects one again.
+ */
 export default function Channels({ rest: [wanted, id] }: ViewProps) {
   useMinute();
   const channels = useChannels().filter(takesPosts);

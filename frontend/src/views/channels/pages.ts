@@ -19,7 +19,7 @@ function readJson(text: string): Page[] {
   }
 }
 
-/** The keys of all Pages, and of the Instagram accounts that are linked to them, in what Meta's page has answered. */
+/** Returns the keys of all Pages and linked Instagram accounts in the JSON that the user copied from Meta's page. */
 export function readPages(answer: string): Keys[] {
   return readJson(answer).flatMap(({ id, access_token, instagram_business_account }): Keys[] => {
     if (!id || !access_token) return [];

@@ -1,22 +1,22 @@
 import { counted, t } from "../../texts";
 
-/** What the last step asks for. */
+/** An input field of the last step. */
 export interface Field {
   name: string;
   label: string;
   secret?: boolean;
   placeholder?: string;
-  /** The whole answer of a page is pasted here. */
+  /** Multi-line, for the whole response of a page. */
   long?: boolean;
 }
 
-/** One thing to do. The names of the other page's buttons stand between two pairs of stars, as they stand there. */
+/** A step for the user. Names of buttons in `text` are between `**`, exactly as the other website shows them. */
 export interface Doing {
   title: string;
   text: string;
-  /** What has to be put in there. */
+  /** Text that the user has to enter there. */
   copy?: { label: string; text: string };
-  /** Where it is done. */
+  /** The page on which the step is done. */
   page?: { name: string; url: string };
   fields?: Field[];
 }
@@ -24,11 +24,13 @@ export interface Doing {
 export interface Way {
   id: string;
   name: string;
-  /** The networks that it connects; none for folders of photos. */
+  /** The networks that it connects. Empty for folders of photos. */
   platforms: string[];
-  /** "key": the person has it. Else they sign in, to an account or to the channel itself. */
+  /**
+   * "key": the user enters a key. "account" and "channel": the user signs in, to an account or to the channel itself.
+   */
   kind: "key" | "account" | "channel";
-  /** What else it takes. */
+  /** Further information on the effort, shown beside the number of steps. */
   note?: string;
   steps: Doing[];
 }
@@ -214,7 +216,7 @@ function meta(): Way {
   };
 }
 
-/** The ways to connect, the easiest first. */
+/** Returns the ways to connect a channel, the easiest first. */
 export const allWays = (): Way[] => [
   {
     id: "discord",
@@ -385,7 +387,7 @@ export const allWays = (): Way[] => [
   },
 ];
 
-/** Where photos can come from. */
+/** Returns the ways to connect a folder of photos. */
 export const allFolders = (): Way[] => [
   google("drive", "Google Drive", "drive.googleapis.com"),
   microsoft("onedrive", "OneDrive"),

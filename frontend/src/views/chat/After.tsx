@@ -6,8 +6,9 @@ import { useAbout } from "../work/useAbout";
 import css from "./chat.module.css";
 
 /**
- * What an agent does in another chat just now, or what the next message was told to wait for: that may end, or fail,
- * while the person writes. A chat may have thousands of runs, and this is asked at each key.
+ * Returns the run that the agent is working on in another chat, or the one for which the next message waits, even if
+ * that has ended or failed meanwhile. Memoized, since it is called on every key press and a chat can have thousands of
+ * runs.
  */
 export function useWorkElsewhere(agent: Agent | undefined, chat: string, awaited = ""): Task | undefined {
   const tasks = useWorkspace(({ tasks }) => tasks);
@@ -27,7 +28,10 @@ interface Props {
   onChange: (waits: boolean) => void;
 }
 
-/** An agent does one thing after the other anyway; what builds on the first one needs that to succeed. */
+/**
+ * Option to start a message only if another run succeeds. An agent does one run at a time anyway, so this is for
+ * messages that build on the result.
+ */
 export function After({ task, name, waits, onChange }: Props) {
   const about = useAbout()(task);
   return (

@@ -44,21 +44,21 @@ import css from "./chat.module.css";
 import { takeSuggestion } from "./suggestion";
 
 export interface AnswerProps {
-  /** Who wrote it, where that was no agent of Tavrel's. */
+  /** Name of the author, if it was not an agent of Tavrel. */
   by?: string;
   task?: Task;
   message?: Message;
   agent: Agent | undefined;
-  /** The newest answer keeps its buttons in view. */
+  /** Whether this is the newest answer, whose buttons are always visible. */
   latest: boolean;
-  /** The person has written nothing since. */
+  /** The user has written nothing since. */
   unanswered: boolean;
   versions?: VersionChoice;
   onRetry: (task: Task) => unknown;
   onContinue: (task: Task) => unknown;
 }
 
-/** What an answer took: time and tokens, and by which model. */
+/** Duration, token count and model of an answer. */
 function Took({ task }: { task: Task }) {
   const advanced = useAdvanced();
   const { usage, model, finishedAt } = task;
@@ -115,8 +115,8 @@ function Waiting({ task, name, started }: { task: Task; name: string; started: b
         </Button>
       </div>
     );
-  // Words that grow show by themselves that something happens. Some programs send their answer only when it is whole;
-  // until then their remarks tell how far they are.
+  // A growing answer shows that something happens. Some programs only send the complete answer; until then, their
+  // remarks show the progress.
   if (started && activity.length === 0) return null;
   const said = started ? undefined : ofThisTry(activity).findLast(({ kind }) => kind === "say");
   return (
@@ -151,7 +151,7 @@ function AtLimit({ accountId }: { accountId: string }) {
   );
 }
 
-/** How a run ended that has no whole answer, and the ways on. */
+/** Explains why a run has no complete answer, and offers ways to continue. */
 function Ending({
   task,
   started,
@@ -217,7 +217,7 @@ interface Told {
   attachments?: StoredFile[];
   teamCheck?: { by: string | null };
   reportConversation?: string;
-  /** A sentence of the back end within the text. */
+  /** A message from the back end within the text, to be translated. */
   failure?: string;
 }
 

@@ -4,7 +4,7 @@ import { Markdown } from "../../parts/Markdown";
 import css from "./chat.module.css";
 import type { Aside as Entry } from "./timeline";
 
-/** What a program noted between two messages. */
+/** A collapsed note that a program wrote between two messages. */
 export const Aside = memo(function Aside({ entry: { title, text } }: { entry: Entry }) {
   const [open, setOpen] = useState(false);
   return (

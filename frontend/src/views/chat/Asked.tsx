@@ -22,11 +22,11 @@ interface Props {
   chat: string;
   entry: Entry;
   versions: VersionChoice | undefined;
-  /** Missing while an agent works on the chat. */
+  /** Undefined while an agent or a team works in the chat. */
   onRewrite: ((message: Rewritten) => Promise<unknown>) | undefined;
 }
 
-/** What the person wrote, or another agent. */
+/** A message from the user or another agent. */
 export const Asked = memo(function Asked({ chat, entry, versions, onRewrite }: Props) {
   const { files, added, from, task } = entry;
   const run = useWholeRun(task ?? nobody);
@@ -41,8 +41,8 @@ export const Asked = memo(function Asked({ chat, entry, versions, onRewrite }: P
     writeAnew(isOpen ? entry.text : "");
     setWriting(isOpen);
   };
-  // What was written stays while the list shows other messages or an agent works. When it comes back, the keyboard stays
-  // where it is.
+  // An edit is kept while the list shows other messages or an agent works. When it reappears, it doesn't take the focus
+  // from another text field.
   if ((writing || anew) && onRewrite)
     return (
       <Rewrite

@@ -5,7 +5,7 @@ import { neverAsksWith } from "../../parts/asking";
 import { Status } from "../../parts/Status";
 import css from "./chat.module.css";
 
-/** The agent's page promises to ask. Whoever chooses an account for one chat may not know that it can't. */
+/** Warns that the account chosen for this chat can't ask for permission, although the agent is set to ask. */
 export function AskingHint({ agent, chosen }: { agent: Agent; chosen: string | undefined }) {
   const account = useWorkspace(({ accounts }) => accounts.find(({ id }) => id === chosen));
   if (agent.permission !== "ask" || agent.accountId === chosen) return null;

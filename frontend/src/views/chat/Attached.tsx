@@ -31,7 +31,7 @@ function Chip({ files, path }: { files: Files; path: string }) {
   );
 }
 
-/** The text of a recording is named after it. */
+/** Whether the transcript of a recording is attached. Its name begins with that of the recording. */
 const hasText = (files: Files, recording: string) => {
   const beginning = `${fileName(recording).replace(/\.[^.]+$/, "")} – `;
   return files.paths.some((path) => path.includes("/transcripts/") && fileName(path).startsWith(beginning));
@@ -39,7 +39,7 @@ const hasText = (files: Files, recording: string) => {
 
 function Recording({ files, path }: { files: Files; path: string }) {
   const work = useTranscription(path);
-  // The person may have gone elsewhere when it is done, or sent the recording already.
+  // When the transcript is ready, the user may have left the page or sent the recording.
   const attach = (text: string) => {
     if (!attachTo(files.place, [text]).includes(path))
       notify(t("The text of {0} is ready", "{0}: text je hotový", fileName(path)), {
@@ -60,10 +60,10 @@ function Recording({ files, path }: { files: Files; path: string }) {
   );
 }
 
-/** So many may be there without scrolling. */
+/** Number of files that are visible without scrolling. */
 const inView = 3;
 
-/** What goes along with the next message. */
+/** The files attached to the next message. */
 export function Attached({ files }: { files: Files }) {
   const count = files.paths.length;
   return (
@@ -94,7 +94,7 @@ export function Attached({ files }: { files: Files }) {
   );
 }
 
-/** The way to choose what goes along; it can also be dropped or pasted. */
+/** Menu for attaching files and folders. They can also be dropped or pasted. */
 export function Attach({ files }: { files: Files }) {
   const chooseFolder = async () => {
     const path = await call("choose_file", { purpose: "folder" });

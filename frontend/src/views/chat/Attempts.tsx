@@ -5,7 +5,7 @@ import { Markdown } from "../../parts/Markdown";
 import { whoGoesOn } from "../../parts/whoGoesOn";
 import css from "./chat.module.css";
 
-/** What other accounts said before they could not go on, and who took over. */
+/** The output of accounts that could not continue, and the account that took over. */
 export function Attempts({ attempts }: { attempts: readonly Attempt[] }) {
   return attempts.map(({ said, next }, index) => (
     <div key={index} className={css.attempt}>

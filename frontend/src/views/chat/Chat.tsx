@@ -35,10 +35,10 @@ import { type ChatChoice, choiceOf } from "./sending";
 import { useChat } from "./useChat";
 import { useSending } from "./useSending";
 
-/** Chat and browser take turns. */
+/** Whether the window is too narrow to show chat and browser side by side. */
 const useSmallWindow = atMost(1000);
 
-/** The conversation scrolls with the page keys while the person writes. */
+/** Scrolls the conversation with the page keys while the focus is in the text field. */
 const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
   const pages = { PageUp: -0.85, PageDown: 0.85 }[event.key];
   const scroller = event.currentTarget.querySelector("[data-conversation] > div");
@@ -47,7 +47,7 @@ const scrollBy = (event: KeyboardEvent<HTMLElement>) => {
   scroller.scrollBy({ top: pages * scroller.clientHeight });
 };
 
-/** Whether the person has chosen something since the run began. */
+/** Whether the user has chosen another model or effort since the run began. */
 const choosesAnew = ({ model, effort }: ChatChoice, running: Task) =>
   (!!model && model !== running.model) || (!!effort && effort !== running.effort);
 
@@ -78,13 +78,13 @@ export function Chat({ id }: { id: string }) {
   const agentId = header?.agentId;
   const browserIsOpen = useIsOpen(agentId);
   const takesTurns = useSmallWindow();
-  const [reading, setReading] = useState(false); // the chat, where the browser could stand in its place
+  const [reading, setReading] = useState(false); // in a narrow window, shows the chat instead of the browser
   useStandsBeside(browserIsOpen);
   useEffect(
     () =>
       listen("quarn:browser-pane", (used) => {
         if (!agentId || used.agentId !== agentId) return;
-        setReading(true); // where they take turns, the person may be writing
+        setReading(true); // in a narrow window, the user may be writing
         setOpen(agentId, true);
       }),
     [agentId],
@@ -117,7 +117,7 @@ export function Chat({ id }: { id: string }) {
 
   const from = sourceOf(header);
   const running = tasks.findLast(({ status }) => status === "running");
-  // Once another account has stood in, only the back end knows who is next.
+  // After another account has taken over, only the back end knows which one is next.
   const usual = tasks.every(({ accountId }) => accountId === header.accountId) ? header.accountId : "";
   const answering = running?.accountId ?? (choice.accountId || usual);
   const account = accounts.find(({ id, status }) => id === answering && (running || status === "connected"));

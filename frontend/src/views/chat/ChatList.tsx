@@ -35,7 +35,7 @@ import { scheduleIn, titleOf } from "./names";
 import { leaving } from "./organize";
 
 interface Going {
-  /** The run that a chat's state depends on: one that waits for the person, else one that works. */
+  /** By chat id, the run that determines the state of the chat: one that waits for the user, or else one that works. */
   [conversation: string]: Task;
 }
 
@@ -49,7 +49,7 @@ function going(tasks: Record<string, Task>): Going {
   return found;
 }
 
-/** One that was found by its words opens where they stand. */
+/** Opens a chat. If it was found by a search, it opens at the matching text. */
 function goToChat(id: string) {
   const { query } = listing.get().filter;
   if (query) lookFor(id, query);
@@ -60,9 +60,9 @@ interface ChatRowProps {
   chat: Conversation;
   chosen: boolean;
   task: Task | undefined;
-  /** What has ended since the person last looked. */
+  /** The latest run that has ended since the user last opened the chat. */
   news: Task | undefined;
-  /** Given while chats are marked. */
+  /** Set while chats are being selected. */
   marked?: boolean;
   onPress: (chat: Conversation, event: MouseEvent) => void;
   onOrganize: (organizing: Organizing) => void;
@@ -77,7 +77,7 @@ const ChatRow = memo(function ChatRow({ chat, chosen, task, news, marked, onPres
   }));
   useMinute();
   const asks = useToolRequests(task?.id ?? "").length > 0 || task?.status === "waiting-approval";
-  const isTeamAtWork = Boolean(task?.teamRunId); // what one of its members has handed in is no answer yet
+  const isTeamAtWork = Boolean(task?.teamRunId); // the result of a team member is not an answer yet
   const failure = !isTeamAtWork && news && news.status !== "completed" ? stateOf(news) : undefined;
   const { pinned, tags = [] } = chat.organization;
   const at = chat.lastUsed ?? secondsOf(chat.timestamp);
@@ -147,7 +147,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
   const [organizing, setOrganizing] = useState<Organizing>();
   const { filter } = state;
   const reports = useReportChats();
-  // Reports stand behind the calendar icon of their agent's chats; a search finds them all the same.
+  // Reports are opened by the calendar icon in the chats of their agent, so the list only shows them in a search.
   const shown = useMemo(() => {
     const hidden = filter.query ? gone : [...gone, ...reports];
     return { items: listItems(state, hidden), hidden };
@@ -165,7 +165,7 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
     [chosen, shown, isMarking],
   );
 
-  // A chat that was opened from elsewhere is brought into view once the list knows it.
+  // Scrolls to a chat that was opened from elsewhere, as soon as the list contains it.
   const list = useRef<ListHandle>(null);
   const revealed = useRef<string>(undefined);
   useEffect(() => {
@@ -178,14 +178,14 @@ export function ChatList({ chosen }: { chosen: string | undefined }) {
 
   useEffect(() => {
     void reloadChats();
-    // A finished run may have given its chat a name.
+    // A finished run may have named its chat.
     const ends = [
       listen("quarn:task-progress", ({ status }) => status && void reloadChats()),
       listen("bridge:reconnected", () => void reloadChats()),
     ];
     return () => {
       ends.forEach((end) => end());
-      marking.set(({ marked }) => ({ marked })); // whoever comes back may want something else with them
+      marking.set(({ marked }) => ({ marked })); // the selection is kept, but no longer meant for a project
     };
   }, []);
 

@@ -12,7 +12,7 @@ interface Props {
   onChange: (choice: ChatChoice) => unknown;
 }
 
-/** By which model and how thoroughly a chat is answered. The buttons say what holds now. */
+/** Selects the model and the effort for a chat. The buttons show the current values. */
 export function Choice({ choice, agent, onChange }: Props) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const ofAgent = agent && nameOfRoute(accounts, agent);

@@ -25,7 +25,7 @@ interface ContextStatus {
   summaryAt: number | null;
   enabled: boolean;
   busy: boolean;
-  /** Why nothing came of the latest attempt at a summary. */
+  /** Why the latest attempt at a summary failed. */
   problem: string | null;
   /** The agent's own program still remembers the chat. */
   continuing: boolean;
@@ -37,13 +37,13 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** The notes' own heading; without more there are none. */
+/** Number of tokens in the heading of the notes. There are no notes if they have no more than this. */
 const heading = 8;
 
 const tokens = (count: number) =>
   t("{0} tokens", "{0} tokenů", formatNumber(count, { notation: "compact", maximumSignificantDigits: 2 }));
 
-/** What an agent is told of the person's records, as an approval shows it. */
+/** The records of the user that an agent receives at the start of a run, as shown in an approval. */
 function Records({ run }: { run: string }) {
   const told = useAnswer(() => workspaceCall("toldAtStart", { id: run }), [run]).value?.trim();
   if (!told) return null;
@@ -60,14 +60,14 @@ function Records({ run }: { run: string }) {
 
 interface Props {
   id: string;
-  /** The last run of the chat; the next one is told the same. */
+  /** Id of the chat's last run. The next one receives the same records. */
   run?: string;
 }
 
 function Status({ id, run }: Props) {
   const status = useAnswer(() => call("context_action", { conversation: id, action: "status" }), [id]);
   const { value, reload } = status;
-  // A summary is written by a run of its own.
+  // A summary is written by a run, so the status changes with the runs.
   useEffect(() => listen("quarn:task-progress", (progress) => progress.status && void reload()), [reload]);
   if (status.problem !== undefined) return <Problem problem={status.problem} onRetry={status.reload} />;
   if (!value) return <Working small label={t("Loading…", "Načítá se…")} />;
@@ -129,7 +129,7 @@ function Status({ id, run }: Props) {
   );
 }
 
-/** The same where the chat's head has no room for it. */
+/** Like Context, but as a dialog, for chats whose header has no room for the button. */
 export const ContextDialog = ({ onClose, ...chat }: Props & { onClose: () => void }) => (
   <Dialog title={t("What the agent remembers", "Co si agent pamatuje")} onClose={onClose}>
     <div className={css.context} data-wide>
@@ -138,7 +138,7 @@ export const ContextDialog = ({ onClose, ...chat }: Props & { onClose: () => voi
   </Dialog>
 );
 
-/** How much of a long chat an agent still knows. */
+/** Button that shows how much of a long chat the agent still knows. */
 export function Context(chat: Props) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   return (

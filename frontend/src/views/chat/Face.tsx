@@ -3,7 +3,7 @@ import type { Agent } from "../../bridge/records";
 import { Avatar } from "../../parts/Avatar";
 import css from "./chat.module.css";
 
-/** Who answers in a chat: an agent's portrait, or a sign that nobody in particular does. */
+/** The avatar of the agent that answers in a chat, or an icon if there is no agent. */
 export function Face({ agent, size, working }: { agent: Agent | undefined; size: number; working?: boolean }) {
   if (agent) return <Avatar face={agent.avatar} size={size} working={working} />;
   return (

@@ -11,7 +11,7 @@ import { report } from "../../parts/Toast";
 import css from "./chat.module.css";
 import { isPicture, previewOf } from "./files";
 
-/** A file of which an imported chat has the text, or no more than the name. */
+/** A file of an imported chat. Only its text, or only its name, is available. */
 function Mentioned({ name, text }: StoredFile) {
   const [open, setOpen] = useState(false);
   return (
@@ -28,7 +28,7 @@ function Mentioned({ name, text }: StoredFile) {
 
 const show = (path: string) => void call("reveal_attachment", { path }).catch(report);
 
-/** Opens in its program, if it is still there. */
+/** A file that opens in its program, unless it was deleted. */
 function Stored({ name, path, kind }: StoredFile & { path: string }) {
   const { value: gone } = useAnswer(async () => !(await isThere(path)), [path]);
   return (
@@ -42,7 +42,7 @@ function Stored({ name, path, kind }: StoredFile & { path: string }) {
   );
 }
 
-/** Files that went with a message: pictures are shown, the others open in their program. */
+/** The files of a message. Pictures are shown, other files open in their program. */
 export function Files({ files }: { files: readonly StoredFile[] }) {
   if (files.length === 0) return null;
   return (

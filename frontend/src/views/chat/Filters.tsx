@@ -12,7 +12,6 @@ interface Props {
   onChange: (filter: Chosen) => unknown;
 }
 
-/** Which chats the list shows. */
 export function Filters({ filter, onChange }: Props) {
   const { agents, projects, accounts } = useWorkspace(({ agents, projects, accounts }) => ({
     agents,

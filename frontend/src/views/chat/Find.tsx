@@ -17,7 +17,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Finds words in an open chat, the newest place first. */
+/** Search within the open chat. Starts at the newest match. */
 export function Find({ entries, list, onClose }: Props) {
   const [text, setText] = useState("");
   const words = useMemo(() => wordsOf(text), [text]);
@@ -39,7 +39,7 @@ export function Find({ entries, list, onClose }: Props) {
       className={css.find}
       onKeyDownCapture={(event) => {
         if (event.key !== "Escape") return;
-        event.stopPropagation(); // the field would only be emptied
+        event.stopPropagation(); // otherwise, Escape would only clear the field
         close();
       }}
     >

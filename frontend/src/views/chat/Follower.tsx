@@ -4,7 +4,7 @@ import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 import css from "./chat.module.css";
 
-/** Who goes on from an imported chat: its own assistant can't. */
+/** Selects the agent that continues an imported chat, since its own assistant can't. */
 export function Follower({
   agents,
   chosen,

@@ -26,12 +26,12 @@ interface Props {
   organization: Organization;
   agent: Agent | undefined;
   tasks: Task[];
-  /** Its browser stands beside the chat. */
+  /** The agent's browser is shown beside the chat. */
   beside: boolean;
   onBrowser: () => void;
 }
 
-/** The way to the agent's browser, once it has used one. */
+/** Button that opens the agent's browser. A dot marks that the agent is using it. */
 function ToBrowser({ run, onPress }: { run: Task | undefined; onPress: () => void }) {
   const { activity } = useSteps(run ?? nothing);
   const works = run?.status === "running" && activity.some(({ browser }) => browser);
@@ -42,7 +42,7 @@ function ToBrowser({ run, onPress }: { run: Task | undefined; onPress: () => voi
   );
 }
 
-/** The name of a chat, and what can be done with it. */
+/** Header of a chat with its name and actions. */
 export function Head({ header, organization, agent, tasks, beside, onBrowser }: Props) {
   const project = useWorkspace(({ projects }) => projects.find(({ id }) => id === organization.projectId));
   const [organizing, setOrganizing] = useState<Organizing["what"]>();

@@ -10,7 +10,7 @@ const worthAWord = 90;
 
 function Hint({ account }: { account: Account }) {
   useMinute();
-  // Some tell it while they work; the others have to be asked.
+  // Some accounts report their limits while they work. The others have to be asked.
   useFreshFigures(account, !methodOf(account).forewarns);
   const [fullest] = useGauges(account).sort((a, b) => b.percent - a.percent);
   if (!fullest?.resetsAt || fullest.percent < worthAWord) return null;
@@ -29,8 +29,8 @@ function Hint({ account }: { account: Account }) {
 }
 
 /**
- * A limit that is nearly used up is worth a word before the person writes a long request. While Tavrel may still choose
- * among the accounts, each of them is.
+ * Warns of a nearly reached limit before the user writes a long request. As long as Tavrel chooses the account, warns
+ * for each that is connected.
  */
 export function LimitHint({ chosen }: { chosen: string | undefined }) {
   const accounts = useWorkspace(({ accounts }) => {

@@ -34,13 +34,13 @@ const backText = (count: number) =>
   );
 
 interface Props {
-  /** The list shows the archive. */
+  /** The list shows archived chats. */
   archive: boolean;
   items: Shown["items"];
   onAll: () => unknown;
 }
 
-/** What can be done with the marked chats. */
+/** Actions for the selected chats. */
 export function Marked({ archive, items, onAll }: Props) {
   const { marked, into } = useStore(marking);
   const projects = useWorkspace(({ projects }) => projects);

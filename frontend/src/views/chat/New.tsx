@@ -26,7 +26,7 @@ interface AgentChoiceProps {
 
 const inView = 5;
 
-/** Who gets the first message: a few agents in view, the others behind a list. */
+/** Selects the agent that gets the first message. A few are visible, the others are in a menu. */
 function AgentChoice({ agents, value, onChange }: AgentChoiceProps) {
   const shown = agents.slice(0, inView);
   const others = agents.slice(inView);
@@ -75,7 +75,7 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     chosen: projectId || undefined,
     choice: {} as ChatChoice,
   });
-  // When the first message is refused, its chat is there already and takes the next try.
+  // If the first message is refused, its chat already exists and is used for the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
   const sendFirst = useFirstMessage();
   // The draft may name an agent, account or project that has been deleted since.
@@ -128,12 +128,12 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     const chat = await open();
     await sendFirst(chat.id, () => send(chat.id, { text, files, agentId: agentOf, waitsFor }));
     await makeReady(chat.id);
-    opened.current = undefined; // whoever has pressed "New chat" meanwhile writes the next one here
+    opened.current = undefined; // if the user has pressed "New chat" meanwhile, the next message starts another chat
     goOn("chat", chat.id);
     return chat.id;
   };
 
-  // Whoever chooses with the mouse writes next; the arrow keys go on choosing.
+  // After a choice with the mouse, the text field gets the focus. With the arrow keys, the choice keeps it.
   const goOn = (event: PointerEvent<HTMLElement>) => {
     const page = event.currentTarget;
     if ((event.target as Element).closest("fieldset label")) setTimeout(() => page.querySelector("textarea")?.focus());

@@ -5,7 +5,7 @@ import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 import css from "./chat.module.css";
 
-/** Tavrel tells what became of a run, apart from what its agent said. */
+/** A note from Tavrel about the outcome of a run, separate from the agent's answer. */
 export const Note = memo(function Note({ text }: { text: string }) {
   const id = useId();
   return (

@@ -13,7 +13,7 @@ import { organize } from "./organize";
 
 export interface Organizing {
   chat: Pick<Conversation, "id" | "title" | "agentId" | "organization">;
-  /** Its name, or where it belongs: project and tags. */
+  /** Which dialog to show: "title" for the name, "place" for project and tags. */
   what: "title" | "place";
 }
 

@@ -8,7 +8,7 @@ import { formatAgo, t } from "../../texts";
 import { type Schedule, isSchedule, whenInWords } from "../schedules/schedules";
 import css from "./chat.module.css";
 
-/** What this agent does by itself: its reports have chats of their own, and the way there is here. */
+/** Menu with the chats in which the agent's schedules report. */
 export function Reports({ agentId }: { agentId?: string }) {
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);
   const schedules: Schedule[] = useWorkspace(({ settings }) =>
@@ -45,7 +45,7 @@ export function Reports({ agentId }: { agentId?: string }) {
   );
 }
 
-/** The way from the agent's word that a report is ready to the report. */
+/** Button that opens the report which an agent has announced in its answer. */
 export function ToReport({ chat }: { chat: string }) {
   return (
     <div className={css.ways}>

@@ -9,13 +9,13 @@ import css from "./chat.module.css";
 import type { Asked } from "./timeline";
 import { writeOn } from "./writeOn";
 
-/** A message that takes the place of an earlier one. */
+/** A message that replaces an earlier one. */
 export interface Rewritten {
   text: string;
   files: string[];
-  /** The message that it follows; empty at the beginning. */
+  /** Id of the preceding message, empty for the first one. */
   after: string;
-  /** The run that has the files already. */
+  /** Id of the run that already has the files. */
   again?: string;
 }
 
@@ -25,13 +25,14 @@ interface Props extends Pick<ComponentProps<typeof Composer>, "text" | "onChange
   onClose: () => void;
 }
 
-/** The chat goes on from here with other words. What followed the old ones stays, as a version beside them. */
+/** Edits an earlier message and continues from there. What followed the old text is kept as another version. */
 export function Rewrite({ entry, onSend, onClose, ...field }: Props) {
   const [sending, setSending] = useState(false);
   const [problem, setProblem] = useState<unknown>();
   const place = useRef<HTMLDivElement>(null);
   const isOnItsWay = useRef(false);
-  // What one types next is for the agent, too. The chat may show the new message before its sending has ended here.
+  // Returns the focus to the chat's text field after sending. The chat can show the new message, and remove this form,
+  // before `onSend` has finished.
   useLayoutEffect(() => () => void (isOnItsWay.current && hasFocus(place.current) && writeOn()), []);
   const send = async () => {
     isOnItsWay.current = true;

@@ -7,7 +7,7 @@ import { Menu, type MenuItem } from "../../parts/Menu";
 import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 
-/** A request that the person sends again and again. */
+/** A request that the user sends repeatedly. */
 interface Template {
   id: string;
   text: string;
@@ -46,7 +46,7 @@ const firstLine = (text: string) => {
   return line.length > 80 ? `${line.slice(0, 79)}…` : line;
 };
 
-/** Requests to begin with. The one that stands in the field can be kept, or removed again. */
+/** Menu of request templates. The current text can be saved as a template, or removed if it is one. */
 export function Templates({ text, onChange }: { text: string; onChange: WriteText }) {
   const templates = useWorkspace(({ settings }) => itemsOf(settings)).filter(
     (item): item is Template => typeof item?.text === "string",
@@ -73,7 +73,7 @@ export function Templates({ text, onChange }: { text: string; onChange: WriteTex
           : undefined,
         icon: BookmarkPlus,
         disabled: !isFirst && !written,
-        onChoose: () => (written ? keep(written) : undefined), // the field takes the keyboard after each choice
+        onChoose: () => (written ? keep(written) : undefined), // the text field gets the focus after each choice
       };
   return (
     <Menu placement="top-start" items={choices.length > 0 ? [...choices, null, last] : [last]}>

@@ -10,7 +10,7 @@ export interface VersionChoice {
   onChoose: (node: Node) => void;
 }
 
-/** An imported chat may have gone on in several ways; this leads from one to the next. */
+/** Switches between the versions of a message, after which the chat went on differently. */
 export function Versions({ versions, at, onChoose }: VersionChoice) {
   return (
     <span className={css.versions}>

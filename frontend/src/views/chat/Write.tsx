@@ -25,25 +25,25 @@ import { Templates } from "./Templates";
 import type { ChatChoice } from "./sending";
 
 interface Props {
-  /** Where the draft belongs: the chat's id. */
+  /** Key of the draft: the chat's id, or "new". */
   place: string;
   agent: Agent | undefined;
-  /** Which goes on with the chat unless the person or the agent has another one. */
+  /** The account that continues the chat, unless the user or the agent has chosen another one. */
   account?: string;
   choice: ChatChoice;
   onChoice: (choice: ChatChoice) => unknown;
   placeholder: string;
-  /** `after`: the run that has to succeed first. Gives the chat that took the message. */
+  /** Returns the id of the chat that received the message. `after` is the run that has to succeed first. */
   onSend: (text: string, files: string[], after?: string) => Promise<string>;
   onStop?: () => unknown;
-  /** Where the message may also go to a team. */
+  /** Set if the message can also be sent to a team. */
   team?: TeamPlace;
 }
 
-/** Where a message is on its way. Who comes back meanwhile can't send it a second time. */
+/** Keys of the drafts that are being sent. Prevents sending one twice when the user leaves the page and returns. */
 const underWay = createStore<readonly string[]>([]);
 
-/** Where the person writes to an agent. Text and files stay until they have really arrived. */
+/** Field for writing to an agent. Text and files are kept until they have been received. */
 export function Write({
   place,
   agent,
@@ -66,12 +66,12 @@ export function Write({
   const elsewhere = useWorkElsewhere(agent, place, after);
   const waits = elsewhere !== undefined && after === elsewhere.id;
 
-  /** `work` gives the chat in which the message has arrived, if it has. */
+  /** Sends the message. `work` returns the id of the chat that received it, undefined if none did. */
   const deliver = async (work: () => Promise<string | undefined>) => {
     underWay.set((places) => [...places, place]);
     setProblem(undefined);
     const isHere = stillHere();
-    write(text); // whoever sends what Tavrel has begun makes it theirs
+    write(text); // a text that Tavrel has prefilled becomes the user's own
     try {
       const chat = await work();
       if (!chat) return;

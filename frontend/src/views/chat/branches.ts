@@ -1,16 +1,16 @@
 import type { Message } from "../../bridge/records";
 
-/** A message of an imported chat, which may have gone on in several ways. */
+/** A message in a chat that can continue in several ways. */
 export interface Node extends Message {
   sourceId?: string;
   parentId?: string | null;
-  /** Only its place is known. */
+  /** Only its position is known. */
   unreadable?: boolean;
 }
 
 interface Branch {
   messages: Node[];
-  /** For a message with other versions beside it: all of them, this one included. */
+  /** All versions of a message by its id, including itself. Only contains messages with several versions. */
   versions: Map<string, Node[]>;
 }
 
@@ -24,13 +24,13 @@ function byParent(all: readonly Node[]): Map<string, Node[]> {
   return children;
 }
 
-/** In a chat of the app a message follows the one before it, unless it was written anew from an earlier point. */
+/** Adds missing parent ids: native messages follow the previous one, unless rewritten from an earlier point. */
 export const inLine = (all: readonly Node[]): Node[] =>
   all.map((node, index) => (node.parentId == null && index > 0 ? { ...node, parentId: all[index - 1]!.id } : node));
 
 /**
- * What follows a message that can't be read names it by an id that was lost with it. It takes the one that nobody else
- * has, so that the way back goes on there.
+ * Reconnects the messages around unreadable ones, whose ids are lost. An unreadable message gets the next parent id
+ * that belongs to no known message, so that the branch continues there.
  */
 export function closeGaps(all: readonly Node[]): Node[] {
   const known = new Set(all.map((node) => node.sourceId ?? node.id));
@@ -43,7 +43,7 @@ export function closeGaps(all: readonly Node[]): Node[] {
   });
 }
 
-/** The way from the first message to the chosen one. A chat without versions is one single way. */
+/** Returns the branch up to `end`: no messages if that is empty, all of them if it is missing or unknown. */
 export function readBranch(all: readonly Node[], end: string | null | undefined): Branch {
   const nodes = new Map(all.map((node) => [node.sourceId ?? node.id, node]));
   const versions = new Map<string, Node[]>();
@@ -61,7 +61,7 @@ export function readBranch(all: readonly Node[], end: string | null | undefined)
   return { messages: messages.reverse(), versions };
 }
 
-/** Where a version leads to when its newest continuation is followed to the end. */
+/** Returns the id at which a version ends, following its newest continuation. */
 export function endOf(all: readonly Node[], from: Node): string {
   const children = byParent(all);
   const seen = new Set<string>();

@@ -13,7 +13,7 @@ interface Attachment {
   name: string;
   kind: "file" | "folder";
   bytes?: number;
-  /** Of a folder or an archive: so much is left out. */
+  /** For folders and archives: number of entries that are left out. */
   skipped?: number;
   error?: string;
 }
@@ -35,18 +35,18 @@ export interface Files {
   paths: string[];
   add: (paths: readonly string[]) => void;
   remove: (path: string) => void;
-  /** Takes the pictures out of a paste, and a text that no message could hold. */
+  /** Attaches pasted pictures, and text that is too long for a message. */
   paste: (event: ClipboardEvent) => void;
-  /** What the back end says about each; missing while it looks. */
+  /** Details of each file from the back end. Empty until they are loaded. */
   facts: Map<string, Attachment>;
-  /** Why the message can't be sent with them, and what looks at them anew. */
+  /** Why the files can't be sent. `look` checks them again. */
   problem?: string;
   look: () => Promise<void>;
-  /** Photos that this system can't read: agents get them as files, and see nothing. */
+  /** Photos that this system can't convert. Agents get them as files, but can't see them. */
   unseen: string[];
 }
 
-/** Gives it as a data address; null when it can't be shown. */
+/** Returns the picture as a data URL, null if it can't be shown. */
 export async function previewOf(path: string, small?: true): Promise<string | null> {
   const drawing = /\.svg$/i.test(path) && (await call("svg_preview", { path }));
   if (drawing) return `data:image/svg+xml;base64,${drawing}`;
@@ -54,11 +54,11 @@ export async function previewOf(path: string, small?: true): Promise<string | nu
   return photo && `data:image/jpeg;base64,${photo}`;
 }
 
-/** As phones take them, and as no agent can look at them. */
+/** Photo formats of phones, which agents can't see. */
 export const phonePhoto = /\.(heic|heif|avif)$/i;
 const longestSide = 2000;
 
-/** The photo as a JPEG, where this system can read it. */
+/** Returns the photo as a JPEG in Base64. Fails if this system can't decode it. */
 export async function toJpeg(path: string): Promise<string | null> {
   const jpeg = await call("image_preview", { path });
   if (jpeg) return jpeg;
@@ -78,7 +78,7 @@ const longestMessage = 16_000;
 const mostFiles = 20;
 const largestFile = 200 * 1024 * 1024;
 
-/** Those files that are small enough for a message. */
+/** Returns the files that are small enough for a message. */
 export async function thatFit(paths: string[]): Promise<string[]> {
   const facts = await call("inspect_attachments", { paths });
   return paths.filter((_, index) => (facts[index]?.bytes ?? 0) <= largestFile);
@@ -93,7 +93,7 @@ function problemOf(paths: string[], facts: Files["facts"]): string | undefined {
   return paths.length > mostFiles ? explain("Attach at most 20 files") : undefined;
 }
 
-/** The files that go with the next message. Like its text, they are still there after a restart. */
+/** The files attached to the next message. Like its text, they are kept after a restart. */
 export function useFiles(place: string): Files {
   const [stored] = useDraft(`${place}/files`);
   const paths = useMemo(() => filesIn(stored), [stored]);
@@ -105,9 +105,9 @@ export function useFiles(place: string): Files {
     () => new Map(looked.value?.paths.map((path, index) => [path, looked.value!.facts[index]!])),
     [looked.value],
   );
-  // A file dialog or a paste may take a while, and others may have come meanwhile.
+  // Changes the current list, since others may have been added while a file dialog or a paste was in progress.
   const change = (next: (paths: string[]) => string[]) => writeFiles(place, next);
-  // Until its JPEG takes its place, a photo goes along as it is.
+  // A photo is attached as it is until its JPEG replaces it.
   const [converting, setConverting] = useState<string[]>([]);
   const convert = async (path: string) => {
     setConverting((all) => [...all, path]);

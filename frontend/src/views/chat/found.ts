@@ -10,7 +10,7 @@ function textOf(entry: Entry): string {
   return entry.kind === "answered" ? (entry.message?.text ?? entry.task?.output ?? "") : entry.text;
 }
 
-/** The entry that holds most of the words, the latest of them; -1 when none holds any. */
+/** Returns the index of the entry that contains the most words, the latest of several. -1 if none contains any. */
 export function placeOf(entries: readonly Entry[], words: readonly string[]): number {
   let best = -1;
   let most = 1;
@@ -22,7 +22,7 @@ export function placeOf(entries: readonly Entry[], words: readonly string[]): nu
   return best;
 }
 
-/** Where the words begin and end in a text. As it is compared it can have more letters, or fewer. */
+/** Returns the start and end of each match. Normalizing the text for the comparison can change its length. */
 export function partsWith(text: string, words: readonly string[]): [number, number][] {
   const letters = text.split("").map(plain);
   const places = letters.flatMap((letter, place) => Array<number>(letter.length).fill(place));
@@ -50,7 +50,7 @@ function mark(element: Element, words: readonly string[]) {
   CSS.highlights?.set("found", new Highlight(...ranges));
 }
 
-/** The entries that hold all the words. */
+/** Returns the indexes of the entries that contain all words. */
 export const placesOf = (entries: readonly Entry[], words: readonly string[]): number[] =>
   words.length === 0
     ? []
@@ -59,7 +59,7 @@ export const placesOf = (entries: readonly Entry[], words: readonly string[]): n
         return words.every((word) => text.includes(word)) ? [index] : [];
       });
 
-/** Shows the words wherever they stand in the open conversation. Returns what ends it. */
+/** Highlights the words in the open conversation. Returns a function that ends this. */
 function showWords(words: readonly string[]): () => void {
   const conversation = document.querySelector("[data-conversation]");
   if (!conversation || words.length === 0) return () => undefined;
@@ -68,7 +68,7 @@ function showWords(words: readonly string[]): () => void {
     drawn = 0;
     mark(conversation, words);
   };
-  // What scrolls into view is new to the page each time.
+  // Messages are rendered again each time they scroll into view.
   const watch = new MutationObserver(() => (drawn ||= requestAnimationFrame(draw)));
   watch.observe(conversation, { childList: true, subtree: true });
   draw();
@@ -81,7 +81,7 @@ function showWords(words: readonly string[]): () => void {
 
 export const useMarks = (words: readonly string[]) => useEffect(() => showWords(words), [words]);
 
-/** A chat that was found by its words opens where they stand, and shows them. */
+/** If the chat was found by a search, scrolls to the matching text and highlights it. */
 export function useFound(id: string, entries: readonly Entry[], list: RefObject<ListHandle | null>) {
   const words = useRef(wordsOf(wordsFor(id)));
   const end = useRef<() => void>(undefined);
@@ -92,7 +92,7 @@ export function useFound(id: string, entries: readonly Entry[], list: RefObject<
     end.current = showWords(words.current);
   }, [entries]);
   useEffect(() => {
-    lookedFor.set((last) => ({ ...last, chat: "" })); // whoever comes back another way wants its end
+    lookedFor.set((last) => ({ ...last, chat: "" })); // the next visit starts at the end, unless it comes from a search
     const { query } = listing.get().filter;
     const unsubscribe = listing.subscribe(() => query === listing.get().filter.query || end.current?.());
     return () => {

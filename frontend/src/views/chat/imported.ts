@@ -2,7 +2,7 @@ import type { StoredFile } from "../../bridge/records";
 import { t } from "../../texts";
 import type { Node } from "./branches";
 
-/** A message that is shown folded, because nobody said it to anybody: what that is. */
+/** A message to show. `aside` is the title if it is collapsed, because it was not addressed to anybody. */
 export interface Said extends Node {
   aside?: string;
 }
@@ -26,7 +26,7 @@ interface ClaudeFacts {
 
 const withFiles = (message: Node, attachments: StoredFile[]): Said => ({ ...message, metadata: { attachments } });
 
-/** The service marks where its answer quotes a source; beside it stands what readers see there. */
+/** Replaces the service's citation marks with the text that readers see there. */
 function withoutMarks(text: string, references: NonNullable<ChatGptFacts["metadata"]>["content_references"]): string {
   const shown = (references ?? []).reduce(
     (text, { matched_text, alt }) => (matched_text?.trim() ? text.replaceAll(matched_text, alt ?? "") : text),
@@ -35,7 +35,7 @@ function withoutMarks(text: string, references: NonNullable<ChatGptFacts["metada
   return shown.replace(/\s?\ue200[^\ue201]*\ue201/g, "");
 }
 
-/** A page that was written together with the answer. */
+/** Returns a document that was written together with the answer, undefined if there is none. */
 function pageIn(text: string): string | undefined {
   try {
     const { name, content } = JSON.parse(text);
@@ -75,7 +75,7 @@ function readClaude(message: Node, { attachments = [], files = [], artifacts = [
   return withFiles({ ...message, text }, [...pasted, ...named, ...pages]);
 }
 
-/** What programs write in the person's place. */
+/** Messages that programs write in the user's name. */
 const fromProgram =
   /^\s*(<[a-z][\w-]*>|# AGENTS\.md instructions|This session is being continued from a previous conversation|\[Request interrupted)/;
 
@@ -84,13 +84,13 @@ function readSession(message: Node): Said {
   return { ...message, metadata: {}, aside: byProgram ? t("From the program", "Od programu") : undefined };
 }
 
-/** Its answers were pages once. Lists and code have their lines still, which Markdown would run together. */
+/** Keeps the line breaks in answers, which were HTML originally. Markdown would join the lines of lists and code. */
 const readGemini = (message: Node): Said =>
   message.role === "assistant" ? { ...message, text: message.text.replace(/(?<=\S)\n(?=.)/g, "  \n") } : message;
 
 function read(message: Node, provider: string | null): Said | undefined {
   if (message.unreadable) return message;
-  // In an export of Tavrel's own they stand where the export has put them.
+  // Tavrel's own exports keep the metadata of the original export in `source_metadata`.
   const { source_metadata, ...own } = (message.metadata ?? {}) as { source_metadata?: object | null };
   const facts = source_metadata ?? own;
   if (provider === "openai") return readChatGpt(message, facts);
@@ -103,8 +103,8 @@ function read(message: Node, provider: string | null): Said | undefined {
 const filesOf = ({ metadata }: Said) => (metadata as { attachments?: StoredFile[] } | null)?.attachments ?? [];
 
 /**
- * An imported conversation as people know it from its service: without what was never shown there, with pictures beside
- * the answer that they belong to. `moved` tells for hidden messages which one stands for them.
+ * Converts an imported conversation to what users know from its service: without hidden messages, and with pictures at
+ * the answer to which they belong. `moved` maps the ids of hidden messages to the visible ones that replace them.
  */
 export function readImported(messages: readonly Node[], provider: string | null) {
   const shown: Said[] = [];
@@ -143,7 +143,7 @@ export function readImported(messages: readonly Node[], provider: string | null)
   return { messages: shown, moved };
 }
 
-/** Where a chat ends that does not say it: at its newest message. One that never branched is one single way. */
+/** Returns the newest message as the end of a chat that doesn't state one. Undefined if the chat never branched. */
 export function newestOf(messages: readonly Node[]): string | undefined {
   if (!messages.some(({ parentId }) => parentId)) return undefined;
   const time = ({ timestamp }: Node) => (typeof timestamp === "number" ? timestamp * 1000 : Date.parse(timestamp));

@@ -12,7 +12,7 @@ import { Chat } from "./Chat";
 import { ChatList } from "./ChatList";
 import { NewChat } from "./New";
 
-/** A chat with a page beside it needs the room of the list. */
+/** Whether the window is too narrow for the list of chats if a page is open beside the chat. */
 const useMediumWindow = atMost(1700);
 
 const actions: Action[] = [
@@ -28,12 +28,12 @@ const actions: Action[] = [
   },
 ];
 
-/** `#/chat/ID` is a chat, `#/chat/new/AGENT/PROJECT` the beginning of one. */
+/** `#/chat/ID` shows a chat, `#/chat/new/AGENT/PROJECT` starts one. */
 export default function ChatPage({ rest: [id, agentId, projectId] }: ViewProps) {
   useActions(actions);
   const hasPage = useBeside();
   const lacksRoom = useMediumWindow();
-  const turn = useStore(lookedFor, ({ turn }) => turn); // also the open chat may be found once more
+  const turn = useStore(lookedFor, ({ turn }) => turn); // changes when a search leads to the open chat again
   return (
     <SplitPanes
       id="chats"

@@ -5,15 +5,15 @@ import { call } from "../../bridge/call";
 import { createStore, useStore } from "../../bridge/store";
 import { searchChats, useWorkspace } from "../../bridge/workspace";
 
-/** What the list of chats shows; the names are those of the back end's search. */
+/** Filter for the list of chats. The names are those of the back end's search. */
 export interface Filter {
   query?: string;
   agent?: string;
   project?: string;
-  /** Only those in no project. */
+  /** Only chats without a project. */
   unfiled?: boolean;
   account?: string;
-  /** Only those begun in so many days up to now. */
+  /** Only chats that were started within this number of days. */
   days?: string;
   archived?: boolean;
 }
@@ -35,7 +35,7 @@ export const {
   searchChats({ ...questionOf(asked), lines: Boolean(asked.query) }),
 );
 
-/** The ids of all that the list has, in its order, also of what was never fetched. */
+/** Returns the ids of all chats in the list, in order. Includes those that are not loaded. */
 export async function listAll(): Promise<readonly string[]> {
   const asked = { ...questionOf(listing.get().filter), ids: true };
   return ((await searchChats(asked)) as unknown as { ids: string[] }).ids;
@@ -43,13 +43,13 @@ export async function listAll(): Promise<readonly string[]> {
 
 const reports = createStore<readonly string[]>([]);
 
-/** The chats that hold nothing but reports of schedules. One in which the person has written is among them no more. */
+/** Returns the ids of the chats that contain only reports of schedules and nothing written by the user. */
 export function useReportChats(): readonly string[] {
   const runs = useWorkspace(({ tasks }) => Object.keys(tasks).length);
   useEffect(() => {
     call("todo_action", { action: "reportChats", payload: {} }).then(
       (chats) => reports.set(chats as string[]),
-      () => undefined, // the list then shows them, too
+      () => undefined, // the list then includes them
     );
   }, [runs]);
   return useStore(reports);

@@ -5,21 +5,21 @@ import { filterChats, listAll, listing } from "./list";
 
 interface Marking {
   marked: ReadonlySet<string>;
-  /** The project for which the person is choosing chats. */
+  /** The project for which the user selects chats. */
   into?: string;
 }
 
 const none: Marking = { marked: new Set() };
 
-/** The chats that are marked, whether or not the list shows them just now. */
+/** The selected chats, including those that the list doesn't show at the moment. */
 export const marking = createStore(none);
 
-/** Where a range begins, and what it has marked: it takes that back when it is given another end. */
+/** Start of the current range, and the chats that it selected. Another end of the range deselects them. */
 let begin: string | undefined;
 let range: readonly string[] = [];
-/** With another search or filter a new range begins; what was marked stays. */
+/** The filter when the range began. Another filter begins a new range, but keeps the selection. */
 let asked = listing.get().filter;
-/** What is still being looked up belongs to an earlier one. */
+/** Number of the latest range. Pending results of earlier ones are ignored. */
 let turn = 0;
 
 function beginAt(id: string | undefined) {
@@ -61,10 +61,10 @@ async function markRange(ids: Promise<readonly string[]>) {
   }));
 }
 
-/** A chat, or the place of one that was not fetched yet. */
+/** A chat, or the index of one that is not loaded yet. */
 type Entry = Conversation | number;
 
-/** What the list shows, and what it leaves out. */
+/** The items of the list, and the chats that it hides. */
 export interface Shown {
   items: readonly Entry[];
   hidden: readonly string[];
@@ -89,7 +89,7 @@ async function idsBetween(from: string, to: Entry, items: readonly Entry[]): Pro
   return between(all, start < 0 ? end : start, end);
 }
 
-/** Marks what lies between; a range that has begun goes on from where it did. */
+/** Selects the chats up to `to`. Continues the current range if there is one, otherwise begins at `from`. */
 export function markTo(to: Entry, from: string, { items, hidden }: Shown) {
   if (begin === undefined || asked !== listing.get().filter) beginAt(from);
   return markRange(allBut(hidden, idsBetween(begin!, to, items)));
@@ -100,7 +100,7 @@ export function markAll({ hidden }: Shown) {
   return markRange(allBut(hidden, listAll()));
 }
 
-/** Shows the chats to choose from for a project; what is marked already may have waited for it. */
+/** Opens the list to select chats for a project. Chats that are already selected stay so. */
 export async function chooseFor(project: string) {
   const goOn = wayOn();
   await filterChats({});

@@ -18,7 +18,7 @@ async function saveAsFile(id: string) {
   if (path) notify(t("Saved as {0}", "Uloženo jako {0}", path));
 }
 
-/** What can be done with a chat, in the list and at its head. */
+/** Returns the menu items for a chat, for the list and the chat's header. */
 export function chatMenu(
   chat: Pick<Conversation, "id" | "organization">,
   onOrganize: (what: Organizing["what"]) => void,

@@ -18,10 +18,10 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** Changes by the id of their chat. */
+/** Changes by chat id. */
 type Patches = Record<string, Partial<Organization>>;
 
-/** What was changed here and may not have reached every part of the page yet. */
+/** Changes made here that may not have reached every part of the page yet. */
 export const organized = createStore<Patches>({});
 
 export async function organize(id: string, patch: Partial<Organization>): Promise<void> {
@@ -38,7 +38,7 @@ async function changeMany(patches: Patches): Promise<Patches> {
   return undoing;
 }
 
-/** Changes them all or none, says how many that were, and offers one way back for all. */
+/** Changes all of the chats or none, shows how many were changed, and offers to undo everything at once. */
 export async function organizeMany(
   ids: readonly string[],
   patch: Partial<Organization>,
@@ -60,15 +60,15 @@ export async function archive({ id, organization }: Pick<Conversation, "id" | "o
   });
 }
 
-/** Chats that are about to be deleted. They go for good only when the way back has closed. */
+/** Chats that are about to be deleted. They are deleted when this can no longer be undone. */
 export const leaving = createStore<readonly string[]>([]);
 
 const stay = (ids: readonly string[]) => leaving.set((all) => all.filter((one) => !ids.includes(one)));
 
-/** Whoever writes into one of them takes it back, on the phone as well. Returns what ends it. */
+/** Keeps a chat if the user writes in it before it is deleted, even on the phone. Returns a function to stop this. */
 function keepWritten(going: Set<string>): () => void {
   const { tasks: before } = workspace.get();
-  const since = Math.floor(Date.now() / 1000); // a chat that is looked at brings its older runs
+  const since = Math.floor(Date.now() / 1000); // ignores older runs, which are loaded when a chat is opened
   const isNew = (task: Task) =>
     task.createdAt >= since && !(task.id in before) && isShown(task) && isAskedByPerson(task);
   return workspace.subscribe(() => {
@@ -79,7 +79,7 @@ function keepWritten(going: Set<string>): () => void {
 
 const goFrom = (ids: readonly string[]) => ids.includes(currentPlace().rest[0]!) && go("chat");
 
-/** Those in which the person has begun to write since stay. */
+/** Deletes the chats, except those in which the user has begun to write since. */
 async function carryOut(going: readonly string[], before: Record<string, unknown>) {
   const ids = going.filter((id) => !hasWrittenSince(before, id));
   if (ids.length > 0) {
@@ -95,10 +95,10 @@ async function carryOut(going: readonly string[], before: Record<string, unknown
   stay(going);
 }
 
-/** The program has to be done with them also when the window is closed at once. */
+/** Maximum number of chats to delete at once. The back end must finish even if the window is closed immediately. */
 const mostAtOnce = 1000;
 
-/** One in which somebody is at work stays. */
+/** Deletes the chats, except those with unfinished runs. */
 export function deleteChats(chosen: readonly string[]) {
   const busy = new Set(
     Object.values(workspace.get().tasks)

@@ -7,7 +7,7 @@ import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspa
 import { currentLanguage } from "../../texts";
 import { reloadChats } from "./list";
 
-/** What the person chose for one chat; what is missing is left to the agent and the account. */
+/** The user's choices for a chat. Missing ones are left to the agent and the account. */
 export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 
 const none: ChatChoice = {};
@@ -26,19 +26,19 @@ export interface Message {
   text: string;
   files?: string[];
   agentId?: string;
-  /** The end of the chosen way through an imported chat. */
+  /** Id of the last message in the chosen branch of the chat. */
   branch?: string;
-  /** The run that has to succeed first. */
+  /** Id of the run that has to succeed first. */
   waitsFor?: string;
-  /** Goes on with what this run has left unfinished. */
+  /** Id of an unfinished run that this message continues. */
   continueFrom?: string;
-  /** The run that is tried once more: what another agent wrote stays that agent's. */
+  /** Id of the run to repeat. A request from another agent keeps its author. */
   again?: string;
 }
 
 /**
- * Sends a message; the back end finds who answers in the chat. The answer is the run that took it, which may be one that
- * was already working.
+ * Sends a message. The back end determines who answers. Returns the run that received the message, which can be one
+ * that was already working.
  */
 export async function send(conversationId: string, message: Message) {
   const { text, files, agentId = "", branch, waitsFor, continueFrom, again } = message;
@@ -57,12 +57,12 @@ export async function send(conversationId: string, message: Message) {
     again,
     language: currentLanguage(),
   });
-  void reloadChats(); // the chat comes first now
+  void reloadChats(); // the chat is now the first in the list
   await refreshWorkspace();
   return task;
 }
 
-/** Sends what a run was asked once more. */
+/** Sends the request of a run again. */
 export async function retry(chat: string, task: Task, branch?: string) {
   return send(chat, {
     text: askedOf(task.cut ? await loadWholeRun(task.id) : task),
@@ -73,14 +73,14 @@ export async function retry(chat: string, task: Task, branch?: string) {
   });
 }
 
-/** Opens a chat for its first message, after which it is called unless it has a title. */
+/** Creates a chat for its first message. Without a title, it is named after that message. */
 export async function openChat(
   agentId: string,
   projectId: string,
   choice: ChatChoice,
   title?: string,
 ): Promise<Conversation> {
-  const project = workspace.get().projects.find(({ id }) => id === projectId)?.id ?? ""; // a task may name one that is gone
+  const project = workspace.get().projects.find(({ id }) => id === projectId)?.id ?? ""; // the project may be deleted
   const { id } = await workspaceCall("newConversation", {
     accountId: choice.accountId ?? "",
     agentId,
@@ -99,8 +99,8 @@ async function dropEmpty(id: string) {
 }
 
 /**
- * Gives an agent a task in a chat of its own, by a press, which is the person's yes: also where its messages wait for
- * one. The answer is the chat's id.
+ * Gives an agent a task in a new chat and returns the chat's id. The click counts as the user's approval, even if the
+ * agent's runs wait for one.
  */
 export async function giveTask(agentId: string, projectId: string, text: string, title?: string): Promise<string> {
   const chat = await openChat(agentId, projectId, {}, title);
@@ -113,8 +113,8 @@ export async function giveTask(agentId: string, projectId: string, text: string,
 }
 
 /**
- * Sends the first message of a chat. A chat whose message was refused takes the next try, and is gone when the person
- * leaves without one or begins another.
+ * Returns a function that sends the first message of a chat. If the message is refused, the chat is used for the next
+ * try. It is deleted when the user leaves without one or begins another chat.
  */
 export function useFirstMessage() {
   const refused = useRef<string>(undefined);

@@ -1,7 +1,7 @@
 import { wayOn } from "../../frame/place";
 import { giveTask } from "./sending";
 
-/** Hands the agent what it has suggested, in a chat of its own: suggestions come again into the one they stand in. */
+/** Gives the agent its own suggestion in a new chat, since the current one will get new suggestions. */
 export async function takeSuggestion(agentId: string, projectId: string, text: string) {
   const goOn = wayOn();
   goOn("chat", await giveTask(agentId, projectId, text));

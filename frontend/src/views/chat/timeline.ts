@@ -3,25 +3,25 @@ import { askedOf, isOver, isShown } from "../../bridge/runs";
 
 export interface From {
   agent: Sender;
-  /** It answers what the agent of this chat had asked. */
+  /** The message answers a question of this chat's agent. */
   answers: boolean;
 }
 
-/** What the person wrote, or another agent. */
+/** A message from the user or another agent. */
 export interface Asked {
   kind: "asked";
   key: string;
   from?: From;
   text: string;
   files: StoredFile[];
-  /** Written while the agent worked on something earlier. */
+  /** Written while the agent was working on an earlier message. */
   added: boolean;
   message?: Message;
-  /** Where no message says it, the run does. */
+  /** The run that contains the text, if no message is stored. */
   task?: Task;
 }
 
-/** What came back, or is on its way. */
+/** An answer, either complete or in progress. */
 export interface Answered {
   kind: "answered";
   key: string;
@@ -29,7 +29,7 @@ export interface Answered {
   message?: Message;
 }
 
-/** What nobody said to anybody: it stands folded. */
+/** Text that was not addressed to anybody. It is collapsed. */
 export interface Aside {
   kind: "aside";
   key: string;
@@ -38,7 +38,7 @@ export interface Aside {
   message: Message;
 }
 
-/** What Tavrel itself has to say about a run. */
+/** A note from Tavrel about a run. */
 export interface Note {
   kind: "note";
   key: string;
@@ -46,7 +46,7 @@ export interface Note {
   message: Message;
 }
 
-/** The work of the team that got the message above. */
+/** The work of the team that received the message above. */
 interface ByTeam {
   kind: "team";
   key: string;
@@ -55,7 +55,7 @@ interface ByTeam {
 
 export type Entry = Asked | Answered | Aside | Note | ByTeam;
 
-/** `aside` says what it is when it stands folded. */
+/** `aside` is the title if the message is collapsed. */
 type Said = Message & { aside?: string };
 
 interface Facts {
@@ -103,8 +103,8 @@ const asked = (task: Task): Asked => ({
 });
 
 /**
- * A conversation as it is read: its stored messages, and between them the runs that have no stored answer, because they
- * still wait or work, were stopped or failed.
+ * Returns the entries of a conversation: the stored messages, and between them the runs without a stored answer,
+ * because they wait, work, were stopped or failed.
  */
 export function buildTimeline(messages: readonly Said[], all: readonly Task[]): Entry[] {
   const tasks = new Map(all.map((task) => [task.id, task]));
@@ -113,7 +113,7 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   const answered = new Set<string>();
   const askedAt = new Map<string, number>();
   const lastOf = new Map<string, number>();
-  // What was asked first comes first. Times are whole seconds, and the clock may have been set back.
+  // Compares rowids if possible, since timestamps are whole seconds and the clock may have been set back.
   const isEarlier = (message: Said, task: Task) => {
     const asked = tasks.get(factsOf(message).taskId ?? "")?.row;
     return asked === undefined ? secondsOf(message.timestamp) <= task.createdAt : asked <= (task.row ?? Infinity);
@@ -121,7 +121,7 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
   spoken.forEach((message, place) => {
     const { taskId, followUpOf, teamRunId, tavrelNote } = factsOf(message);
     if (tavrelNote) {
-      // It is no answer: that may still be on its way.
+      // A note is not an answer, which can still follow.
     } else if (message.role === "assistant") answered.add(taskId ?? "");
     else if (taskId) askedAt.set(taskId, place);
     lastOf.set(followUpOf ?? taskId ?? "", place);
@@ -134,7 +134,7 @@ export function buildTimeline(messages: readonly Said[], all: readonly Task[]): 
     const answer: Answered = { kind: "answered", key: `answer-${task.id}`, task };
     const question = askedAt.get(task.id);
     if (question !== undefined) {
-      // What is added while an agent writes stands below the growing answer, where the person looks.
+      // Messages that are added while the answer grows are below it, where the user is looking.
       placed.push({ place: (isOver(task) ? lastOf.get(task.id)! : question) + 0.3, entry: answer });
       continue;
     }

@@ -18,19 +18,19 @@ interface Stored {
   header: Conversation & { currentNode?: string | null };
   organization: Organization;
   messages: Node[];
-  /** So many came before these; they are fetched when somebody wants to see them. */
+  /** Number of earlier messages, which are loaded on demand. */
   earlier?: number;
 }
 
 interface Loaded extends Stored {
-  /** As they came. */
+  /** The messages as the back end returned them. */
   stored: Node[];
 }
 
-/** A long chat opens with its newest messages. */
+/** Number of messages that are loaded when a chat opens. */
 const atFirst = 500;
 
-/** Chats looked at lately, so that going back to one shows it at once. */
+/** Least-recently-used cache of chats, so that returning to one shows it at once. */
 const recent = new Map<string, Loaded>();
 const kept = 12;
 
@@ -44,8 +44,8 @@ function remember(id: string, loaded: Loaded) {
 }
 
 /**
- * The back end says the same of a chat that is gone and of a workspace that fails. But what fails lets nobody read the
- * chat's runs either, and that came first.
+ * Drops the chat from the cache and throws the error. The back end reports the same error for a deleted chat and for a
+ * failing workspace, but with the latter, loading the chat's runs would have failed before.
  */
 function forget(id: string, problem: Error): never {
   recent.delete(id);
@@ -55,7 +55,7 @@ function forget(id: string, problem: Error): never {
 
 const holds = ({ earlier, stored }: Loaded, wanted: number) => !earlier || stored.length >= wanted;
 
-/** The wanted messages, or more. Of what is known already only the newest are asked for again. */
+/** Loads the wanted number of messages, or more. If some are cached, requests only the newest ones. */
 async function fetchChat(id: string, wanted: number): Promise<Stored> {
   const ask = (newest: number): Promise<Stored> =>
     workspaceCall("conversation", { id, passOver: true, newest: newest < Infinity ? newest : undefined }).catch(
@@ -63,7 +63,7 @@ async function fetchChat(id: string, wanted: number): Promise<Stored> {
     );
   const known = recent.get(id);
   if (!known || !holds(known, wanted)) return ask(wanted);
-  // Another import may have changed any message of an imported one, or brought its pictures.
+  // Another import can change any message of an imported chat, or add its pictures.
   if (known.header.type !== "native") return ask(known.earlier ? known.stored.length : Infinity);
   const fresh = await ask(atFirst);
   if (!fresh.earlier) return fresh;
@@ -72,7 +72,7 @@ async function fetchChat(id: string, wanted: number): Promise<Stored> {
   return { ...fresh, earlier: known.earlier, messages: [...known.stored.slice(0, place), ...fresh.messages] };
 }
 
-/** What the chat says of itself is newer than what was changed here before. */
+/** Loads the chat. Its stored organization replaces an earlier local change. */
 async function loadAnew(id: string, wanted: number): Promise<Loaded> {
   const changed = organized.get()[id];
   const loaded = await load(id, wanted);
@@ -82,11 +82,11 @@ async function loadAnew(id: string, wanted: number): Promise<Loaded> {
 
 async function load(id: string, wanted: number): Promise<Loaded> {
   const { messages: stored, ...chat } = await fetchChat(id, wanted);
-  if (stored.some(({ unreadable }) => unreadable)) void refreshWorkspace(); // which offers to repair it
+  if (stored.some(({ unreadable }) => unreadable)) void refreshWorkspace(); // shows the offer to repair it
   const { type, currentNode } = chat.header;
   const isHere = ({ id, sourceId }: Node) => (sourceId ?? id) === currentNode;
   if (chat.earlier && currentNode && !stored.some(isHere)) return load(id, Infinity);
-  // The first of them follows one that is not here; with it the second knows where it belongs.
+  // The parent of the first message is not loaded. That message only serves as the parent of the second one.
   const messages = type === "native" ? inLine(stored).slice(chat.earlier ? 1 : 0) : closeGaps(stored);
   if (type === "imported") chat.header.currentNode ??= newestOf(messages);
   const loaded = { ...chat, stored, messages };
@@ -94,25 +94,25 @@ async function load(id: string, wanted: number): Promise<Loaded> {
   return loaded;
 }
 
-/** Whoever is led there next has its field at once, and no key that they press on the way is lost. */
+/** Loads a chat before it opens, so that its text field is there at once and no key press is lost. */
 export const makeReady = (id: string) => loadAnew(id, atFirst).catch(() => undefined);
 
 const taskOf = ({ metadata }: Node) => (metadata as { taskId?: string } | null)?.taskId;
 
-/** Where the chat ends that is shown, and the runs that belong to what is left out. */
+/** Returns the messages of the branch to show, its end, and the runs that belong to it. */
 function readWay(loaded: Loaded | undefined, known: readonly Task[], chosen: string | undefined) {
   const all = loaded?.messages ?? [];
   const said = new Set(all.map(taskOf));
   const first = loaded?.earlier ? secondsOf(all[0]!.timestamp) : -Infinity;
   const tasks = known.filter(({ id, createdAt }) => said.has(id) || createdAt > first);
-  // What is written anew stands at its place from the moment it is sent, unless it came to nothing.
+  // A rewritten message is in its place as soon as it is sent, unless its run ended before the message was stored.
   const anew = tasks.findLast(
     (task) => task.branch != null && !said.has(task.id) && (!isOver(task) || task.userMessageFor),
   );
   const newest = loaded?.header.type === "native" ? (anew?.branch ?? all.at(-1)?.id) : loaded?.header.currentNode;
   const end = chosen ?? newest;
   const branch = readBranch(all, end);
-  // It was written anew from a message that is not here yet.
+  // The message from which the chat was rewritten is not loaded yet.
   const breaksOff = !!loaded?.earlier && branch.messages[0] !== all[0];
   const shown = new Set(branch.messages.map(taskOf));
   const runs = tasks.filter(({ id }) => shown.has(id) || !said.has(id));
@@ -124,19 +124,19 @@ function readWay(loaded: Loaded | undefined, known: readonly Task[], chosen: str
 const statuses = (tasks: readonly { id: string; status: string }[]) =>
   tasks.map(({ id, status }) => id + status).join();
 
-/** One conversation with its runs. Use it in a component whose key is the chat's id. */
+/** Returns a chat with its runs. Use it in a component whose key is the chat's id. */
 export function useChat(id: string) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => task.conversationId === id));
   const known = useWorkspace(({ chats }) => chats.has(id));
   const teams = useTeamsOf(id);
-  // Whoever looks for words wants to see where they stand, however long ago that is.
+  // A search result can be anywhere in the chat, so all messages are loaded.
   const [wanted, want] = useState(() => (wordsFor(id) ? Infinity : atFirst));
   const answer = useAnswer(
     () => (known ? loadAnew(id, wanted) : loadRunsOf(id).then(() => undefined)),
     [id, known && statuses(tasks), statuses(teams), wanted],
   );
   const { reload } = answer;
-  // The model may have been chosen there.
+  // The model may have been changed on the phone.
   useEffect(() => listen("quarn:task-progress", ({ status }) => status === "phone-updated" && void reload()), [reload]);
   const before = recent.get(id);
   const loaded = answer.value ?? (before && holds(before, wanted) ? before : undefined);
@@ -159,14 +159,14 @@ export function useChat(id: string) {
   return {
     header: loaded?.header,
     organization,
-    /** Without what the app does for itself. */
+    /** Without runs that the app starts for itself. */
     tasks: tasks.filter(isShown),
     hasTeam: teams.some(({ status }) => status === "running"),
     entries,
     versions,
     loadEarlier,
     loadAll: () => want(Infinity),
-    /** Where a message goes on, when that is not the end of the chat. */
+    /** Id of the message after which the next one continues, undefined for the end of the chat. */
     branch: loaded?.header.type === "imported" || way.end !== way.newest ? (way.end ?? undefined) : undefined,
     showNewest: () => choose(undefined),
     problem: loaded ? undefined : answer.problem,

@@ -9,8 +9,8 @@ import type { useChat } from "./useChat";
 import { writeOn } from "./writeOn";
 
 /**
- * All ways to send something in an open chat. They stay the same while it grows, so that its messages need no new look.
- * `agentId` is who goes on with an imported one.
+ * Returns functions that send something in an open chat. They stay the same while the chat grows, so that its messages
+ * don't render again. `agentId` is the agent that continues an imported chat.
  */
 export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<ListHandle | null>, agentId: string) {
   const latest = useRef({ chat, agentId });
@@ -20,7 +20,7 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
       latest.current.chat.showNewest();
       list.current?.showEnd();
     };
-    /** Shows what was sent: at the end of this chat, or in the new one that goes on with an imported chat. */
+    /** Shows the sent message: at the end of this chat, or in the new one that continues an imported chat. */
     const follow = async (sent: ReturnType<typeof send>) => {
       const goOn = wayOn();
       const task = await sent;
@@ -41,7 +41,7 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
       rewrite: ({ after, ...message }: Rewritten) => say({ ...message, branch: after }),
       again: (task: Task) => {
         const { chat } = latest.current;
-        writeOn(); // the next key must not press this again
+        writeOn(); // moves the focus, so that the next key doesn't press this again
         return follow(retry(chat.header!.id, task, chat.branch));
       },
       goOn: (task: Task) => {
@@ -49,7 +49,7 @@ export function useSending(chat: ReturnType<typeof useChat>, list: RefObject<Lis
         return say({
           text: goOnWords(),
           agentId: task.agentId,
-          // What has its answer stands in the chat.
+          // A completed answer is already in the chat.
           ...(task.status !== "completed" && { continueFrom: task.id }),
         });
       },

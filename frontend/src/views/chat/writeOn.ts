@@ -1,2 +1,2 @@
-/** Gives the keyboard back to the open chat's own field. */
+/** Moves the focus to the text field of the open chat. */
 export const writeOn = () => document.querySelector<HTMLElement>("main [data-conversation] ~ footer textarea")?.focus();

@@ -13,7 +13,7 @@ import { type Profile, type Question, further, mostOfAll, mostOfOne, saveProfile
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
-/** What agents know of the person's business, and how it writes. */
+/** Form with what agents know about the user's business and its style of writing. */
 export default function Business() {
   const stored = useWorkspace(({ settings }) => storedProfile(settings)) as Profile | undefined;
   const { draft, changes, change, forget } = useUnsaved<Profile>("contacts/business", stored ?? {}, true);

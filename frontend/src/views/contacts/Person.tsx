@@ -24,7 +24,7 @@ function useMessageTo(contact: Contact) {
   };
 }
 
-/** One contact, always open for writing. */
+/** A contact, which can always be edited. */
 export function Person({ contact, isNew }: { contact: Contact; isNew: boolean }) {
   const stored = { ...contact, tags: contact.tags.join(", ") };
   const { draft, changes, change, forget } = useUnsaved(`contacts/${isNew ? "new" : contact.id}`, stored, true);

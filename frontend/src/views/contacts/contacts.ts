@@ -11,7 +11,7 @@ export interface Contact extends Record<(typeof texts)[number], string> {
   tags: string[];
 }
 
-/** As it is stored: other programs and earlier versions leave things out. */
+/** A contact as it is stored. Other programs and earlier versions omit fields. */
 type Stored = { id: string; tags?: unknown } & Partial<Record<(typeof texts)[number], unknown>>;
 
 const row = "business-contacts";
@@ -44,7 +44,7 @@ function whole(contact: Stored): Contact {
 
 export const newContact = (): Contact => whole({ id: crypto.randomUUID() });
 
-/** What a contact is called, and what says more about them. */
+/** Returns the title of a contact. detailOf() returns the line below it. */
 export const titleOf = ({ name, company, email, phone }: Contact) =>
   name.trim() || company.trim() || email.trim() || phone.trim();
 export const detailOf = (contact: Contact) =>
@@ -54,12 +54,12 @@ export const detailOf = (contact: Contact) =>
 
 export interface Entry {
   contact: Contact;
-  /** What the search looks in, as it compares texts; each word of the title begins behind a blank. */
+  /** Normalized texts for the search. In `title`, each word follows a space. */
   title: string;
   all: string;
 }
 
-/** Everybody by name. */
+/** Returns all contacts by name. */
 export function inOrder(stored: readonly Stored[]): Entry[] {
   const { compare } = new Intl.Collator(currentLanguage(), { numeric: true });
   return stored
@@ -73,7 +73,7 @@ export function inOrder(stored: readonly Stored[]): Entry[] {
     .sort((left, right) => compare(titleOf(left.contact), titleOf(right.contact)));
 }
 
-/** Whose name begins so comes before those in whom it stands elsewhere. */
+/** Returns the contacts that contain all words. Those with names that begin with the words come first. */
 export function search(entries: Entry[], text: string): Entry[] {
   const words = wordsOf(text);
   if (words.length === 0) return entries;
@@ -84,7 +84,7 @@ export function search(entries: Entry[], text: string): Entry[] {
 
 const most = 2000;
 
-/** All contacts are one record. */
+/** Changes the list of contacts, which is stored as one record. */
 const changeList = (change: (contacts: readonly Stored[]) => Stored[]) =>
   changeSetting(row, (stored) => ({ items: change(storedContacts([stored])) }));
 
@@ -96,7 +96,7 @@ export const saveContact = (contact: Contact, changes: Partial<Contact>) =>
     return [...contacts, { ...contact, ...changes }];
   });
 
-/** Returns what brings them back. */
+/** Removes a contact. Returns a function that restores it. */
 export async function removeContact(id: string): Promise<() => Promise<void>> {
   let removed: Stored | undefined;
   let place = 0;
@@ -111,7 +111,7 @@ export async function removeContact(id: string): Promise<() => Promise<void>> {
     );
 }
 
-/** Null when the person chose no file. */
+/** Returns null if the user chose no file. */
 export async function importContacts(): Promise<{ added: number; updated: number } | null> {
   const outcome = await call("contacts_action", { action: "import", payload: {} });
   await refreshWorkspace();

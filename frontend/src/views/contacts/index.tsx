@@ -38,7 +38,7 @@ async function saveAll(format: "csv" | "vcf") {
   });
 }
 
-/** The people and companies whom the person writes to: `#/contacts/ID`. */
+/** The people and companies to whom the user writes. `#/contacts/ID` opens one. */
 export default function People({ rest: [id] }: ViewProps) {
   const stored = useWorkspace(({ settings }) => storedContacts(settings));
   const language = useLanguage();

@@ -2,17 +2,17 @@ import type { Setting } from "../../bridge/records";
 import { changeSetting } from "../../bridge/workspace";
 import { t } from "../../texts";
 
-/** What agents are told of the person's business. Every answer may be missing. */
+/** Facts about the user's business for agents. Every answer is optional. */
 export type Profile = Partial<Record<string, string>>;
 
 const row = "business-profile";
 
 export const storedProfile = (settings: readonly Setting[]) => settings.find(({ id }) => id === row);
 
-/** What was written stays as it is elsewhere: another window may have saved another answer. */
+/** Saves only what has changed, since another window may have saved other answers. */
 export const saveProfile = (changes: Profile) => changeSetting(row, () => changes);
 
-/** Agents read no more of one answer, and no more of all together. */
+/** Maximum number of characters that agents read of one answer, and of all together. */
 export const mostOfOne = 1200;
 export const mostOfAll = 4000;
 
@@ -20,11 +20,11 @@ export interface Question {
   id: string;
   name: () => string;
   hint?: () => string;
-  /** For several sentences. */
+  /** Multi-line, for several sentences. */
   long?: boolean;
 }
 
-/** Those that only some need: they stand on the page once somebody wants to answer them. */
+/** Questions that only some users need. They are shown once the user adds them. */
 export const further = {
   voice: [
     { id: "tone", name: () => t("Tone", "Tón"), long: true },

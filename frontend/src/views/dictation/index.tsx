@@ -5,7 +5,7 @@ import { LearnToListen } from "../../parts/LearnToListen";
 import { Card, Entry, Page } from "../../parts/Page";
 import { t } from "../../texts";
 
-/** What Tavrel needs to understand speech: its download, also once more when it is damaged. */
+/** Download of the speech model, also again if it is damaged. */
 export default function Dictation() {
   const model = useSpeechModel();
   useEffect(() => void lookForSpeechModel().catch(() => undefined), []);

@@ -16,7 +16,7 @@ interface AgentDraft extends Pick<Agent, "name" | "role" | "personality" | "perm
   browser: boolean;
 }
 
-/** An agent from one sentence. The person looks at it in its form before anything is saved. */
+/** Drafts an agent from one sentence. The user reviews the draft in the agent's form before anything is saved. */
 export function Draft() {
   const [text, setText] = useDraft("new-agent");
   const [problem, setProblem] = useState<unknown>();

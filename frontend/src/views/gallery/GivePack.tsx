@@ -20,7 +20,7 @@ declare module "../../bridge/workspace" {
 
 const somebodyNew = "new";
 
-/** The skills of a pack, to be read, changed and left out before an agent learns them. */
+/** The skills of a pack. The user can read, change and deselect them before an agent learns them. */
 export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void }) {
   const agents = useWorkspace(({ agents }) => agents);
   const [skills, setSkills] = useState(() => pack.skills.map((skill) => ({ ...skill, wanted: true })));
@@ -28,7 +28,7 @@ export function GivePack({ pack, onClose }: { pack: Pack; onClose: () => void })
   const [name, setName] = useState("");
   const [problem, setProblem] = useState<unknown>();
   const [ids] = useState(() => ({ agent: crypto.randomUUID(), skills: pack.skills.map(() => crypto.randomUUID()) }));
-  // The same request sent again must not do it twice; another one is another operation.
+  // Repeating the same request must not apply it twice. A changed request is another operation.
   const operation = useRef<{ text: string; id: string }>(undefined);
   const isNew = chosen === somebodyNew;
   const change = (at: number, more: object) =>

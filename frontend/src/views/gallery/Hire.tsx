@@ -9,16 +9,16 @@ import css from "./gallery.module.css";
 import { type ReadyMade, readyMade } from "./readyMade";
 
 interface Props {
-  /** What can't be done without somebody. */
+  /** Says what can't be done without an agent. */
   why: string;
-  /** Names of those in the gallery that fit here, the best first. */
+  /** Names of the suitable agents in the gallery, the best first. */
   fitting: string[];
   onHired?: (id: string) => unknown;
-  /** The same from the press on, for pages on which the person can go on at once. */
+  /** Like `onHired`, but called at once with a promise, for pages on which the user can continue immediately. */
   onHiring?: (id: Promise<string>) => unknown;
 }
 
-/** Takes somebody from the gallery on, and gives their id. */
+/** Returns a function that creates an agent from the gallery and returns its id. */
 export function useHiring() {
   const accounts = useWorkspace(({ accounts }) => accounts);
   return async (agent: ReadyMade): Promise<string> => {
@@ -28,7 +28,7 @@ export function useHiring() {
   };
 }
 
-/** Stands where an agent is needed and none is there: one press, and somebody does it. */
+/** Offers agents from the gallery where one is needed and there is none. */
 export function Hire({ why, fitting, onHired, onHiring }: Props) {
   const agents = useWorkspace(({ agents }) => agents);
   const hire = useHiring();

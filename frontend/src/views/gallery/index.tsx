@@ -14,7 +14,7 @@ import css from "./gallery.module.css";
 import { type Pack, packs } from "./packs";
 import { type ReadyMade, readyMade } from "./readyMade";
 
-/** Agents to hire, from one sentence or ready-made, and what a role has to know. */
+/** Agents to hire, drafted from one sentence or ready-made, and packs of skills for a role. */
 export default function Gallery() {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const [pack, setPack] = useState<Pack>();

@@ -2,7 +2,7 @@ import { t } from "../../texts";
 
 interface PackSkill {
   name: string;
-  /** For the agent, like the built-in skills in English. */
+  /** Instructions for the agent, in English like those of the built-in skills. */
   instructions: string;
 }
 
@@ -13,7 +13,7 @@ export interface Pack {
   skills: PackSkill[];
 }
 
-/** What somebody in a role knows how to do. */
+/** Returns the packs of skills, one for each role. */
 export const packs = (): Pack[] => [
   {
     id: "office",

@@ -6,7 +6,7 @@ export type ReadyMade = Pick<
   "name" | "avatar" | "role" | "personality" | "permission" | "allowedCommands" | "tavrelSkills" | "promotionKit"
 >;
 
-/** Agents that can be hired as they are. */
+/** Returns agents that can be hired as they are. */
 export const readyMade = (): ReadyMade[] => [
   {
     name: "Otto",

@@ -14,12 +14,12 @@ import { type Connection, type Plan, act, ask } from "./connections";
 import css from "./github.module.css";
 
 interface Props {
-  /** Where a connection is made anew. */
+  /** The existing connection, if it is made again. */
   before?: Connection;
   onClose: () => void;
 }
 
-/** "https://github.com/Ana/Site.git" as "Ana/Site" */
+/** Returns "Ana/Site" for "https://github.com/Ana/Site.git", undefined if the text names no repository. */
 const nameIn = (text: string) =>
   /^(?:(?:https?:\/\/)?(?:www\.)?github\.com\/)?([\w.-]+\/[\w.-]+?)(?:\.git)?\/?$/.exec(text)?.[1];
 
@@ -28,7 +28,10 @@ const typed = (text: string) => {
   return name ? [{ value: name, label: name }] : [];
 };
 
-/** First who may know what of which repository, then what GitHub says to that, then the person's word. */
+/**
+ * Connects a repository. The user chooses it and the agent that may get its data, sees what GitHub answers, and
+ * confirms.
+ */
 export function Connect({ before, onClose }: Props) {
   const { agents, projects, accounts } = useWorkspace(({ agents, projects, accounts }) => ({
     agents,

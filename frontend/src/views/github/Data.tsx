@@ -7,11 +7,11 @@ export function titleOf({ data }: Read): string {
   return data.operation === "issues" ? t("Open issues", "Otevřené issues") : t("Summary", "Přehled");
 }
 
-/** Lists become members, so that their texts are as readable as the others. */
+/** Converts lists to objects, so that their texts are as readable as the others. */
 const members = (value: unknown) =>
   Array.isArray(value) ? Object.fromEntries(value.map((item, index) => [String(index + 1), item])) : value;
 
-/** All that an agent gets, as it stands there. */
+/** The exact data that an agent gets. */
 export function Data({ read }: { read: Read }) {
   const content = JSON.parse(read.data.content) as Record<string, unknown>;
   return (

@@ -16,7 +16,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Reads something from a repository. The agent gets it once the person has seen and approved it. */
+/** Reads data from a repository. The agent gets it after the user has seen and approved it. */
 export function ReadData({ connection, agent, onClose }: Props) {
   const [operation, setOperation] = useState<Operation>("file");
   const [path, setPath] = useState("README.md");

@@ -8,14 +8,14 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** For whom a repository is connected. */
+/** The account, agent and project for which a repository is connected. */
 export interface Scope {
   accountId: string;
   agentId: string;
   projectId: string;
 }
 
-/** What a connection would be. `digest` stands for all that the person has seen of it. */
+/** Preview of a connection. `digest` identifies everything that the user has seen of it. */
 export interface Plan extends Scope {
   repository: string;
   private: boolean | null;
@@ -32,7 +32,7 @@ export interface Connection extends Setting, Scope {
 
 export type Operation = "repository" | "issues" | "file";
 
-/** What was read from a repository: `content` is all that an agent gets of it. */
+/** Data that was read from a repository. `content` is everything that an agent gets of it. */
 export interface Read extends Setting {
   connectionId: string;
   digest: string;
@@ -54,7 +54,7 @@ interface Actions {
 export const ask = async <Action extends keyof Actions>(action: Action, payload: object) =>
   (await call("connection_action", { action, payload })) as Actions[Action];
 
-/** For what changes the records. */
+/** Like ask(), for actions that change records. */
 export async function act(action: keyof Actions, payload: object): Promise<void> {
   await ask(action, payload);
   await refreshWorkspace();

@@ -102,7 +102,7 @@ function Repository({ connection, onOpen }: { connection: Connection; onOpen: (o
   );
 }
 
-/** What agents know of the person's repositories. */
+/** The user's connected repositories, and what agents know of them. */
 export default function GitHub() {
   const settings = useWorkspace(({ settings }) => settings);
   const connections = connectionsIn(settings);

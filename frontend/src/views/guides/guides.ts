@@ -14,11 +14,11 @@ const files = import.meta.glob<string>("../../../../src/promotion/kit/guides/*.m
 export interface Guide {
   id: string;
   title: string;
-  /** As agents read it. */
+  /** The text as agents read it. */
   text: string;
 }
 
-/** All of them, with their titles in the person's language. */
+/** Returns all guides, with titles in the user's language. */
 export const allGuides = (): Guide[] =>
   kit.topics.map(({ id, en, cs }) => ({ id, title: t(en, cs), text: files[`${folder}/${id}.md`] ?? "" }));
 
@@ -35,7 +35,7 @@ interface Group {
   topics: string[];
 }
 
-/** Everything that a shop owner would look for in the same place. */
+/** Topics, grouped by what a shop owner would look for in the same place. */
 const groups = (): Group[] => [
   {
     name: t("Plan", "Plán"),
@@ -129,7 +129,10 @@ const groups = (): Group[] => [
   },
 ];
 
-/** The guides that have all the words, group by group. Titles count more than texts, and the best comes first. */
+/**
+ * Returns the guides that contain all words, by group. Matches in titles rank above those in texts, and the best group
+ * comes first.
+ */
 export function findGuides(guides: readonly Guide[], search: string) {
   const has = finder(search);
   const rankOf = ({ id, title, text }: Guide) => (has(title) ? 0 : has(`${title} ${id} ${text}`) ? 1 : Infinity);

@@ -18,13 +18,13 @@ import { useProject } from "../library/project";
 import css from "./guides.module.css";
 import { type Guide, allGuides, findGuides, guideAddress, textOf } from "./guides";
 
-/** Begins a message to an agent about the project of this page. */
+/** Returns a function that begins a message to an agent about the project of this page. */
 function useAsk() {
   const [project] = useProject();
   return (agent: string, message: string) => beginMessage(message, agent, project);
 }
 
-/** A press has an agent do it. Several are offered to choose from; without any, somebody is hired. */
+/** Button that has an agent follow the guide. Offers a choice if there are several, and hires one if there is none. */
 function Doing({ guide }: { guide: Guide }) {
   const agents = usePromotionAgents();
   const hire = useHiring();
@@ -169,7 +169,7 @@ function AllGuides() {
   );
 }
 
-/** The list stays as it was left, hidden, while one guide is read. */
+/** While a guide is open, the list is hidden but keeps its state. */
 export default function Guides({ rest: [topic = ""] }: ViewProps) {
   useLanguage();
   const guide = allGuides().find(({ id }) => id === topic);

@@ -1,4 +1,4 @@
-/** What agents' tools give, in the guides' language: people read that in place of the tools' names. */
+/** Results of the agents' tools, in the words of the guides. People read these instead of the tool names. */
 export const tools: Record<string, string> = {
   list_cloud_media: "cloud folder",
   import_cloud_media: "copy from the cloud",
@@ -27,8 +27,8 @@ export const tools: Record<string, string> = {
 const inWords = (value: string) => value.replace(/\B[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /**
- * A guide as people read it: without its heading, which stands above it, with ways to other guides, and with words where
- * agents need names.
+ * Converts a guide for people: without its heading, which the page shows already, with links to other guides, and with
+ * words instead of the names that agents need.
  */
 export function forPeople(text: string, wayTo: (name: string) => string | undefined): string {
   const [, ...lines] = text.split("\n");

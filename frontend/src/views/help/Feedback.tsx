@@ -27,7 +27,7 @@ interface Report {
   token: string;
 }
 
-/** The report as it will be sent: what the person has not seen never goes out. Without `onRead` it is all there is. */
+/** The exact report to send, since nothing is sent unseen. Without `onRead`, it can only be saved. */
 function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
   const report = useAnswer(async () => {
     const read = (await call("support_report", { action: "preview" })) as Report;
@@ -66,7 +66,7 @@ function ReportText({ onRead }: { onRead?: (report: Report) => void }) {
 const ratings = ["1", "2", "3", "4", "5"] as const;
 type Rating = (typeof ratings)[number];
 
-/** There is nobody to write to, so nobody waits for an answer that can't come. */
+/** Page for versions without a contact address, in which a report can only be saved. */
 function ReportOnly() {
   return (
     <Page

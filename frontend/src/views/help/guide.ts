@@ -23,7 +23,7 @@ export interface Guide {
 
 export const loadGuide = async (language: Language) => (await guides[language]()).default;
 
-/** What the steps call things, in the words that stand on the buttons. */
+/** Names to which the steps refer, in the words of the buttons. */
 const names: Record<string, () => string> = {
   accounts: () => `${t("Connections", "Propojení")} › ${t("Accounts & Providers", "Účty a poskytovatelé")}`,
   addAccount: () => t("Add an account", "Přidat účet"),
@@ -169,7 +169,7 @@ const names: Record<string, () => string> = {
   writeWithAgent: () => t("Write with an agent", "Napsat s agentem"),
 };
 
-/** Those of them that are places, and the ways there. */
+/** The names that are pages, with their routes. */
 const places: Record<string, Parameters<typeof address>> = {
   accounts: ["connections", "accounts"],
   agenda: ["plan", "calendar"],
@@ -206,14 +206,14 @@ const places: Record<string, Parameters<typeof address>> = {
   work: ["work"],
 };
 
-/** A step in pieces; every second one is something in the window, with its address if it is a place. */
+/** Splits a step into text and names of things in the window, which alternate. Pages have an address. */
 export const readStep = (step: string): { text: string; href?: string }[] =>
   step.split(/\{(\w+)\}/).map((piece, index) => {
     if (index % 2 === 0) return { text: piece };
     return { text: names[piece]?.() ?? piece, href: places[piece] && address(...places[piece]) };
   });
 
-/** Where no topic has the words, those that begin alike do: "letters" finds what a guide says of a letter. */
+/** Searches the guide. Without a result, retries with shortened words, so that "letters" finds "letter". */
 export function searchGuide(guide: Guide, search: string, endings = 3): [string, Topic][] {
   const has = finder(search);
   const words = ({ t, k, s, n = "" }: Topic) =>

@@ -68,7 +68,7 @@ function NameProject({ project, onClose }: { project: Found; onClose: (filed: bo
   );
 }
 
-/** ChatGPT exports no names of projects, but its chats say which of them belong together. */
+/** Projects from ChatGPT exports. These contain no names of projects, but tell which chats belong together. */
 export function ChatGptProjects() {
   const done = useWorkspace(({ imports }) => imports.filter(({ status }) => status === "completed").length);
   const projects = useAnswer(() => workspaceCall("chatgptProjects", {}), [done]);
@@ -90,7 +90,7 @@ export function ChatGptProjects() {
       {projects.problem !== undefined && <Problem problem={projects.problem} onRetry={projects.reload} />}
       <Card>
         {(projects.value ?? []).map((project) => {
-          // A later export brings more chats of a project that has its name already.
+          // A later export can contain more chats of a project that already has a name.
           const known = named.find(({ source }) => source?.gizmo === project.id);
           const titles = project.titles.filter(Boolean).join(" · ");
           return (

@@ -119,7 +119,7 @@ function Choosing({ item }: { item: Item }) {
   );
 }
 
-/** The lines of the record that tell of something that did not come along. */
+/** Whether the warning is about something that could not be imported. */
 const isLoss = (warning: string) => /^(Record \d+ skipped: |Skipped session )/.test(warning);
 
 export function Losses({ of }: { of?: Looked }) {
@@ -176,7 +176,10 @@ function Ways({ item, last }: { item: Item; last: boolean }) {
   );
 }
 
-/** What is in it stays in its place while it is brought in and after: else other buttons would come under the pointer. */
+/**
+ * The contents of a file and the choices for importing them. They stay in place during the import and after it, so that
+ * no other button moves under the pointer.
+ */
 function Inside({ item, last }: { item: Item; last: boolean }) {
   const { path, chatFiles } = item.facts;
   const hasProjects = useWorkspace(({ projects }) => projects.length > 0);
@@ -276,7 +279,7 @@ function Refused({ item: { facts, problem } }: { item: Item }) {
   );
 }
 
-/** A file on its way: what is in it, what the person decides about it, and what came of it. */
+/** A file to import: its contents, the user's choices and the result. */
 export function ChosenFile({ item, last }: { item: Item; last: boolean }) {
   const { facts, stage } = item;
   const works = stage === "looking" || stage === "bringing";

@@ -8,7 +8,7 @@ import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import css from "./import.module.css";
 
-/** In which the others go. */
+/** Option for the project into which the other chats go. */
 const likeOthers = "-";
 
 interface Props {
@@ -57,7 +57,7 @@ function List({ job, count }: Props) {
   );
 }
 
-/** Some exports hold what belongs to several projects. `children` tell what is in it as long as nobody chooses. */
+/** Selects projects for individual chats, as exports can mix them. Shows `children` until the list is open. */
 export function EachChat({ children, ...props }: Props & { children: ReactNode }) {
   const [isOpen, setOpen] = useState(false);
   return (

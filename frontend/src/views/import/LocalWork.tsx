@@ -42,7 +42,7 @@ const sessionsText = (count: number, program: string) =>
   count > 0 &&
   `${program}: ${counted(count, ["{0} session", "{0} sessions"], ["{0} relace", "{0} relace", "{0} relací"])}`;
 
-/** What coding agents have done on this computer outside of Tavrel, by the folders in which they worked. */
+/** Work that coding agents have done on this computer outside of Tavrel, by folder. */
 export function LocalWork() {
   const work = useAnswer(() => call("local_work"), []);
   const [all, setAll] = useState(false);

@@ -4,7 +4,7 @@ import type { ImportJob } from "../../bridge/records";
 import { createStore } from "../../bridge/store";
 import { refreshWorkspace, workspace, workspaceCall } from "../../bridge/workspace";
 
-/** Who wrote the conversations, as the back end calls them. */
+/** The program or service that wrote the conversations, as the back end calls it. */
 export type Source = "openai" | "anthropic" | "gemini" | "codex" | "claude-code" | "tavrel";
 
 interface Session {
@@ -13,7 +13,7 @@ interface Session {
   eligible: boolean;
 }
 
-/** What the back end knows of a file without reading it. */
+/** Data on a file that is known before it is analyzed. */
 export interface Facts {
   path: string;
   filename: string;
@@ -21,13 +21,13 @@ export interface Facts {
   supported: boolean;
   conversationData?: boolean;
   source?: Source | null;
-  /** The first ones of `sessionTotal`. */
+  /** The first of `sessionTotal` sessions. */
   sessions?: Session[];
   sessionTotal?: number;
   categories: string[];
-  /** ZIP files inside the ZIP: one of them can be the export itself. */
+  /** ZIP files inside the ZIP. One of them can be the actual export. */
   archives?: string[];
-  /** Pictures and files that messages of ChatGPT name. */
+  /** Number of pictures and files to which ChatGPT messages refer. */
   chatFiles?: number;
   error?: string;
 }
@@ -38,7 +38,7 @@ export interface Report {
   updatedMessages: number;
 }
 
-/** What a Claude export holds beside its conversations. */
+/** Contents of a Claude export besides its conversations. */
 export interface Parts {
   projects: { name: string; documents: number; exists: boolean }[];
   globalMemories: number;
@@ -51,7 +51,7 @@ export interface PartsReport {
   notes: number;
 }
 
-/** What came of the pictures and files of an export. */
+/** Result of importing the pictures and files of an export. */
 export interface FilesReport {
   conversations: number;
   stored: number;
@@ -61,7 +61,7 @@ export interface FilesReport {
   unreadable: number;
 }
 
-/** The record of an import, once its file has been looked through. */
+/** Record of an import whose file has been analyzed. */
 export interface Looked extends ImportJob {
   filename?: string;
   count?: number;
@@ -93,7 +93,7 @@ declare module "../../bridge/workspace" {
     importExportParts: { payload: { path: string }; result: PartsReport };
     preview: {
       payload: { id: string; offset: number; titles: true };
-      /** `project` is null where nobody has chosen one for this chat alone. */
+      /** `project` is null if none was chosen for this chat alone. */
       result: { samples: { id: string; title: string; project: string | null }[]; total: number };
     };
     mapImport: { payload: { id: string; conversationId: string; projectId: string | null }; result: true };
@@ -102,18 +102,18 @@ declare module "../../bridge/workspace" {
 
 export interface Item {
   facts: Facts;
-  /** Unknown until the person says it, where the file does not tell. */
+  /** Undefined until the user chooses it, if the file doesn't tell. */
   source?: Source;
-  /** Only for an export of Tavrel's own; the other sources have theirs. */
+  /** Only for Tavrel's own exports. The other sources determine the account. */
   account?: string;
-  /** The chosen ones of an archive of sessions. */
+  /** The selected sessions of an archive. */
   sessions: string[];
   project: string;
   withFiles: boolean;
-  /** What it holds beside conversations, once it has been looked at. */
+  /** Contents besides conversations, once the file was analyzed. */
   parts?: Parts;
   withParts: boolean;
-  /** `choosing`: the person has to say more. One file at a time is past `waiting`. */
+  /** `choosing`: the user has to provide more information. Only one file at a time is past `waiting`. */
   stage: "choosing" | "waiting" | "looking" | "ready" | "bringing" | "done" | "failed";
   job?: string;
   count: number;
@@ -143,7 +143,7 @@ const hasParts = ({ categories, filename }: Facts) =>
 
 export const isSessions = ({ facts }: Item) => !facts.conversationData && (facts.sessions?.length ?? 0) > 0;
 
-/** What a helper of Claude Code has said is part of another session. */
+/** Whether the session is that of a Claude Code subagent, which is part of another session. */
 const isHelper = (name: string) => /(^|\/)agent-[^/]*$/.test(name);
 
 const accountOf: Record<Exclude<Source, "tavrel">, string> = {
@@ -195,7 +195,7 @@ listen("bridge:reconnected", async () => {
 const endOf = (id: string) =>
   ended.has(id) ? Promise.resolve() : new Promise<void>((resolve) => endings.set(id, () => resolve()));
 
-/** Set by "bring in all": what comes next needs no further word. */
+/** Set by "Import all files": the following ones need no further confirmation. */
 let all = false;
 
 async function findChats({ facts: { path }, source, account, sessions }: Item) {
@@ -206,7 +206,7 @@ async function findChats({ facts: { path }, source, account, sessions }: Item) {
     accountId,
     sessionEntries: sessions.length > 0 ? sessions : null,
   });
-  if (!find(path)) return void (await call("cancel_import", { id: job })); // it was left out meanwhile
+  if (!find(path)) return void (await call("cancel_import", { id: job })); // removed meanwhile
   change(path, { job });
   await endOf(job);
   await refreshWorkspace();
@@ -217,7 +217,7 @@ async function findChats({ facts: { path }, source, account, sessions }: Item) {
   change(path, { looked, titles: samples.map(({ title }) => title) });
 }
 
-/** Most exports of Claude have a place for projects and memories, also when nothing is in it. */
+/** Whether the export has no projects or memories. Most Claude exports have files for them, even if they are empty. */
 const isEmpty = (problem: unknown) =>
   problem instanceof Error && problem.message.startsWith("No projects.json or memories.json with content was found.");
 
@@ -226,7 +226,7 @@ async function findParts(item: Item) {
   try {
     change(path, { parts: await workspaceCall("previewExportParts", { path }) });
   } catch (problem) {
-    // The chats come along all the same.
+    // The chats are imported anyway.
     if (!hasChats(item)) throw problem;
     if (!isEmpty(problem)) change(path, { problem });
   }
@@ -240,7 +240,7 @@ async function lookThrough(item: Item) {
   change(path, { stage: "ready" });
 }
 
-/** Without room on the disk, for example, an import doesn't begin, and waits until there is some. */
+/** Whether the import can be retried. One that couldn't begin, for example for lack of disk space, stays ready. */
 async function canStillBegin({ job }: Item) {
   await refreshWorkspace();
   return workspace.get().imports.some(({ id, status }) => id === job && status === "ready");
@@ -258,9 +258,9 @@ async function attempt(item: Item, work: (item: Item) => Promise<void>) {
 
 const isBusy = ({ stage }: Item) => stage === "looking" || stage === "ready" || stage === "bringing";
 
-/** The files come one after the other: what is ready waits for the person's word first. */
+/** Analyzes the next file. Files are handled one by one: one that is ready waits for the user first. */
 export async function goOn(): Promise<void> {
-  // What belongs to chats comes after them, in whatever order the files were chosen.
+  // Chats come before the files that belong to them, whatever the order in which they were chosen.
   const waiting = importing.get().filter(({ stage }) => stage === "waiting");
   const next = waiting.find(hasChats) ?? waiting[0];
   const isElsewhere = workspace.get().imports.some((job) => isOpen(job, importing.get()));
@@ -290,7 +290,7 @@ export async function leaveOut({ facts: { path }, job, stage }: Item): Promise<v
   if (job && stage !== "done" && stage !== "failed") {
     await call("cancel_import", { id: job });
     if (stage === "looking") await endOf(job);
-    if (stage === "bringing") return; // it goes on when that has ended
+    if (stage === "bringing") return; // continues when the import has ended
     await refreshWorkspace();
   }
   return goOn();
@@ -309,13 +309,16 @@ export async function addFiles(paths: string[]): Promise<void> {
 
 const often = 2000;
 
-/** When an import of an earlier page has ended, nobody here is told: this looks, until the returned function is called. */
+/**
+ * Checks regularly whether an import of an earlier page has ended, since this page gets no event for it. Returns a
+ * function that stops this.
+ */
 export function followOthers(): () => void {
   const look = () => void refreshWorkspace().then(goOn, () => undefined);
   const timer = setInterval(look, often);
   return () => clearInterval(timer);
 }
 
-/** An import that an earlier page has begun. */
+/** Whether an earlier page has begun this import and it is not finished. */
 export const isOpen = ({ id, status }: ImportJob, items: readonly Item[]) =>
   (status === "ready" || status === "analyzing" || status === "committing") && !items.some(({ job }) => job === id);

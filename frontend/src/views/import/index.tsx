@@ -17,7 +17,7 @@ import { reportText } from "./words";
 
 const chooseFiles = async () => addFiles(await call("choose_import_files"));
 
-/** What an earlier page has begun and nobody has decided about. */
+/** An unfinished import that an earlier page has begun. */
 function LeftOpen({ job }: { job: Looked }) {
   const decide = async (work: Promise<unknown>) => {
     await work.finally(refreshWorkspace);

@@ -34,7 +34,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
   const today = dayOf(new Date());
   const isOpen = (day: string) => day <= today || known.has(day);
   const table = useRef<HTMLTableElement>(null);
-  // Whoever goes through the days by keyboard stands on the one that is shown.
+  // The focus follows the chosen day if the user moves by keyboard.
   useEffect(() => {
     if (table.current?.contains(document.activeElement))
       table.current.querySelector<HTMLElement>("[aria-current]")?.focus();
@@ -63,7 +63,7 @@ function Month({ chosen, days }: { chosen: string; days: DayEntry[] }) {
       >
         <thead>
           <tr>
-            {/* Some languages have no short names: in Portugal the first one is "segunda". */}
+            {/* Some languages have no short names: in Portuguese, the first day is "segunda". */}
             {formatDays("short").map((name) => (
               <th key={name}>{name.replace(".", "").slice(0, 3)}</th>
             ))}
@@ -126,7 +126,7 @@ function Item({ item, chat, schedule }: { item: JournalItem; chat?: string; sche
   );
 }
 
-/** The person's own words about a day. */
+/** The user's own note on a day. */
 function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: () => void }) {
   const [note, write] = useSavedText(stored, (text) => saveNote(day, text).then(onSaved));
   return (
@@ -140,13 +140,13 @@ function Note({ day, stored, onSaved }: { day: string; stored: string; onSaved: 
   );
 }
 
-/** Who did how much, or for what. One alone did it all, as the list says. */
+/** Number of runs by agent or by project. Omitted for a single one, since the list shows the same. */
 function Shares({ names }: { names: { name: string; runs: number }[] }) {
   if (names.length < 2) return null;
   return <p>{names.map(({ name, runs }) => `${name} ${formatNumber(runs)}`).join(" · ")}</p>;
 }
 
-/** Once more whenever a run has ended. */
+/** Reloads whenever a run has ended. */
 function useReloaded(reload: () => Promise<void>) {
   const ended = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   useEffect(() => void reload(), [ended]);

@@ -41,7 +41,7 @@ export const loadDays = () => act<DayEntry[]>("days");
 export const loadDay = (day: string) => act<JournalDay>("day", { day });
 export const saveNote = (day: string, note: string) => act<true>("save", { day, note });
 
-/** "2026-03-09" of a date on this computer. */
+/** Returns the local date in the form "2026-03-09". */
 export const dayOf = (date: Date) =>
   [date.getFullYear(), date.getMonth() + 1, date.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
@@ -50,7 +50,7 @@ export function dateOf(day: string): Date {
   return new Date(year, month - 1, date);
 }
 
-/** The month as weeks from Monday to Sunday; days of its neighbours are left out. */
+/** Returns the weeks of a month from Monday to Sunday. Days of adjacent months are undefined. */
 export function weeksOf(month: Date): (string | undefined)[][] {
   const days: (string | undefined)[] = [];
   const first = new Date(month.getFullYear(), month.getMonth(), 1);

@@ -15,7 +15,7 @@ interface Props {
   onAdd: (files: { name: string; add: () => Promise<unknown> }[]) => void;
 }
 
-/** Photos come from this computer or from a folder in the cloud. */
+/** Menu for adding photos from this computer or from a cloud folder. */
 export function Add({ project, onFiles, onAdd }: Props) {
   const folders = useFolders(project);
   const [open, setOpen] = useState<ServiceAccount>();

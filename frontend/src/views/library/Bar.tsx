@@ -9,7 +9,7 @@ import type { Copy, Library } from "./media";
 import { openEditor } from "./places";
 import { RemoveCopies } from "./RemoveCopies";
 
-/** What can become of the marked ones. */
+/** Returns what can be made of the selected files. */
 function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label: string }[] {
   const photos = copies.filter(({ type }) => type === "image").length;
   const videos = copies.length - photos;
@@ -25,9 +25,9 @@ function waysOf(copies: readonly Copy[]): { kind: Kind; icon: LucideIcon; label:
 }
 
 interface Props {
-  /** In the order in which they were marked. */
+  /** In the order in which they were selected. */
   marked: Copy[];
-  /** How many there are. */
+  /** Number of files that can be selected. */
   all: number;
   library: Library;
   onAll: () => void;

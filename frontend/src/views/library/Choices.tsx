@@ -16,7 +16,7 @@ import type { Copy } from "./media";
 import { ShapeChoice } from "./ShapeChoice";
 import css from "./editor.module.css";
 
-/** An agent may have chosen one that isn't offered here: it keeps the engine's name. */
+/** Returns the offered transitions. If an agent has chosen another one, adds it under FFmpeg's name. */
 const transitions = (now: string) => {
   const offered = offeredTransitions();
   return offered.some(({ value }) => value === now) ? offered : [...offered, { value: now, label: now }];
@@ -33,7 +33,7 @@ const offeredTransitions = () => [
   { value: "zoomin", label: t("Zoom in", "Přiblížení") },
 ];
 
-/** Values of an agent that the person was never offered stay in the list, else choosing would lose them. */
+/** Returns the offered durations and the current one, which an agent can have set to another value. */
 const inSeconds = (offered: number[], now: number) =>
   [...new Set([...offered, now])]
     .sort((left, right) => left - right)
@@ -103,7 +103,7 @@ const WholePicture = ({ draft, change }: Pick<Props, "draft" | "change">) => (
 
 const megabytes = (bytes: number) => formatNumber(Math.round(bytes / (1 << 20)));
 
-/** What is said, written into the picture. Tavrel has to understand speech for it, and says what that takes. */
+/** Option to show spoken words as text in the video. Offers to download the speech model, which it needs. */
 function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
   const model = useSpeechModel();
   useEffect(() => void lookForSpeechModel().catch(() => undefined), []);
@@ -148,7 +148,7 @@ function Subtitles({ draft, change }: Pick<Props, "draft" | "change">) {
   );
 }
 
-/** What can be chosen, the usual things first and the rest under "More". */
+/** Options for the result. The usual ones come first, the rest is under "More". */
 export function Choices({ kind, draft, pieces, piece, all, change }: Props & { all: readonly Copy[] }) {
   const asking = useAsking(piece.projectId);
   const logo = useWorkspace(

@@ -19,7 +19,7 @@ import css from "./library.module.css";
 
 const back = () => ({ label: t("All photos and videos", "Všechny fotky a videa"), onPress: openAll });
 
-/** Microsoft shows a library's ID to those who look after it. */
+/** Selects a SharePoint library by its ID, which Microsoft shows to administrators. */
 function SharePoint({ account, onChange }: { account: ServiceAccount; onChange: (account: ServiceAccount) => void }) {
   const [driveId, write] = useState(account.driveId ?? "");
   const open = async () => onChange(await saveWithoutFolder(account, driveId.trim()));
@@ -74,7 +74,7 @@ function ChooseFolder({ account, way, onChange }: ChooseProps) {
   );
 }
 
-/** `#/promotion/library/connect/SERVICE/ACCOUNT`: the way to a folder in the cloud, like those of the channels. */
+/** Connects a cloud folder, in the same way as a channel. Route: `#/promotion/library/connect/SERVICE/ACCOUNT`. */
 export function ConnectFolder({ service, id }: { service?: string; id?: string }) {
   const accounts = useAccounts();
   const helper = usePromoter();

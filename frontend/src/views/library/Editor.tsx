@@ -30,7 +30,7 @@ async function save(copy: Copy) {
 const isSequence = ({ kind, pieces, piece }: Editing) =>
   kind === "video" && (pieces.length > 1 || piece.type === "image");
 
-/** "2 clips, 1 photo · 17 seconds" */
+/** Returns a summary such as "2 clips, 1 photo · 17 seconds". */
 function sum({ draft, pieces, lengths }: Editing): string {
   const clips = pieces.filter(({ type }) => type === "video").length;
   const photos = pieces.length - clips;
@@ -124,7 +124,7 @@ interface BelowProps {
   onPiece: (index: number) => void;
 }
 
-/** What belongs to the picture: its part of the video, the pieces in their order, the ways to lay them. */
+/** Controls below the picture: the part of the video, the order of the pieces, or the layout. */
 function Below({ editing, change, onPiece }: BelowProps) {
   const { kind, draft, pieces, piece, current, setCurrent, lengths, results, result } = editing;
   const length = lengths[piece.id];
@@ -165,7 +165,7 @@ function Below({ editing, change, onPiece }: BelowProps) {
   return kind === "video" && length ? <Strip length={length} {...partOf(draft, length)} onChange={change} /> : null;
 }
 
-/** The part of the piece that is played. */
+/** Returns the part of the current piece that is played, in seconds. */
 function played(editing: Editing): { from: number; to?: number } {
   const { kind, draft, piece, lengths } = editing;
   if (kind === "cover") return { from: draft.moment ?? 0 };
@@ -180,7 +180,7 @@ interface Props {
   library: Library;
 }
 
-/** The same for a video, a photo, a collage and a cover: the result large, a few choices beside it. */
+/** Editor for videos, photos, collages and covers: the result in large, with a few options beside it. */
 export function Editor({ kind, pieces: given, library }: Props) {
   const editing = useEditing(kind, given, library);
   const { draft, pieces, piece, lengths, order, job, works, result, setCurrent } = editing;

@@ -14,7 +14,7 @@ import { counted, formatBytes, t } from "../../texts";
 import { useListing } from "./cloud";
 import css from "./library.module.css";
 
-/** Where the list ends so far: whoever comes near gets more. */
+/** End of the loaded part of the list. Loads more when the user scrolls near it. */
 function End({ onSeen }: { onSeen: () => void }) {
   const end = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -29,7 +29,7 @@ function End({ onSeen }: { onSeen: () => void }) {
   );
 }
 
-/** What a folder holds beside what is shown. */
+/** Tells what a folder contains besides the items that are shown. */
 function Told({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: number; isEmpty: boolean }) {
   if (photos + phonePhotos === 0) return isEmpty && <p>{t("This folder is empty.", "Nic tu není.")}</p>;
   return (
@@ -69,11 +69,11 @@ interface BrowserProps {
   load: (folder?: string, cursor?: string) => Promise<CloudPage>;
   path: readonly CloudItem[];
   onPath: (path: readonly CloudItem[]) => void;
-  /** How a file is shown; without it there are only folders. */
+  /** Renders a file. Without it, only folders are shown. */
   file?: (item: CloudItem) => ReactNode;
 }
 
-/** A folder in the cloud, from which one goes on to those in it. */
+/** Lets the user browse a cloud folder and its subfolders. */
 export function Browser({ load, path, onPath, file }: BrowserProps) {
   const { items, phonePhotos, isLoading, cursor, problem, readOn } = useListing(load, path.at(-1)?.id);
   const shown = items.filter(({ folder }) => folder || file);
@@ -113,11 +113,11 @@ interface Props {
   onClose: () => void;
 }
 
-/** Photos and videos from the person's folder in the cloud. Copies come into the library. */
+/** Photos and videos in the user's cloud folder. Copies of the selected ones are added to the library. */
 export function Folder({ account, onAdd, onClose }: Props) {
   const [path, setPath] = useState<readonly CloudItem[]>([]);
   const [marked, setMarked] = useState<readonly CloudItem[]>([]);
-  // What the service refuses may be the end of the sign-in, which is known by then.
+  // An error can mean that the sign-in has ended. load() refreshes the workspace, so the status is current.
   const isSignedOut = useAccounts().find(({ id }) => id === account.id)?.status !== "authorized";
   const load = (folder?: string, cursor?: string) =>
     listFolder(account.id, folder, cursor).catch(async (problem) => {

@@ -12,11 +12,14 @@ import { type Job, type Library, isWorking, jobFor, problemOf, smallPicture, sto
 import { openEditor, remember, remembered } from "./places";
 import css from "./library.module.css";
 
-/** What is being made, and what failed or lacks a photo until the person has put it away or made it again. */
+/**
+ * Returns the jobs to show and a function that dismisses one. Shows running jobs, and those that failed or left out a
+ * photo until the user dismisses or repeats them.
+ */
 export function useShownJobs(jobs: readonly Job[]): [shown: Job[], putAway: (id: string) => void] {
   const [gone, setGone] = useState(() => remembered("put-away").split(" "));
   const putAway = (id: string) => {
-    // Only the latest jobs are listed, so no more of them need to be known.
+    // Only the latest jobs are listed, so no more ids are needed.
     const all = [id, ...gone].slice(0, 40);
     remember("put-away", all.join(" "));
     setGone(all);
@@ -40,7 +43,7 @@ interface Props {
   onPutAway: () => void;
 }
 
-/** Stands where the result will be, and says why when there is none. */
+/** Placeholder for the result of a job. Tells the reason if there is none. */
 export function JobTile({ job, library, onPutAway }: Props) {
   const { sources = [], formats = [], options = {} } = job;
   const maker = useMaker(job);

@@ -20,12 +20,12 @@ interface Props {
   onChange: (layout: Layout) => void;
 }
 
-/** The ways to lay so many photos, drawn in the shape that is looked at. */
+/** Selects a layout for this number of photos. Each is drawn in the current shape. */
 export function LayoutChoice({ layout, shape, count, onChange }: Props) {
   const group = useId();
   const { width, height } = shapes[shape];
   const cells = (one: Layout) => cellsOf(one, width, height, count);
-  // Few photos lie the same way in several layouts: each way is offered once, under its chosen name if it has one.
+  // With few photos, several layouts look the same. Each is offered once, by the chosen name if there is one.
   const ways = new Map<string, Layout>();
   for (const one of [layout, ...layouts]) {
     const way = JSON.stringify(cells(one));

@@ -11,7 +11,7 @@ import css from "./library.module.css";
 
 const none: Copy[] = [];
 
-/** The photos and videos that a run has made, in small. Pressed, they open in the library. */
+/** Thumbnails of the photos and videos that a run has made. Pressing one opens it in the library. */
 export function MadeMedia({ run }: { run: string }) {
   const hasMedia = useWorkspace(({ hasMedia }) => hasMedia === true);
   const { value: copies = none, reload } = useAnswer(

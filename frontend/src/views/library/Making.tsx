@@ -4,7 +4,7 @@ import { formatNumber, t } from "../../texts";
 import { resultsOf } from "./draft";
 import type { Job } from "./media";
 
-/** How far a job is, and how many of its results are there. */
+/** Progress of a job, with the number of finished results. */
 export function Making({ job }: { job: Job }) {
   const count = resultsOf(job);
   const done = Math.floor((job.progress * count) / 100);

@@ -5,7 +5,7 @@ import { t } from "../../texts";
 import { Unconfined } from "../agents/Unconfined";
 import { engine, installEngine } from "./media";
 
-/** Nothing can be made without FFmpeg: said before somebody has chosen all that goes into a video. */
+/** Tells that FFmpeg is missing, before the user has selected everything for a video. */
 export function MissingEngine() {
   const state = useAnswer(engine, []);
   const [problem, setProblem] = useState<unknown>();

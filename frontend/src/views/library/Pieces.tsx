@@ -7,14 +7,14 @@ interface Props {
   label: string;
   pieces: readonly Copy[];
   current: number;
-  /** What stands in the corner of a piece, such as how long it is seen. */
+  /** Text in the corner of a piece, such as its duration. */
   note?: (copy: Copy) => string;
   onPress: (index: number) => void;
-  /** The pieces can be put into another order. */
+  /** Set if the order can be changed. */
   onMove?: (from: number, to: number) => void;
 }
 
-/** The pieces of something side by side. They change places by dragging, or with Alt and the arrow keys. */
+/** Pieces side by side. They are reordered by dragging, or with Alt and the arrow keys. */
 export function Pieces({ label, pieces, current, note, onPress, onMove }: Props) {
   const list = useRef<HTMLOListElement>(null);
   const drag = useRef<{ x: number; index: number; moved: boolean }>(undefined);

@@ -11,7 +11,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** The question before photos and videos leave the library; what can't go stays, and says why. */
+/** Asks before photos and videos are removed from the library. Shows why some could not be removed. */
 export function RemoveCopies({ copies, library, onClose }: Props) {
   const remove = async () => {
     const failures: Failure[] = [];

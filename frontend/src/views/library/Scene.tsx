@@ -4,14 +4,14 @@ import { type Draft, type Kind, isOtherScript, titleLines } from "./draft";
 import { type Copy, type Shape, largePicture, shapes, smallPicture } from "./media";
 import css from "./editor.module.css";
 
-/** What stays in view is cut by the browser exactly as it will be when it is made. */
+/** Returns the style with which the browser crops a picture exactly as in the result. */
 export const inView = ({ focusX, focusY }: Draft): CSSProperties => ({
   objectPosition: `${focusX * 100}% ${focusY * 100}%`,
 });
 
 const percent = (part: number, whole: number) => `${(part / whole) * 100}%`;
 
-/** The title as it will stand in the picture. */
+/** The title as it will appear in the picture. */
 export function Title({ text, shape }: { text: string; shape: Shape }) {
   if (!text.trim()) return null;
   const { lines, size } = titleLines(text, shape);
@@ -29,7 +29,10 @@ export function Title({ text, shape }: { text: string; shape: Shape }) {
   );
 }
 
-/** A story and a reel have bars and buttons there; a profile shows three wide for four high. */
+/**
+ * Returns the parts that are not visible in the apps: stories and reels have bars and buttons there, and a profile
+ * shows pictures in 3:4.
+ */
 function hiddenParts(shape: Shape): CSSProperties[] {
   if (shape === "portrait") return [{ inset: "0 0 86% 0" }, { inset: "80% 0 0 0" }, { inset: "45% 0 20% 86%" }];
   const { width, height } = shapes[shape];
@@ -40,7 +43,7 @@ function hiddenParts(shape: Shape): CSSProperties[] {
   ];
 }
 
-/** Reddens what nobody will see. */
+/** Marks in red what nobody will see. */
 export const Hidden = ({ shape }: { shape: Shape }) =>
   hiddenParts(shape).map((place, index) => <span key={index} className={css.hidden} style={place} />);
 
@@ -49,17 +52,17 @@ interface Props {
   draft: Draft;
   shape: Shape;
   pieces: readonly Copy[];
-  /** The piece that is looked at. */
+  /** The current piece. */
   piece: Copy;
-  /** In a quality for a large view. */
+  /** Loads a quality for a large view. */
   large?: boolean;
   onLoad?: (picture: HTMLImageElement) => void;
 }
 
-/** The picture in one of the shapes, cut as it will be. */
+/** The picture in one of the shapes, cropped as in the result. */
 export function Scene({ kind, draft, shape, pieces, piece, large, onLoad }: Props) {
   const address = (copy: Copy) => (large && copy.type === "image" ? largePicture : smallPicture)(copy.id);
-  // Until the large one is there, the small one stands in its place, cut in the same way.
+  // Until the large picture is loaded, the thumbnail is shown behind it, cropped in the same way.
   const behind = (copy: Copy): CSSProperties => ({
     backgroundImage: `url("${smallPicture(copy.id)}")`,
     backgroundPosition: inView(draft).objectPosition,

@@ -11,7 +11,7 @@ const shapeNames: Record<Shape, () => string> = {
   landscape: () => t("Wide", "Na šířku"),
 };
 
-/** In a box of 54 by 58 pixels. */
+/** Returns the size of a shape that fits into 54 × 58 pixels. */
 function inSmall(shape: Shape) {
   const { width, height } = shapes[shape];
   const scale = Math.min(54 / width, 58 / height);
@@ -26,12 +26,12 @@ interface Props {
   change: (more: Partial<Draft>) => void;
 }
 
-/** The picture itself in each shape. Up to three are made; the one with the edge is seen large. */
+/** Selects up to three shapes, each with a preview of the picture. The one with a border is shown in large. */
 export function ShapeChoice({ kind, draft, pieces, piece, change }: Props) {
   const { shapes: chosen, seen } = draft;
   const press = (shape: Shape) => {
     if (!chosen.includes(shape)) {
-      // Where no further one fits, the new one takes the place of the one that was looked at.
+      // At the maximum, the new shape replaces the one that was shown in large.
       const kept = chosen.length < mostShapes ? chosen : chosen.filter((other) => other !== seen);
       return change({ shapes: [...kept, shape], seen: shape });
     }

@@ -11,7 +11,7 @@ import { type Copy, type Shape, addressOf, largePicture, shapes, smallPicture } 
 import { Hidden, Scene, Title, inView } from "./Scene";
 import css from "./editor.module.css";
 
-/** As large as there is room, in its shape. */
+/** A frame in the given shape, as large as the space allows. */
 export function Frame({
   shape,
   children,
@@ -27,7 +27,7 @@ export function Frame({
   );
 }
 
-/** Until it plays or jumps, a player shows no more than the small picture. */
+/** Seeks to a moment, since a player only shows the thumbnail until it plays or seeks. */
 const showMoment = (video: HTMLVideoElement, seconds = 0) => (video.currentTime = Math.max(0.01, seconds));
 
 interface PlayerProps {
@@ -41,12 +41,12 @@ interface PlayerProps {
   onSize: (width: number, height: number) => void;
 }
 
-/** A video of the library as it will be cut, from one moment to another. */
+/** Plays a video of the library from one moment to another, cropped as in the result. */
 function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: PlayerProps) {
   const player = useRef<HTMLVideoElement>(null);
   const { value: address, problem } = useAnswer(() => addressOf(copy), [copy.id]);
   useEffect(() => releasing(player.current!), []);
-  // One that begins to play while it still jumps may stand still for good in WebKit: it begins when it is there.
+  // In WebKit, a video that begins to play while it seeks can freeze, so it begins after that.
   const begin = (video: HTMLVideoElement) =>
     video.play().catch(({ name }: DOMException) => name !== "AbortError" && onStop());
   useEffect(() => {
@@ -56,13 +56,13 @@ function Player({ copy, draft, playing, from, to, onStop, onEnd, onSize }: Playe
     if (video.currentTime < from || video.currentTime >= (to ?? Infinity) - 0.1) video.currentTime = from;
     if (video.readyState > 0 && !video.seeking) void begin(video);
   }, [playing, address]);
-  // Whoever moves a handle sees the moment to which it leads.
+  // When the user moves a handle, the video shows that moment.
   const moments = useRef({ from, to });
   useEffect(() => {
     const video = player.current;
     const before = moments.current;
     moments.current = { from, to };
-    // Its end is known only when its length is.
+    // The end is undefined until the length is known, so its first value is not a move.
     const moved = from !== before.from ? from : before.to !== undefined && to !== before.to ? to : undefined;
     if (!video || moved === undefined) return;
     video.pause();
@@ -99,7 +99,7 @@ interface Props {
   pieces: Copy[];
   current: number;
   onCurrent: (index: number) => void;
-  /** Of the piece that is looked at. */
+  /** The part of the current piece that is played, in seconds. */
   from: number;
   to?: number;
   playing: boolean;
@@ -113,7 +113,7 @@ function Unreadable({ path }: { path: string }) {
   return there !== undefined && <Problem problem={there ? "Cannot read selected media" : wasDeleted()} />;
 }
 
-/** The large picture: what stays in view is chosen by dragging it, and videos play in it. */
+/** The large picture. Dragging it selects what stays in view, and videos play in it. */
 export function Stage({ kind, draft, change, pieces, current, onCurrent, from, to, playing, onPlaying }: Props) {
   const piece = pieces[current]!;
   const plays = kind === "video" && (pieces.length > 1 || piece.type === "video");
@@ -221,7 +221,7 @@ export function Stage({ kind, draft, change, pieces, current, onCurrent, from, t
   );
 }
 
-/** Something that was made, to be looked at as it is. */
+/** A finished picture or video, uncropped. */
 export function Result({ copy, shape }: { copy: Copy; shape: Shape }) {
   const { value: address, problem } = useAnswer(
     async () => (copy.type === "video" ? await addressOf(copy) : largePicture(copy.id)),

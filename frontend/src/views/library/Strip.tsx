@@ -12,7 +12,7 @@ interface Props {
 
 const shortest = 1;
 
-/** The length of a video, with two handles around the part that is taken. */
+/** The length of a video, with two handles around the selected part. */
 export function Strip({ length, start, end, onChange }: Props) {
   const strip = useRef<HTMLDivElement>(null);
   const drag = useRef<{ x: number; start: number; end: number }>(undefined);
@@ -33,7 +33,7 @@ export function Strip({ length, start, end, onChange }: Props) {
       drag.current = { x: event.clientX, start, end };
     },
     onPointerMove: (event: PointerEvent<HTMLElement>) => {
-      event.stopPropagation(); // a handle lies on what moves both
+      event.stopPropagation(); // a handle is inside the element that moves both
       const from = drag.current;
       if (!from) return;
       const seconds = ((event.clientX - from.x) / strip.current!.clientWidth) * length;
@@ -83,7 +83,7 @@ export function Strip({ length, start, end, onChange }: Props) {
 
 interface MomentProps {
   length: number;
-  /** Without one a typical picture is found. */
+  /** Without it, a typical picture is selected automatically. */
   moment?: number;
   onChange: (moment: number) => void;
 }

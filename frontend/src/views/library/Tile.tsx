@@ -9,18 +9,18 @@ import css from "./library.module.css";
 
 interface TileProps {
   copy: Copy;
-  /** Its place among the marked ones, from 1 on. */
+  /** Position among the selected files, starting at 1. */
   mark?: number;
-  /** Something is marked: then a press anywhere marks, too. */
+  /** Whether any file is selected. Pressing the picture then selects it, too. */
   marking: boolean;
-  /** The one that the Tab key reaches; arrow keys lead to the others. */
+  /** Whether the Tab key reaches this tile. Arrow keys lead to the others. */
   reachable: boolean;
   onOpen: (copy: Copy) => void;
-  /** `from` the last one that was marked: all between them, too. */
+  /** With `from`, also selects everything between this file and the last selected one. */
   onMark: (id: string, from?: boolean) => void;
 }
 
-/** It belongs to work that broke off. */
+/** Label for the results of an interrupted job. */
 const unfinished = () => t("Unfinished", "Nedokončené");
 
 export const Tile = memo(function Tile({ copy, mark, marking, reachable, onOpen, onMark }: TileProps) {

@@ -21,7 +21,7 @@ import css from "./library.module.css";
 
 const title = () => t("Photos and videos", "Fotky a videa");
 
-/** Arrow keys go from tile to tile, also up and down. */
+/** Moves the focus from tile to tile with the arrow keys, also up and down. */
 function steer(event: KeyboardEvent<HTMLElement>) {
   const tiles = [...event.currentTarget.querySelectorAll<HTMLElement>("[data-tile]")];
   const at = tiles.indexOf(document.activeElement as HTMLElement);
@@ -41,7 +41,7 @@ function steer(event: KeyboardEvent<HTMLElement>) {
   tiles[to].focus();
 }
 
-/** From one to the other, in that direction. */
+/** Returns the ids from one to the other, in that direction. */
 function between(ids: readonly string[], from: string, to: string): string[] {
   const [first, last] = [ids.indexOf(from), ids.indexOf(to)];
   return first <= last ? ids.slice(Math.max(0, first), last + 1) : ids.slice(last, first + 1).reverse();
@@ -56,7 +56,7 @@ interface Props {
   onFiles: () => Promise<void>;
   onAdd: (files: Given[]) => void;
   adding?: { done: number; all: number };
-  /** Why files could not be added. */
+  /** Reasons why files could not be added. */
   leftOut: string[];
 }
 

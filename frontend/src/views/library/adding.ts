@@ -23,7 +23,7 @@ export interface Failure {
 
 const mostNames = 3;
 
-/** Each reason once, with the names of the files that it holds for. */
+/** Returns each reason once, with the names of the files to which it applies. */
 export const reasons = (failures: Failure[]): string[] =>
   [...new Set(failures.map(({ words }) => words))].map((words) => {
     const names = failures.filter((failure) => failure.words === words).map(({ name }) => name);
@@ -32,10 +32,10 @@ export const reasons = (failures: Failure[]): string[] =>
     return t("{0}: {1}", "{0}: {1}", formatList(named), words);
   });
 
-// Files go on coming in while the person looks at another page, and back at the library.
+// Stored outside of the component: adding continues while the user is on another page.
 const progress = createStore<{ done: number; all: number } | undefined>(undefined);
 const leftOut = createStore<string[]>([]);
-/** Once there is room, nobody needs to read that there was none. */
+/** Clears the reasons, since removing files can make room for others. */
 export const forgetLeftOut = () => leftOut.set([]);
 let queue = Promise.resolve();
 let isOpen = false;
@@ -49,10 +49,10 @@ async function bring(files: Given[], project: string) {
   }
   if (isOpen) leftOut.set(reasons(failures));
   else reasons(failures).forEach(report);
-  await refreshWorkspace(); // from now on the page stays in the dock
+  await refreshWorkspace(); // the library has files now, so its page stays in the dock
 }
 
-/** Files come in by a dialog, by dropping them anywhere, or from the clipboard; a bad one keeps out no other. */
+/** Adds files from a dialog, from the clipboard, or dropped anywhere. A failed file doesn't stop the others. */
 export function useAdding(project: string, chooseProject: (id: string) => void) {
   const adding = useStore(progress);
   const problems = useStore(leftOut);
@@ -63,7 +63,7 @@ export function useAdding(project: string, chooseProject: (id: string) => void) 
       if (!project) chooseProject(home);
       await bring(files, home);
     };
-    // Once only: while files come in, the person may look at another project.
+    // Only at the start: while files are added, the user may open another project.
     if (project) chooseProject(project);
     queue = queue
       .then(() => untilAdded(work))
@@ -77,7 +77,7 @@ export function useAdding(project: string, chooseProject: (id: string) => void) 
   };
   const over = useFileDrop(addPaths);
 
-  // Pictures out of other programs are no files yet: those come as the page's own events.
+  // Pictures from other programs are not files yet. They arrive as DOM events.
   const take = useRef(addAll);
   take.current = addAll;
   useEffect(() => {

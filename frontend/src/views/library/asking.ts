@@ -10,7 +10,7 @@ import { formatList, t } from "../../texts";
 import { thatFit } from "../chat/files";
 import { type Copy, revisionSources } from "./media";
 
-/** What agents know photos by: their names, with the id where several have the same one. */
+/** Returns the names by which agents know photos, with the id if several have the same name. */
 const namesOf = (chosen: readonly Copy[], all: readonly Copy[]) =>
   formatList(
     chosen.map(({ id, name }) => (all.filter((copy) => copy.name === name).length > 1 ? `${name} (${id})` : name)),
@@ -20,10 +20,10 @@ export const useIsOpenToAgents = (project: string) =>
   useWorkspace(({ settings }) => settings.find(({ id }) => id === `promotion-media:${project}`)?.enabled !== false);
 
 interface Asking {
-  /** Who writes a post. While none could go out anywhere, being asked leads to what is missing for that. */
+  /** The agent that writes posts. If no agent writes for the project yet, `forPost` opens the page to set that up. */
   writer: Agent;
   forPost: (copies: readonly Copy[], all: readonly Copy[]) => void;
-  /** Who works with photos; missing where nobody does. */
+  /** The agent that works with photos, undefined if there is none. */
   agent?: Agent;
   forPlainBackground: (copy: Copy, all: readonly Copy[]) => void;
   forCheck: () => void;
@@ -31,14 +31,14 @@ interface Asking {
 
 interface Reviser {
   agent: Agent;
-  /** What else comes of asking. */
+  /** Notice that asking adds the agent to the project. */
   joining?: string;
   ask: () => Promise<void>;
 }
 
 /**
- * Asks an agent to change a photo or video: whoever has made it, else one of its project. Missing where nobody works on
- * them.
+ * Returns how to ask an agent to change a photo or video: the one that has made it, else one of its project, else any.
+ * Undefined if no agent works on photos or agents may not see them.
  */
 export function useReviser(copy: Copy): Reviser | undefined {
   const agents = usePromotionAgents();
@@ -56,14 +56,14 @@ export function useReviser(copy: Copy): Reviser | undefined {
       t("Change {0} from our library: ", "Uprav {0} z naší knihovny: ", copy.name),
       agent.id,
       copy.projectId,
-      // The agent has the others in the library, too.
+      // The agent finds the larger ones in the library.
       await thatFit(files.map(({ path }) => path)),
     );
   };
   return { agent, joining, ask };
 }
 
-/** What an agent can be asked about the photos of a project; nothing where it may not see them. */
+/** Returns what an agent can be asked about the photos of a project, undefined if agents may not see them. */
 export function useAsking(project: string): Asking | undefined {
   const promoter = usePromoter();
   const { channels, writer } = useProjectChannels(project);

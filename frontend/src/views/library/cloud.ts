@@ -6,7 +6,7 @@ const services = ["drive", "onedrive", "dropbox"];
 
 const isStorage = ({ service }: Pick<ServiceAccount, "service">) => services.includes(service);
 
-/** The folders from which photos come to this project. */
+/** Returns the cloud folders from which photos can be added to this project. */
 export const useFolders = (project: string): ServiceAccount[] =>
   useAccounts().filter((account) => isStorage(account) && account.rootId && account.projectId === project);
 
@@ -14,14 +14,14 @@ interface Seen {
   items: CloudItem[];
   phonePhotos: number;
   isLoading: boolean;
-  /** Where the next page begins. */
+  /** Start of the next page. */
   cursor?: string | null;
   problem?: unknown;
 }
 
 const nothing: Seen = { items: [], phonePhotos: 0, isLoading: true };
 
-/** What is in a folder, page by page: `readOn` gets the next one, or tries the last one again. */
+/** Returns the contents of a folder, loaded page by page. `readOn` loads the next page, or retries the last one. */
 export function useListing(load: (folder?: string, cursor?: string) => Promise<CloudPage>, folder?: string) {
   const [seen, setSeen] = useState<Seen>(nothing);
   const turn = useRef(0);
@@ -41,7 +41,7 @@ export function useListing(load: (folder?: string, cursor?: string) => Promise<C
   };
   useEffect(() => {
     void read(nothing);
-    return () => void turn.current++; // another folder has been opened
+    return () => void turn.current++; // ignore the results of the previous folder
   }, [folder]);
   return { ...seen, readOn: () => void read(seen) };
 }

@@ -9,7 +9,7 @@ interface Cell {
 
 const gap = 12;
 
-/** A length in equal parts with gaps between them; the last part takes what is left. */
+/** Divides a length into equal parts with gaps between them. The last part takes the remainder. */
 function spans(length: number, parts: number): { at: number; size: number }[] {
   const size = Math.max(0, Math.floor((length - gap * (parts - 1)) / parts));
   return Array.from({ length: parts }, (_, index) => {
@@ -23,7 +23,7 @@ const columns = (width: number, count: number, y: number, height: number): Cell[
 const rows = (height: number, count: number, x: number, width: number): Cell[] =>
   spans(height, count).map(({ at, size }) => ({ x, y: at, width, height: size }));
 
-/** As many columns as make the cells closest to squares. */
+/** Uses the number of columns that makes the cells closest to squares. */
 function grid(width: number, height: number, count: number): Cell[] {
   const score = (across: number) => Math.abs(Math.log(width / across / (height / Math.ceil(count / across))));
   const all = Array.from({ length: count }, (_, index) => index + 1);
@@ -44,7 +44,7 @@ function hero(width: number, height: number, count: number): Cell[] {
   return [{ x: 0, y: 0, width: large, height }, ...rows(height, others, large + gap, width - gap - large)];
 }
 
-/** Where the photos of a collage lie, in its pixels: just as the back end lays them. */
+/** Returns the positions of the photos in a collage, in pixels. Must match the layout of the back end. */
 export function cellsOf(layout: Layout, width: number, height: number, count: number): Cell[] {
   if (layout === "row") return columns(width, count, 0, height);
   if (layout === "column") return rows(height, count, 0, width);

@@ -1,27 +1,27 @@
 import type { Copy, Focus, Job, Options, Order, Shape } from "./media";
 import { shapes } from "./media";
 
-/** What can become of photos and videos. */
+/** Kinds of media that can be made from photos and videos. */
 export type Kind = "video" | "photos" | "collage" | "cover";
 export const kinds: readonly string[] = ["video", "photos", "collage", "cover"] satisfies Kind[];
 
 export const mostSources = 12;
 export const mostShapes = 3;
 export const longestTitle = 160;
-/** The longest video that is made, in seconds. */
+/** Maximum length of a video, in seconds. */
 export const longest = 180;
 
-/** The person's choices. */
+/** The user's choices in the editor. */
 export interface Draft extends Focus {
-  /** The pieces in their order. */
+  /** Ids of the pieces, in their order. */
   sources: string[];
   shapes: Shape[];
-  /** The one that is seen large. */
+  /** The shape that is shown in large. */
   seen: Shape;
   title: string;
-  /** Of several photos that are made each by itself, by their ids. */
+  /** By photo id, if several photos are processed one by one. */
   focuses?: Record<string, Focus>;
-  /** The part of a single video, in seconds; without an end to its own. */
+  /** The selected part of a single video, in seconds. Without `end`, it lasts until the end of the video. */
   start: number;
   end?: number;
   subtitles: boolean;
@@ -34,9 +34,9 @@ export interface Draft extends Focus {
   layout: Layout;
   slices: number;
   logo: boolean;
-  /** What the app of a network covers or cuts off is reddened. */
+  /** Marks in red what the app of a network covers or cuts off. */
   covered: boolean;
-  /** The moment of the cover; without one Tavrel finds it. */
+  /** Time of the cover in the video, in seconds. Selected automatically if undefined. */
   moment?: number;
 }
 
@@ -68,7 +68,7 @@ export const firstDraft = (kind: Kind, sources: string[]): Draft => ({
   covered: false,
 });
 
-/** "1:05" */
+/** Formats a duration as "1:05". */
 export const clock = (seconds: number) => {
   const whole = Math.round(seconds);
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
@@ -76,7 +76,7 @@ export const clock = (seconds: number) => {
 
 const rounded = (seconds: number) => Math.round(seconds * 10) / 10;
 
-/** Of a single video, as long as one that is made may be. */
+/** Returns the selected part of a single video, limited to the maximum length. */
 export function partOf({ start, end }: Draft, length: number): { start: number; end: number } {
   const last = Math.min(end ?? length, length, start + longest);
   return { start: rounded(start), end: rounded(last) };
@@ -93,7 +93,7 @@ const joined = (draft: Draft, pieces: Copy[]): Options => ({
   photoSeconds: draft.photoSeconds,
   ...(draft.transition && { transition: draft.transition }),
   ...(draft.moving && { zoom: "in" }),
-  // Photos that simply follow each other share the length of the video.
+  // Without transitions and movement, photos share the length of the video equally.
   ...(!draft.transition &&
     !draft.moving &&
     pieces.every(({ type }) => type === "image") && { duration: draft.photoSeconds * pieces.length }),
@@ -141,7 +141,7 @@ export function orderOf(kind: Kind, draft: Draft, pieces: Copy[], lengths: Recor
   };
 }
 
-/** How many files come of it. */
+/** Returns the number of files that an order produces. */
 export const resultsOf = ({ sources = [], formats = [], options = {} }: Partial<Order>) =>
   formats.length *
   (options.carousel?.slices ?? (options.collage || options.cover || options.slideshow ? 1 : sources.length || 1));
@@ -152,7 +152,7 @@ export function kindOf({ options = {} }: Job, pieces: readonly Copy[]): Kind {
   return options.slideshow || options.transition || pieces.some(({ type }) => type === "video") ? "video" : "photos";
 }
 
-/** The choices with which something was made, or was to be made, by the person or by an agent. */
+/** Returns the choices with which the user or an agent started a job. */
 export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }: Job): Draft {
   const usual = firstDraft(kind, sources);
   const shape = formats.length > 0 ? formats : usual.shapes;
@@ -181,36 +181,36 @@ export function draftOf(kind: Kind, { sources = [], formats = [], options = {} }
   };
 }
 
-/** How long each piece is seen, in seconds. */
+/** Returns how long a piece is shown, in seconds. */
 export const secondsOf = ({ photoSeconds, clipSeconds }: Draft, copy: Copy, lengths: Record<string, number>) =>
   copy.type === "image" ? photoSeconds : Math.min(lengths[copy.id] ?? clipSeconds, clipSeconds);
 
-/** How long a video of several pieces becomes. */
+/** Returns the length of a video of several pieces, in seconds. */
 export function lengthOf(draft: Draft, pieces: Copy[], lengths: Record<string, number>): number {
   const all = pieces.reduce((sum, copy) => sum + secondsOf(draft, copy, lengths), 0);
   const shared = draft.transition ? (pieces.length - 1) * transitionSeconds : 0;
   return Math.min(longest, Math.max(1, all - shared));
 }
 
-/** Whether the pieces are long enough for what leads from one to the next. */
+/** Whether the pieces are long enough for the transitions between them. */
 export const areLongEnough = (draft: Draft, pieces: Copy[], lengths: Record<string, number>) =>
   pieces.length < 2 ||
   !draft.transition ||
   pieces.every((copy) => secondsOf(draft, copy, lengths) >= 2 * transitionSeconds + 0.1);
 
-/** The scripts of East Asia have letters that are twice as wide. */
+/** East Asian characters, which are twice as wide. */
 const wide = /[\u1100-\u11ff\u2e80-\ua4cf\uac00-\ud7af\uf900-\ufaff\ufe30-\ufe4f\uff00-\uff60]/;
 const widthOf = (text: string) => [...text].reduce((width, letter) => width + (wide.test(letter) ? 2 : 1), 0);
 
 const otherScripts = /[\u0530-\u1dff\u2e80-\ufaff\ufb07-\uffff]/;
 
-/** Whether it is drawn like captions are: its lines stand in the middle. */
+/** Whether the title is drawn like captions, which have centered lines. */
 export const isOtherScript = (title: string) => otherScripts.test(title);
 
 const shortestRest = 3;
 const isLetter = (letter: string) => /[\p{Alphabetic}\p{N}]/u.test(letter);
 
-/** As much of a word as a line has room for, with a hyphen where letters are parted. */
+/** Removes as much of a word as fits into a line, and returns it. Adds a hyphen if it ends between two letters. */
 function cutOff(word: string[], most: number): string {
   let end = 0;
   for (let taken = 0; word.length - end > shortestRest; end++) {
@@ -237,14 +237,14 @@ function linesOf(words: string[], most: number): string[] {
   return lines;
 }
 
-/** The lines of a title as they are written into the picture, and their size in its pixels. */
+/** Returns the lines of a title as they are drawn into the picture, and their font size in its pixels. */
 export function titleLines(title: string, shape: Shape): { lines: string[]; size: number } {
   const { width, height } = shapes[shape];
   const size = Math.max(24, Math.floor(Math.min(width, height) / 25));
   const words = title.trim().split(/\s+/);
   let most = Math.max(6, Math.floor((0.8 * width) / (0.65 * size)));
   let lines = linesOf(words, most);
-  // As narrow as this number of lines allows, so that they are of one length.
+  // Makes the lines as narrow as their number allows, so that their lengths are similar.
   const longestWord = Math.max(...words.map(widthOf));
   while (--most >= longestWord) {
     const narrower = linesOf(words, most);
@@ -254,6 +254,6 @@ export function titleLines(title: string, shape: Shape): { lines: string[]; size
   return { lines, size };
 }
 
-/** Emoji, arrows and signs that the font of titles doesn't have. */
+/** Whether the title contains emoji, arrows or symbols that its font lacks. */
 export const hasEmoji = (title: string) =>
   /[\u2190-\u21ff\u2300-\u25c9\u25cb-\u2bff\ufe0f\u{10000}-\u{10ffff}]/u.test(title);

@@ -2,7 +2,7 @@ import type { Agent } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
 import type { Copy, Job } from "./media";
 
-/** The agent that has made it, or has asked for it. What the person gave an agent in a chat is still theirs. */
+/** Returns the agent that made a file or requested it, undefined if the user gave it to an agent in a chat. */
 export const useMaker = (made?: Partial<Copy> | Job): Agent | undefined =>
   useWorkspace(({ agents, tasks }) => {
     if (made && "chatMedia" in made && made.chatMedia && !made.mediaJobId) return undefined;

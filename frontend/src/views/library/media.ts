@@ -6,7 +6,7 @@ import { latestFirst } from "../../bridge/records";
 import { addressOfShown, letGo } from "../../bridge/shownFiles";
 import { useAnswer } from "../../bridge/useAnswer";
 
-/** In the order in which they are offered. */
+/** Sizes of the results in pixels, in the order in which they are offered. */
 export const shapes = {
   portrait: { width: 1080, height: 1920 },
   feed: { width: 1080, height: 1350 },
@@ -15,7 +15,7 @@ export const shapes = {
 } as const;
 export type Shape = keyof typeof shapes;
 
-/** A photo or a video of the library: a copy of the person's file, or what was made of others. */
+/** A photo or video of the library: a copy of the user's file, or made from others. */
 export interface Copy {
   id: string;
   projectId: string;
@@ -23,29 +23,29 @@ export interface Copy {
   path: string;
   type: "image" | "video";
   createdAt: number;
-  /** Of a video, if its length is known. */
+  /** Length of a video, if known. */
   seconds?: number;
-  /** The run whose agent brought it, and that agent. */
+  /** The run that added it, and the agent of that run. */
   runId?: string | null;
   agentId?: string;
-  /** The person gave it to an agent in a chat, or it was made of such files. */
+  /** The user gave it to an agent in a chat, or it was made from such files. */
   chatMedia?: boolean;
-  /** What has made it, and of what. */
+  /** Id of the job that has made it from `sources`. */
   mediaJobId?: string;
-  /** False where that was stopped or failed before all was made. */
+  /** False if the job was stopped or failed before all its results were finished. */
   outputReady?: boolean;
   sources?: string[];
   format?: Shape;
 }
 
-/** What is to be made. */
+/** Request to make something. */
 export interface Order {
   sources: string[];
   formats: Shape[];
   options: Options;
 }
 
-/** What stays in view, from 0 at the left or top edge to 1. */
+/** The point that stays in view, from 0 at the left or top edge to 1. */
 export interface Focus {
   focusX: number;
   focusY: number;
@@ -54,7 +54,7 @@ export interface Focus {
 export interface Options {
   focusX?: number;
   focusY?: number;
-  /** By the ids of photos that are made each by itself. */
+  /** By photo id, if several photos are processed one by one. */
   focuses?: Record<string, Focus>;
   caption?: string;
   fit?: "blur";
@@ -76,7 +76,7 @@ export interface Options {
 export interface Job extends Partial<Order> {
   id: string;
   status: "working" | "ready" | "failed" | "cancelled";
-  /** From 0 to 100, all its results together. */
+  /** From 0 to 100, for all results together. */
   progress: number;
   createdAt: number;
   runId?: string | null;
@@ -92,9 +92,11 @@ const act = <Answer>(action: string, payload: object) =>
 export const addFile = (projectId: string, path: string) => act<Copy[]>("importPaths", { projectId, paths: [path] });
 export const addBytes = (projectId: string, name: string, base64: string) =>
   act<Copy>("importBytes", { projectId, name, base64 });
-/** What the finished jobs of an agent's run have made. */
+/** Returns the results of the finished jobs of an agent's run. */
 export const madeBy = (runId: string) => act<Copy[]>("runOutputs", { runId });
-/** What makes videos and pictures. Where nothing is fetched for it, the person's system has to bring it. */
+/**
+ * State of FFmpeg, which makes videos and pictures. If `downloadBytes` is 0, the user has to install it on the system.
+ */
 export interface Engine {
   installed: boolean;
   sandboxAvailable: boolean;
@@ -103,39 +105,39 @@ export interface Engine {
 export const engine = () => act<Engine>("engine", {});
 export const installEngine = () => act<Engine>("installEngine", {});
 
-/** The copy and what it was made of, for an agent that changes it. */
+/** Returns the file and its sources, for an agent that changes it. */
 export const revisionSources = (id: string, agentId: string) =>
   act<{ name: string; path: string }[]>("revisionSources", { id, agentId });
 export const removeCopy = (id: string) => act<true>("remove", { id });
-/** Where it was saved; null when the person has changed their mind. */
+/** Returns the path of the saved file, null if the user has canceled. */
 export const saveCopy = (id: string) => act<string | null>("export", { id });
 const startJob = (projectId: string, order: Order) => act<Job>("start", { projectId, ...order });
 export const stopJob = (id: string) => act<true>("cancel", { id });
-/** They take the place of those that the post had. */
+/** Replaces the media of the post. */
 export const putIntoPost = ({ id, taskId }: Pick<Post, "id" | "taskId">, assetIds: readonly string[]) =>
   act<Post>("attach", { postId: id, taskId, assetIds });
 export const letAgentsUse = (projectId: string, enabled: boolean) => act("policy", { projectId, enabled });
 
 declare module "../../bridge/events" {
   interface Events {
-    /** Of a job: how far it is. Of a photo or video: something is known about it now, such as its length. */
+    /** Progress of a job, or new data on a photo or video, such as its length. */
     "quarn:media-progress": Partial<Job> & { id: string };
   }
 }
 
-/** The address of the whole file, for players. */
+/** Returns the URL of the whole file, for players. */
 export const addressOf = async ({ id }: Copy) => addressOfShown(await act<string>("show", { id }));
 
-/** The same in small, as a picture. */
+/** Returns the URL of a thumbnail, also for videos. */
 export const smallPicture = (id: string) => `/bridge/media/small/${id}`;
 export const largePicture = (id: string) => `/bridge/media/large/${id}`;
 
 export const isWorking = ({ status }: Job) => status === "working";
 
-/** Why there is no result, or which photos had to be left out. */
+/** Returns why a job has no result, or which photos were left out. */
 export const problemOf = ({ status, error }: Job) => (status === "cancelled" ? undefined : error);
 
-/** The lengths that the page had to find out by itself. */
+/** Lengths that the page had to measure itself, by id. */
 const lengths = new Map<string, Promise<number>>();
 
 function measure(copy: Copy): Promise<number> {
@@ -159,7 +161,7 @@ function measure(copy: Copy): Promise<number> {
   return length;
 }
 
-/** How long the videos among them are, in seconds, by their ids; once all are known. */
+/** Returns the lengths of the videos in seconds by id, undefined until all are known. */
 export function useLengths(copies: readonly Copy[]): Record<string, number> | undefined {
   const videos = copies.filter(({ type }) => type === "video");
   return useAnswer(
@@ -172,18 +174,18 @@ export function useLengths(copies: readonly Copy[]): Record<string, number> | un
 }
 
 export interface Library {
-  /** The newest first. */
+  /** The newest come first. */
   copies?: Copy[];
   jobs: Job[];
   problem?: unknown;
   reload: () => Promise<void>;
-  /** Begins to make something and shows it at once. */
+  /** Starts a job and shows it at once. */
   make: (order: Order) => Promise<Job>;
 }
 
 const none: Job[] = [];
 
-/** The photos and videos of a project and what is being made of them, agents' work included. Looks anew with other `news`. */
+/** Returns the photos, videos and jobs of a project, including those of agents. Reloads if `news` changes. */
 export function useLibrary(projectId: string, news?: unknown): Library {
   const copies = useAnswer(
     async () => (projectId ? latestFirst(await act<Copy[]>("list", { projectId })) : []),
@@ -199,10 +201,10 @@ export function useLibrary(projectId: string, news?: unknown): Library {
         const known = all.current.some(({ id }) => id === news.id);
         if (known && news.status === "working")
           return jobs.set(all.current.map((job) => (job.id === news.id ? { ...job, ...news } : job)));
-        // What was made is there before its job is done.
+        // Loads the files first, so that the results are there when their job is shown as finished.
         void copies.reload().then(jobs.reload);
       }),
-      // Agents add pictures without a job, too.
+      // Agents also add pictures without a job.
       listen("quarn:task-progress", ({ status }) => status && void copies.reload()),
       listen("bridge:reconnected", () => (void jobs.reload(), void copies.reload())),
     ];
@@ -213,7 +215,7 @@ export function useLibrary(projectId: string, news?: unknown): Library {
     const before = all.current.filter((job) => !isWorking(job) && isSame(job, order)).map(({ id }) => id);
     const job = await startJob(projectId, order);
     jobs.set([job, ...all.current.filter(({ id }) => id !== job.id)]);
-    // What an attempt that broke off has left is made anew.
+    // Removes what an interrupted attempt has left, since it is made again.
     const leftOver = copies.value?.filter((copy) => copy.outputReady === false && before.includes(copy.mediaJobId!));
     await Promise.all(leftOver?.map(({ id }) => removeCopy(id).catch(() => undefined)) ?? []);
     return job;
@@ -239,5 +241,5 @@ const written = ({ sources, formats, options }: Partial<Order>) => JSON.stringif
 
 export const isSame = (left: Partial<Order>, right: Partial<Order>) => written(left) === written(right);
 
-/** The latest job that makes, or has made, exactly that. */
+/** Returns the latest job for exactly this order. */
 export const jobFor = (jobs: readonly Job[], order: Partial<Order>) => jobs.find((job) => isSame(job, order));

@@ -2,7 +2,7 @@ import { go } from "../../frame/place";
 import type { Kind } from "./draft";
 import type { Copy } from "./media";
 
-/** What this computer remembers of the page. */
+/** Returns a value that the page has stored on this computer, otherwise an empty string. */
 export const remembered = (name: string): string => {
   try {
     return localStorage.getItem(`tavrel:library:${name}`) ?? "";
@@ -14,14 +14,14 @@ export const remember = (name: string, value: string) => {
   try {
     localStorage.setItem(`tavrel:library:${name}`, value);
   } catch {
-    // The next start begins with what is usual.
+    // Without storage, the defaults apply the next time.
   }
 };
 
 export const openAll = () => go("promotion", "library");
 export const openEditor = (kind: Kind, ids: readonly string[]) => go("promotion", "library", kind, ...ids);
 
-/** Opens a photo or video by itself, also from elsewhere. */
+/** Opens a photo or video in the editor, also from other pages. */
 export function openCopy({ id, type, projectId }: Copy) {
   remember("project", projectId);
   openEditor(type === "video" ? "video" : "photos", [id]);

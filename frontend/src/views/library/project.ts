@@ -3,7 +3,7 @@ import { saveRecord, useWorkspace, workspace } from "../../bridge/workspace";
 import { t } from "../../texts";
 import { remember, remembered } from "./places";
 
-/** The project that is promoted: the last one that was chosen, or the only one. */
+/** Returns the project that is promoted: the last chosen one, or else the first. */
 export function useProject(): [project: string, choose: (id: string) => void] {
   const projects = useWorkspace(({ projects }) => projects);
   const [chosen, setChosen] = useState(() => remembered("project"));
@@ -11,9 +11,12 @@ export function useProject(): [project: string, choose: (id: string) => void] {
   return [(projects.find(({ id }) => id === chosen) ?? projects[0])?.id ?? "", choose];
 }
 
-/** The first file or channel makes a project with the name of the business; nobody has to know what that is. */
+/**
+ * Returns the project for a new file or channel. If there is none, creates one with the name of the business, so that
+ * the user needn't know about projects.
+ */
 export async function projectFor(chosen: string): Promise<string> {
-  // One before this may have made it.
+  // An earlier call may have created it.
   const known = chosen || workspace.get().projects[0]?.id;
   if (known) return known;
   const business = workspace.get().settings.find(({ id }) => id === "business-profile")?.name;

@@ -5,11 +5,11 @@ import { type Copy, type Library, isSame, isWorking, jobFor, useLengths } from "
 
 const unknown: Record<string, number> = {};
 
-/** The person's choices, and what has been made with exactly these. */
+/** Returns the user's choices, and what has been made with exactly these. */
 export function useEditing(kind: Kind, given: Copy[], library: Library) {
   const ids = given.map(({ id }) => id);
   const first = firstDraft(kind, ids);
-  // What was made in a shape is looked at in that shape, and is its own result until something is changed.
+  // A file that was made opens in its own shape, and is its own result until the user changes something.
   const made = given.length === 1 && given[0]!.mediaJobId ? given[0]! : undefined;
   if (made?.format) Object.assign(first, { shapes: [made.format], seen: made.format });
 
@@ -33,7 +33,7 @@ export function useEditing(kind: Kind, given: Copy[], library: Library) {
 
   return {
     kind,
-    /** With what stays in view of the piece that is looked at. */
+    /** Includes the focus of the current piece. */
     draft,
     change: ({ focusX, focusY, ...more }: Partial<Draft>) => {
       if (focusX === undefined || focusY === undefined) return change(more);
@@ -45,14 +45,14 @@ export function useEditing(kind: Kind, given: Copy[], library: Library) {
     piece,
     current,
     setCurrent,
-    /** By the ids of the videos, in seconds. */
+    /** Lengths of the videos in seconds, by id. */
     lengths,
     isMeasured: known !== undefined,
     order,
     job,
     works: job !== undefined && isWorking(job),
     made,
-    /** In the shape that is looked at. */
+    /** In the current shape if there are any, otherwise all. */
     results: shown,
     result: shown[Math.min(current, shown.length - 1)],
   };

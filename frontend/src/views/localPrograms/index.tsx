@@ -50,7 +50,7 @@ const uses: Record<string, () => string> = {
   gh: () => t("Work on GitHub", "Práce na GitHubu"),
 };
 
-/** What the package manager would install, before it does. */
+/** Shows what the package manager will install, before it does. */
 function Installation({
   plan,
   onDone,
@@ -87,7 +87,7 @@ function Installation({
   );
 }
 
-/** Programs that agents and their tool servers often need, and which of them are here. */
+/** Programs that agents and their tool servers often need, and whether they are installed. */
 export default function LocalPrograms() {
   const { value, problem, reload, set } = useAnswer(() => act("inspect", {}) as Promise<Inventory>, []);
   const [plan, setPlan] = useState<Plan>();

@@ -16,7 +16,7 @@ import { Working } from "../../parts/Progress";
 import { agentOption } from "../../parts/options";
 import { counted, formatMoment, t } from "../../texts";
 
-/** Without a sender it can't be read. */
+/** An email in the inbox. Without `from`, it can't be read. */
 interface Message {
   id: number;
   date?: string;
@@ -37,7 +37,7 @@ async function change(action: string, payload: object) {
   await refreshWorkspace();
 }
 
-/** "ana · 120 messages, 4 unread", as the back end says it. */
+/** Translates a text of the back end such as "ana · 120 messages, 4 unread". */
 function inWords(account: string): string {
   const [, user, all, unread] = /^(.*) · (\d+) messages, (\d+) unread$/.exec(account) ?? [];
   if (!all) return account;
@@ -115,7 +115,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
   const close = () => setOpen(undefined);
 
   const has = ({ publishChannels }: Agent) => !!publishChannels?.includes(id);
-  // An agent reads the first one only.
+  // An agent only reads the first mailbox in its list.
   const save = (agent: Agent, first: string[]) =>
     changeAgent(agent.id, ({ publishChannels = [] }) => ({
       publishChannels: [...first, ...publishChannels.filter((one) => one !== id)],
@@ -193,7 +193,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
   );
 }
 
-/** The mailboxes that came along with the workspace, and who reads them. */
+/** The mailboxes that came with the workspace, and the agents that read them. */
 export default function Mail() {
   const settings = useWorkspace(({ settings }) => settings);
   const mailboxes = settings.filter(isMailbox);

@@ -17,7 +17,7 @@ import { lookAtFeeds } from "../schedules/feeds";
 import { type Schedule, isOpen, isSchedule, whenInWords } from "../schedules/schedules";
 import css from "../schedules/schedules.module.css";
 
-/** The latest briefing as a page to read, and those before it. */
+/** The latest briefing, or an earlier one that the user selects. */
 function Briefings({ schedule }: { schedule: Schedule }) {
   const [chosen, choose] = useState<string>();
   const working = useWorkspace(({ tasks }) => {
@@ -25,7 +25,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
     return isOpen(task) && task?.status !== "waiting-approval";
   });
   const { id, conversationId, earlierChats, lastTaskId } = schedule;
-  // Once the person has asked something about a briefing, the next one comes in another chat.
+  // After the user has asked about a briefing, the next one is in another chat.
   const chats = useWorkspace(({ tasks }) => {
     const own = Object.values(tasks).filter(({ scheduleId }) => scheduleId === id);
     return [...new Set([conversationId, ...(earlierChats ?? []), ...own.map((task) => task.conversationId)])]
@@ -72,7 +72,7 @@ function Briefings({ schedule }: { schedule: Schedule }) {
   );
 }
 
-/** What each source gives at the moment; asked for when the person wants to know. */
+/** Current content of each source. Loaded only when the user opens it. */
 function Sources({ feeds }: { feeds: string[] }) {
   const { value, problem } = useAnswer(() => lookAtFeeds(feeds), [feeds.join("\n")]);
   if (problem !== undefined) return <Problem problem={problem} />;
@@ -103,7 +103,7 @@ function Digest({ schedule }: { schedule: Schedule }) {
       }
     >
       <WhyNothing schedule={schedule} />
-      {/* A new briefing is shown, whichever earlier one was read. */}
+      {/* The key makes a new briefing replace an earlier one that the user has selected. */}
       <Briefings key={schedule.lastTaskId} schedule={schedule} />
       <Card>
         <details onToggle={({ currentTarget }) => currentTarget.open && look(true)}>

@@ -61,7 +61,7 @@ function together(...things: (Mesh | Group)[]) {
 
 let softness: Texture | undefined;
 
-/** What stands on a floor darkens it a little. Real shadows would double the work of each picture. */
+/** Soft shadow below an object. Real shadows would double the rendering work. */
 export function shade(width: number, depth: number, place: Place) {
   if (!softness) {
     const canvas = Object.assign(document.createElement("canvas"), { width: 64, height: 64 });
@@ -115,7 +115,7 @@ const lamp = ({ dark, agent }: Palette) =>
 
 const stand = (thing: Mesh | Group, place: Place) => at(together(thing), place);
 
-/** So that no desk is like the one beside it. */
+/** Objects on the desks, so that no desk looks like the one beside it. */
 const onDesk = [
   (palette: Palette) => [stand(lamp(palette), [-0.8, 0, 0.05]), stand(mug(palette), [0.72, 0, 0.2])],
   (palette: Palette) => [stand(plant(palette, 0.55), [0.8, 0, 0]), stand(mug(palette), [-0.7, 0, 0.25])],
@@ -138,7 +138,7 @@ export function desk(palette: Palette, number: number) {
   return table;
 }
 
-/** Open and lit while its owner works, else closed. We see its back. */
+/** A laptop, seen from behind. It is open and lit while its owner works, otherwise closed. */
 export function laptop({ dark, agent }: Palette, isOpen: boolean) {
   const top = deskHeight + 0.05;
   if (!isOpen) return together(block([0.66, 0.05, 0.46], dark, [0, top + 0.03, 0.02], 0.02));
@@ -181,11 +181,11 @@ function portrait(texture: Texture) {
 
 export interface Figure {
   whole: Group;
-  /** Moves it to how it looks after so many seconds of work. */
+  /** Moves the figure to its pose after this many seconds of work. */
   work: (seconds: number) => void;
 }
 
-/** Somebody who wears a portrait as a head. */
+/** A figure with a portrait as its head. */
 export function figure(texture: Texture, colour: string, turn: number): Figure {
   texture.colorSpace = SRGBColorSpace;
   const back = new Mesh(new ExtrudeGeometry(tile(headSize, 0.37), { depth: 0.14, bevelEnabled: false }), paint(colour));
@@ -215,7 +215,7 @@ export const chair = ({ dark }: Palette) =>
     tube(0.36, 0.4, 0.06, dark, [0, 0.04, 0]),
   );
 
-/** Somebody waits for the person's word. */
+/** Sign above an agent that waits for the user. */
 export const question = ({ agent, dark }: Palette, turn: number) => {
   const bubble = together(
     ball(0.27, agent, [0, 0, 0]),
@@ -226,7 +226,7 @@ export const question = ({ agent, dark }: Palette, turn: number) => {
   return bubble;
 };
 
-/** A floor with two walls, as if somebody had opened a box. */
+/** A floor with two walls, like an open box. */
 export function walls(palette: Palette, width: number, depth: number) {
   const { floor, wall, woodDeep, sky } = palette;
   const height = 2.7;

@@ -20,7 +20,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** Other colours need another picture of the room. */
+/** Returns the current theme, since the room has to be drawn again in other colors. */
 const useTheme = () =>
   useSyncExternalStore(
     (changed) => {
@@ -36,7 +36,7 @@ interface Person extends Seat {
   task: Task | undefined;
 }
 
-/** Everybody with what they do now; a question to the person comes first. */
+/** Returns all agents with their state and run. A run that waits for the user takes precedence. */
 function usePeople(): Person[] {
   const agents = useWorkspace(({ agents }) => agents);
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks).filter(isShown));
@@ -68,7 +68,7 @@ function Name({ person: { agent, state, task }, about, spot }: NameProps) {
   );
 }
 
-/** The same agents as in the list, at their desks. */
+/** The agents at their desks, with links to what they are working on. */
 function Desks({ people, hasCard }: { people: Person[]; hasCard: boolean }) {
   const page = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);

@@ -4,22 +4,22 @@ export const pitch = 0.62;
 const fromTheRight = 0.26;
 
 export const widthOfDesk = 3.3;
-/** From the front, a row hides more of the next one. */
+/** Seen from the front, a row hides more of the next one. */
 const depthOfDesk = (yaw: number) => (yaw === 0 ? 5.9 : 5.4);
 const heightOfWall = 2.7;
 const smallest = 44;
 const largest = 92;
 
 export interface Plan {
-  /** Of the picture, in its own units. */
+  /** Size of the picture in pixels. */
   width: number;
   height: number;
-  /** How many of them a step in the room takes. */
+  /** Pixels per unit of the room. */
   scale: number;
-  /** How far from the right the room is seen. */
+  /** Angle from which the room is seen, in radians. 0 is the front. */
   yaw: number;
   room: { width: number; depth: number };
-  /** What stands in the middle of the picture. */
+  /** The point in the middle of the picture. */
   centre: Vector3;
   placeOf: (index: number) => Vector3;
 }
@@ -39,8 +39,8 @@ function roomFor(people: number, columns: number, yaw: number) {
 }
 
 /**
- * As large as fits. Where nobody could be recognised any more, the room is seen from the front and becomes higher than
- * the page.
+ * Plans the room as large as it fits. If the agents became too small to recognize, the room is seen from the front and
+ * is higher than the page.
  */
 export function planOf(people: number, width: number, height: number): Plan {
   const scaleOf = ({ wide, high }: ReturnType<typeof roomFor>) => Math.min(largest, width / wide, height / high);

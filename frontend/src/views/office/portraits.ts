@@ -10,7 +10,7 @@ async function paint(face: string | undefined): Promise<Texture> {
   const drawing = faceFile(face, false).replace("<svg ", `<svg width="${size}" height="${size}" `);
   picture.src = face && isPicture(face) ? face : `data:image/svg+xml,${encodeURIComponent(drawing)}`;
   const canvas = Object.assign(document.createElement("canvas"), { width: size, height: size });
-  // A picture that can't be read leaves its figure without a face, and the others as they are.
+  // If a picture can't be decoded, only its own figure has no face.
   await picture.decode().then(
     () => {
       const scale = size / Math.min(picture.width, picture.height);
@@ -22,7 +22,7 @@ async function paint(face: string | undefined): Promise<Texture> {
   return new CanvasTexture(canvas);
 }
 
-/** What an agent's figure wears as its face. */
+/** Returns the face of an agent's figure as a texture. */
 export function portraitOf(face: string | undefined): Promise<Texture> {
   const name = face ?? "";
   const portrait = known.get(name) ?? paint(face);

@@ -39,7 +39,7 @@ export interface Seat {
   state: "working" | "waiting" | "free";
 }
 
-/** Where on the page somebody's name belongs. */
+/** Position on the page for an agent's name. */
 export interface Spot {
   left: number;
   top: number;
@@ -68,10 +68,13 @@ interface Working {
   place: Vector3;
 }
 
-/** The room as it is drawn on a canvas. It draws anew only what has changed, and nothing while the window is hidden. */
+/** Draws the room on a canvas. Redraws only what has changed, and nothing while the window is hidden. */
 export class Room {
   readonly #renderer: WebGLRenderer;
-  /** Without a card the page's canvas is a plain one: each new picture of the whole room would have to be fetched. */
+  /**
+   * Set without a graphics card. The page's canvas is then a 2D one, which gets only the changed parts: a WebGL canvas
+   * would have to transfer the whole room for each frame.
+   */
   readonly #copy: CanvasRenderingContext2D | undefined;
   readonly #camera = new OrthographicCamera();
   readonly #rate: number;
@@ -95,7 +98,7 @@ export class Room {
     document.addEventListener("visibilitychange", this.#next);
   }
 
-  /** Furnishes the room for these people, and tells the height that it takes and where their names belong. */
+  /** Furnishes the room for these agents. Returns the height that it takes and the positions of their names. */
   async show(seats: Seat[], width: number, height: number): Promise<{ height: number; spots: Spot[] }> {
     const turn = ++this.#shown;
     const plan = planOf(seats.length, width, height);
@@ -204,7 +207,7 @@ export class Room {
     this.#drawPiece(0, 0, width, height);
   }
 
-  /** Only the piece of the picture in which somebody moves. */
+  /** Draws only the part of the picture in which a figure moves. */
   #drawAround({ place }: Working) {
     const { scale } = this.#plan;
     const { x, y } = this.#onPage(place.clone().add(new Vector3(0, 1.75, -0.85)));

@@ -11,10 +11,10 @@ import { counted, t } from "../../texts";
 import css from "./phone.module.css";
 import { type Access, type PairingCode, type Way, kindOf, loadAccess, makeCode, usualWay } from "./phones";
 
-/** Lets the program set up an encrypted page; Tailscale asks for that once on Linux. */
+/** Command that allows Tavrel to set up an HTTPS page through Tailscale. Has to be run once on Linux. */
 const cure = "sudo tailscale set --operator=$USER";
 
-/** Without Tavrel's own connection there is no other way, and not everybody has this one. */
+/** Instructions for Tailscale, the only way for phones if Tavrel's own connection isn't available. */
 function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () => Promise<unknown> }) {
   const [missing, setMissing] = useState(false);
   return (
@@ -55,12 +55,14 @@ function GetTailscale({ onClose, onReady }: { onClose: () => void; onReady: () =
 interface Props {
   access: Access;
   first: PairingCode;
-  /** The phones that there were when it was made. The page around may hear of a new one first. */
+  /**
+   * The phones that were connected when the code was made. The page around this dialog can learn of a new one first.
+   */
   before: Access["devices"];
   onClose: () => void;
 }
 
-/** The code for one phone. It goes by itself as soon as the phone is in. */
+/** Pairing code for one phone. The dialog closes as soon as that is connected. */
 function ShownCode({ access, first, before, onClose }: Props) {
   const [code, setCode] = useState(first);
   const [via, setVia] = useState<Way>(usualWay(access));
@@ -171,7 +173,7 @@ interface ConnectProps {
   onDone: () => Promise<unknown>;
 }
 
-/** What the button opens: the code, or what it takes to get one. */
+/** Returns the dialog that the button opens: the pairing code, or what is needed to get one. */
 export function useConnect({ access, onDone }: ConnectProps) {
   const [code, setCode] = useState<Pick<Props, "first" | "before">>();
   const [lacks, setLacks] = useState(false);

@@ -26,7 +26,7 @@ import {
 
 function PhoneLine({ phone, onChange }: { phone: Phone; onChange: () => Promise<unknown> }) {
   const kind = kindOf(phone);
-  // Whoever has lost a phone has no time for a question, and connecting it again takes ten seconds.
+  // No confirmation: a user who has lost a phone is in a hurry, and connecting it again takes ten seconds.
   const remove = async () => {
     await shutOut(phone.id);
     await onChange();
@@ -74,7 +74,7 @@ interface TroubleProps {
   onAgain: () => Promise<unknown>;
 }
 
-/** Why phones don't get through, with what helps. */
+/** Explains why phones can't connect, and offers a way to solve it. */
 function Trouble({ access: { enabled, relay }, problem, onAgain }: TroubleProps) {
   if (problem !== undefined) {
     const isTaken = /\bPort \d+ is in use/.test(String(problem));
@@ -194,11 +194,11 @@ function Phones({ access, reload }: PhonesProps) {
   );
 }
 
-/** The phones that may come in. */
+/** The phones that can connect to this computer. */
 export default function PhonePage() {
   useMinute();
   const { value, problem, reload } = useAnswer(loadAccess, []);
-  // Phones come and go while somebody looks.
+  // Phones can connect and disconnect while the page is open.
   useEffect(() => {
     const timer = setInterval(() => void reload(), 15_000);
     return () => clearInterval(timer);

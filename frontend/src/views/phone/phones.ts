@@ -3,19 +3,19 @@ import { currentLanguage, formatAgo, formatDate, t } from "../../texts";
 
 export interface Phone {
   id: string;
-  /** "iPhone · ikona · server Tavrel", as the phone calls itself. */
+  /** As the phone reports it, such as "iPhone · ikona · server Tavrel". */
   name: string | null;
   createdAt: number | null;
   lastSeen: number | null;
 }
 
-/** By Tavrel's own connection, or through Tailscale, which the person has set up on both. */
+/** Tavrel's own connection, or Tailscale, which the user has set up on both devices. */
 export type Way = "relay" | "tailscale";
 
 export interface Access {
   enabled: boolean;
   port: number;
-  /** Why nobody gets in, though phones are let in. */
+  /** Why phones can't connect although they are allowed to. */
   problem?: string | null;
   tailscale: string | null;
   devices: Phone[];
@@ -27,9 +27,9 @@ export interface PairingCode {
   expiresIn: number;
   /** An SVG document. */
   qr: string;
-  /** The phone's browser sees an encrypted page; else it has no microphone. */
+  /** The phone's browser gets an HTTPS page. Otherwise, it can't use the microphone. */
   secure: boolean;
-  /** Whether the person's Tailscale offers encrypted pages. */
+  /** Whether the user's Tailscale provides HTTPS certificates. */
   certificates?: boolean;
 }
 
@@ -43,7 +43,7 @@ export const connectAgain = () => act("relay", { on: true });
 
 export const usualWay = ({ relay }: Access): Way => (relay?.available ? "relay" : "tailscale");
 
-/** Switches on all that the code needs. */
+/** Creates a pairing code. Turns on everything that it needs. */
 export async function makeCode(access: Access, via: Way): Promise<PairingCode> {
   const isOpen = access.enabled && !access.problem;
   if (via === "relay" && !(isOpen && access.relay?.enabled)) await act("relay", { on: true });
@@ -51,7 +51,7 @@ export async function makeCode(access: Access, via: Way): Promise<PairingCode> {
   return act("pairCode", { via, lang: currentLanguage() });
 }
 
-/** Every phone is a stranger afterwards. */
+/** Revokes all phones and resets Tavrel's own connection. Every phone has to be connected again. */
 export async function forgetAll({ devices, relay }: Access): Promise<void> {
   for (const { id } of devices) await shutOut(id);
   if (relay?.enabled) await act("relayReset");
@@ -64,7 +64,7 @@ export function kindOf({ name }: Phone): string {
   return kinds.includes(kind) ? kind : t("Phone", "Telefon");
 }
 
-/** When it was last here, by what, and since when, so that two of a kind can be told apart. */
+/** Returns when the phone was last seen, by which browser, and since when, to tell two of a kind apart. */
 export function factsOf({ name, createdAt, lastSeen }: Phone): string {
   const [, browser, way] = name?.split(" · ") ?? [];
   const by = browser === "ikona" ? t("Icon on the home screen", "Ikona na ploše") : browser;

@@ -13,7 +13,7 @@ import { PlanForm, PlanText } from "./PlanText";
 import { type Plan, listPlans, placeOf, usePlans } from "./plans";
 import css from "./plans.module.css";
 
-/** The plans of one agent, and the one that is read. Those of an agent that is gone are kept as they are. */
+/** The plans of one agent, with the text of the selected one. Plans of a removed agent can't be changed. */
 export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boolean }) {
   const plans = usePlans(() => listPlans(agent.id), [agent.id]);
   const onlyAnswers = onlyAnswering(agent, useWorkspace(knownOf)).length > 0;
@@ -22,7 +22,7 @@ export function AgentPlans({ agent, gone = false }: { agent: Agent; gone?: boole
   const [writing, setWriting] = useState(hasUnsaved(placeOf(newPlan)));
   const all = plans.value ?? [];
   const plan = all.find(({ id }) => id === chosen) ?? all.find((one) => hasUnsaved(placeOf(one))) ?? all[0];
-  // It stays in view when the agent writes another one, which then comes first.
+  // Keeps the selection when the agent writes another plan, which then comes first.
   useEffect(() => setChosen((before) => before ?? plan?.id), [chosen, plan?.id]);
   if (plans.problem !== undefined && !plans.value) return <Problem problem={plans.problem} onRetry={plans.reload} />;
   if (!plans.value) return <Working label={t("Opening the plans…", "Otevírají se plány…")} />;

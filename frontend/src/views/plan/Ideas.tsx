@@ -40,7 +40,7 @@ function QuickEntry() {
   const add = async () => {
     if (!text.trim()) return;
     await addIdea(text);
-    setText((now) => (now === text ? "" : now)); // it may have been corrected meanwhile
+    setText((now) => (now === text ? "" : now)); // the text may have been corrected meanwhile
     goOnAt(form.current?.querySelector("input"), form.current);
   };
   const ask = t("What came to your mind?", "Co vás napadlo?");
@@ -70,7 +70,7 @@ async function remove(idea: Idea) {
   });
 }
 
-/** The idea in its place, to be written anew. Enter or a press elsewhere keeps it, Escape leaves it as it was. */
+/** Edits an idea in its place. Enter or a press elsewhere saves it, Escape discards the change. */
 function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
   const { draft, change, forget } = useUnsaved(`ideas/${idea.id}`, idea, true);
   const text = draft.title;
@@ -82,7 +82,7 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
     onEnd();
   };
   const save = async () => {
-    if (over.current) return; // a field that goes away loses the focus, too
+    if (over.current) return; // removing the field also takes its focus
     if (!text.trim() || text.trim() === idea.title) return end();
     over.current = true;
     try {
@@ -95,9 +95,9 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
   };
   const leave = useRef(save);
   leave.current = save;
-  useEffect(() => () => void leave.current(), []); // the dock leads away and leaves the focus in the field
+  useEffect(() => () => void leave.current(), []); // the dock opens another page without a blur event
   const press = (event: KeyboardEvent) => {
-    event.stopPropagation(); // arrows and Delete mean the text, not the list
+    event.stopPropagation(); // arrow keys and Delete apply to the text, not to the list
     if (event.key === "Escape") end();
     if (event.key !== "Enter" || event.shiftKey) return;
     event.preventDefault();
@@ -174,7 +174,7 @@ const Sharing = ({ onClose }: { onClose: () => void }) => (
   />
 );
 
-/** What comes to a person's mind and is not due. */
+/** The user's ideas, which have no due date. */
 export default function Ideas() {
   const { ideas, problem } = useStore(ideasState);
   const shared = useWorkspace(({ settings }) => settings.find(({ id }) => id === linkRow)?.enabled === true);

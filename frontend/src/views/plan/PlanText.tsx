@@ -30,7 +30,7 @@ interface Props {
   name: string;
   /** The agent was removed. */
   gone: boolean;
-  /** Until it has ended, the plan is shown as it was. */
+  /** The previous text is shown until this promise settles. */
   onChange: (plan: Plan) => Promise<void>;
   onRemoved: () => Promise<void>;
 }
@@ -58,10 +58,10 @@ interface VersionsProps {
   onRestore?: (version: Version) => unknown;
 }
 
-/** An earlier text beside the one that holds now. */
+/** Compares an earlier text with the current one. */
 function Versions({ plan, name, onRestore }: VersionsProps) {
   const [version, choose] = useState(plan.versions[0]!);
-  // What the agent writes meanwhile moves them on.
+  // The index of the version changes when the agent writes meanwhile.
   const place = plan.versions.findIndex(({ at, text }) => at === version.at && text === version.text);
   const [before, now] = useMemo(() => compare(version.text, plan.text), [version, plan.text]);
   const titleOf = ({ at, by }: Version) => `${formatMoment(at)}, ${writerOf(by, name)}`;
@@ -91,7 +91,7 @@ function Versions({ plan, name, onRestore }: VersionsProps) {
 interface Written extends Pick<Plan, "agentId" | "title" | "text"> {
   id?: string;
   updatedBy?: string;
-  /** What the person began to rewrite. */
+  /** The text when the user started to edit it. */
   textBefore?: string;
 }
 
@@ -101,9 +101,8 @@ interface FormProps {
   onCancel: () => void;
 }
 
-/** A plan as it is written. */
 export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
-  // It may stand in a chat's dialog, which is closed by the time that the person is led back to it.
+  // The form can be in a chat's dialog, so the user returns to an unsaved plan on the plan's own page.
   const page = address("plan", "plans", plan.agentId);
   const { draft, changes, change, forget } = useUnsaved(placeOf(plan), plan, page);
   const { textBefore = plan.text } = changes;
@@ -153,7 +152,7 @@ export function PlanForm({ plan, onSaved, onCancel }: FormProps) {
   );
 }
 
-/** One plan: to read, to change, and what it said before. */
+/** A plan: its text, the form to change it, and its earlier texts. */
 export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
   const [shown, setShown] = useState<"text" | "form" | "versions">(hasUnsaved(placeOf(plan)) ? "form" : "text");
   const [removing, setRemoving] = useState(false);

@@ -16,12 +16,12 @@ import { AgentPlans } from "./AgentPlans";
 import { type Plan, usePlans } from "./plans";
 import css from "./plans.module.css";
 
-/** The plans of all agents: `#/plan/plans/AGENT`. */
+/** The plans of all agents. `#/plan/plans/AGENT` shows those of one. */
 export default function Plans({ rest: [id] }: ViewProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const plans = usePlans(async () => (await call("todo_action", { action: "plans", payload: {} })) as Plan[], [id]);
   const countOf = (agent: string) => plans.value?.filter(({ agentId }) => agentId === agent).length ?? 0;
-  // Who wrote last comes first.
+  // The agent that wrote last comes first.
   const order = plans.value?.map(({ agentId }) => agentId) ?? [];
   const gone = [...new Set(order)]
     .filter((writer) => !agents.some((agent) => agent.id === writer))
@@ -30,7 +30,7 @@ export default function Plans({ rest: [id] }: ViewProps) {
   const shown = [...agents, ...gone].sort((left, right) => place(left.id) - place(right.id) || 0);
   const [first, setFirst] = useState<string>();
   const agent = shown.find((one) => one.id === (id ?? first)) ?? (id ? undefined : shown[0]);
-  // Whose plans are read stays in view when another agent writes one.
+  // Keeps the selection when another agent writes a plan.
   const found = plans.value && agent?.id;
   useEffect(() => setFirst((before) => before ?? found), [found]);
   const isGone = gone.some((one) => one === agent);

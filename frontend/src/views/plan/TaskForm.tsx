@@ -28,12 +28,12 @@ interface Props {
   onRemove: () => Promise<void>;
 }
 
-/** Everything about one task. */
+/** Form with all details of a task. */
 export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
   const owners = useOwners();
   const { projects, agents } = useWorkspace(({ projects, agents }) => ({ projects, agents }));
   const place = `tasks/${todo.id}`;
-  // Only what is written can be brought back; what was chosen would pass for the task's state then.
+  // Only texts can be restored later. Restored choices would look like the current state of the task.
   const { changes: written, change: write, forget } = useUnsaved<Written>(place, todo);
   const [chosen, setChosen] = useState<TodoChange>({});
   const changes: TodoChange = { ...chosen, ...written };
@@ -46,7 +46,7 @@ export function TaskForm({ todo, onOpen, onClose, onRemove }: Props) {
   };
   const agent = agents.find(({ id }) => id === draft.owner);
   const store = async () => {
-    // Only what was changed here: an agent may have finished the task meanwhile.
+    // Only what was changed here, since an agent may have finished the task meanwhile.
     const saved = await saveTodo({ ...changes, id: todo.id });
     if (changes.owner || changes.projectId) await joinProject(saved.owner, saved.projectId);
     return saved;

@@ -32,7 +32,7 @@ const groupOf = ({ status, owner }: Todo): Group => (status === "done" ? "done" 
 const byDay = (left: Todo, right: Todo) => (left.due || "9").localeCompare(right.due || "9");
 const lastDone = (left: Todo, right: Todo) => (right.doneAt ?? 0) - (left.doneAt ?? 0);
 
-/** Its agent or project may be gone, and no new task can have those. */
+/** Restores a deleted task. A new task can't refer to a deleted agent or project, so these are cleared. */
 const restore = (todo: Todo) => {
   const { agents, projects } = workspace.get();
   const isOwned = todo.owner === "user" || agents.some(({ id }) => id === todo.owner);
@@ -48,7 +48,7 @@ async function remove(todo: Todo) {
   });
 }
 
-/** One line in which a task is written down. The list that it comes into is shown. */
+/** Field that adds a task from one line, and then shows the list that contains it. */
 function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
   const owners = useOwners();
   const [text, setText] = useDraft("tasks");
@@ -65,7 +65,7 @@ function QuickEntry({ onAdd }: { onAdd: (group: Group) => void }) {
     await saveTodo({ title: written.title, due, owner });
     tell(t("“{0}” is on the list", "„{0}“ je na seznamu", written.title));
     onAdd(owner === "user" ? "mine" : "agents");
-    setText((now) => (now === text ? "" : now)); // the next one may have been begun meanwhile
+    setText((now) => (now === text ? "" : now)); // the user may have begun the next one
     setChosen((now) => (now === chosen ? undefined : now));
     goOnAt(field.current?.querySelector("input"), field.current);
   };
@@ -114,7 +114,7 @@ function Line({ todo, onOpen }: { todo: Todo; onOpen: () => void }) {
   }));
   const agent = agents.find(({ id }) => id === todo.owner);
   const done = todo.status === "done";
-  // Its agent may have been stopped, have failed, or have left something for later: then it can start again.
+  // If its agent was stopped, has failed or has postponed the task, it can be started again.
   const isUnderWay = todo.status === "doing" && isAtWork;
   const late = !done && todo.due !== "" && todo.due < today();
   const toggle = done ? t("Open again", "Znovu otevřít") : t("Done", "Hotovo");
@@ -180,7 +180,7 @@ const empty: Record<Group, () => string> = {
   done: () => t("Finished tasks will appear here.", "Tady se objeví hotové úkoly."),
 };
 
-/** The tasks that the person and the agents share. */
+/** The tasks that the user and the agents share. */
 export default function Tasks() {
   const { todos, problem } = useTodos((state) => state);
   const [group, setGroup] = useState<Group>("mine");

@@ -4,7 +4,7 @@ import { wayOn } from "../../frame/place";
 import { t } from "../../texts";
 import { giveTask } from "../chat/sending";
 
-/** What it means that a task is an agent's. */
+/** Explains what happens to the tasks of agents. */
 export const givingInWords = () =>
   t(
     "Agents know their tasks in every chat, and begin when you let them.",
@@ -12,8 +12,8 @@ export const givingInWords = () =>
   );
 
 /**
- * The agent gets the task as the first message of a new chat, where the person sees what comes of it. It begins with
- * what is to be done: by its beginning the message is known in lists.
+ * Gives the task to the agent as the first message of a new chat, in which the user sees the result. The message begins
+ * with the task itself, since lists only show its beginning.
  */
 export async function letStart({ id, title, note, projectId }: Todo, agent: Agent) {
   const goOn = wayOn();

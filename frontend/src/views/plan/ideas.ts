@@ -15,7 +15,7 @@ interface State {
 }
 export const ideasState = createStore<State>({});
 
-// A press on a button that says what it does is the person's yes.
+// Pressing a button that names the action counts as the user's confirmation.
 const act = (action: string, payload: object = {}) =>
   call("ideas_action", { action, payload: { ...payload, confirmed: true } });
 
@@ -35,7 +35,7 @@ const change =
 
 const add = change<{ text: string; sourceId: string }>("add");
 const newSource = () => `tavrel-${crypto.randomUUID()}`;
-/** What was sent last and may have arrived or not. A shared list knows by the source that it comes a second time. */
+/** The last request, until it is known to have arrived. A shared list detects a repeated one by its source. */
 let sent = { text: "", sourceId: "" };
 
 export async function addIdea(text: string): Promise<Idea> {
@@ -66,5 +66,5 @@ export async function keepIdeasHere(): Promise<void> {
   await refreshWorkspace();
 }
 
-/** The idea stands in the field of a new chat, below what was written there already. */
+/** Begins a chat with the idea. It is added below the text that is already in the field. */
 export const talkOver = ({ title }: Idea) => beginMessage(title);

@@ -2,7 +2,7 @@ import { useWorkspace } from "../../bridge/workspace";
 import { agentOption } from "../../parts/options";
 import { t } from "../../texts";
 
-/** Who can have a task. */
+/** Returns the user, the agents and "anyone" as options for who does a task. */
 export function useOwners() {
   const agents = useWorkspace(({ agents }) => agents);
   return [

@@ -4,7 +4,7 @@ import { listen } from "../../bridge/events";
 import { createStore, useStore } from "../../bridge/store";
 import { useAnswer } from "../../bridge/useAnswer";
 
-/** A text that an agent keeps for the person. */
+/** A text that an agent keeps for the user. */
 export interface Plan {
   id: string;
   agentId: string;
@@ -13,7 +13,7 @@ export interface Plan {
   updatedAt: number;
   /** "user" or "agent" */
   updatedBy: string;
-  /** What it said before, the latest first. */
+  /** Earlier texts, the latest first. */
   versions: Version[];
 }
 
@@ -27,7 +27,7 @@ const act = (action: string, payload: object) => call("plan_action", { action, p
 
 export const listPlans = async (agentId: string) => (await act("list", { agentId })) as Plan[];
 
-/** How often the person has changed a plan. */
+/** Number of changes by the user. Each makes usePlans() reload. */
 const changes = createStore(0);
 const change = async (action: string, payload: object) => {
   const answer = await act(action, payload);
@@ -38,17 +38,17 @@ export const savePlan = async (plan: Pick<Plan, "agentId" | "title" | "text"> & 
   (await change("save", plan)) as Plan;
 export const deletePlan = ({ agentId, id }: Plan) => change("delete", { agentId, id });
 
-/** `at`: which one, where several steps have the same words. */
+/** Marks a step as done or open. `at` is its index among the steps with the same text. */
 export const tickStep = async ({ agentId, id }: Plan, step: string, at: number, done: boolean) =>
   (await change("tick", { agentId, id, step, at, done })) as Plan;
 
-/** With the texts that it had before. */
+/** Restores a deleted plan, including its earlier texts. */
 export async function bringBack({ agentId, title, text, versions }: Plan): Promise<Plan> {
   for (const earlier of versions.toReversed()) await act("save", { agentId, title, text: earlier.text });
   return savePlan({ agentId, title, text });
 }
 
-/** What is asked about plans, and asked again whenever one may have changed. */
+/** Loads data on plans, and reloads it whenever one may have changed. */
 export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[]) {
   const plans = useAnswer(ask, [...on, useStore(changes)]);
   const { reload } = plans;
@@ -56,17 +56,17 @@ export function usePlans<Value>(ask: () => Promise<Value>, on: readonly unknown[
   return plans;
 }
 
-/** Where a form keeps what was not saved yet. */
+/** Returns the key of a form's unsaved changes. */
 export const placeOf = ({ agentId, id = "new" }: { agentId: string; id?: string }) => `agents/${agentId}/plans/${id}`;
 
 export type ComparedLine = { text: string; changed: boolean };
 
-/** Two texts beside each other: the lines of each, and which of them the other one lacks. */
+/** Compares two texts. Returns the lines of each and marks those that the other one lacks. */
 export function compare(before: string, after: string): [before: ComparedLine[], after: ComparedLine[]] {
   const left = before.split("\n");
   const right = after.split("\n");
   const width = right.length + 1;
-  // How many lines the two have in common from here on.
+  // Length of the longest common subsequence of the remaining lines.
   const common = new Uint16Array((left.length + 1) * width);
   for (let i = left.length - 1; i >= 0; i--)
     for (let j = right.length - 1; j >= 0; j--)

@@ -26,7 +26,7 @@ import { timeOf } from "./week";
 
 const sentence = (text: string) => text.charAt(0).toLocaleUpperCase() + text.slice(1);
 
-/** When it goes out; pressed, it goes out later. */
+/** The time at which a post goes out. Pressing it offers later ones. */
 function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOther: () => void }) {
   if (post.status === "failed") return <strong>{sentence(formatComing(new Date(post.at * 1000)))}</strong>;
   const time = timeOf(post, channel);
@@ -50,20 +50,20 @@ function Time({ post, channel, onOther }: { post: Post; channel?: Channel; onOth
   );
 }
 
-/** The form on Reddit with the post in it. */
+/** Returns the URL of Reddit's form, filled in with the post. */
 const formOf = ({ title = "", text }: Post, { credentials }: Channel) =>
   `https://www.reddit.com/r/${encodeURIComponent(communityOf(credentials))}/submit/?${new URLSearchParams({ type: "TEXT", title, text })}`;
 
-/** Whose form was opened in the browser: they are asked where the post is now. */
+/** Ids of the posts whose form was opened in the browser. Their cards then ask for the URL of the published post. */
 const opened = new Set<string>();
 
 interface AnswerProps {
   post: Post;
   channel?: Channel;
   isWrong: boolean;
-  /** The id of the words that say which post it is: who hears the page hears them with each answer. */
+  /** Id of the text that says which post it is. Screen readers read it with each answer. */
   what: string;
-  /** Shows a refusal on the card, and leads the keyboard on once the post is gone. */
+  /** Shows an error on the card. Moves the focus to the next card once the post is gone. */
   answer: (work: () => Promise<unknown>) => () => Promise<void>;
   onChange: () => void;
 }
@@ -137,7 +137,7 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
   );
 }
 
-/** Leads to the card of a post that waits; false where none stands on the page. */
+/** Scrolls to the card of a waiting post and focuses it. Returns false if it is not on the page. */
 export function toCard(id: string): boolean {
   const card = document.getElementById(id);
   card?.scrollIntoView({ block: "center", behavior: "smooth" });
@@ -145,7 +145,7 @@ export function toCard(id: string): boolean {
   return card !== null;
 }
 
-/** If only one of two posts is to go out, the person takes the other one back where it stands. */
+/** Notice of a similar post, with a link to it, so that the user can withdraw one of them. */
 function Resembling({ similar, channel, onChange }: Pick<Props, "onChange"> & { similar: Similar; channel: Channel }) {
   const other = usePosts(({ posts }) => posts?.find(({ id }) => id === similar.id));
   return (
@@ -166,13 +166,13 @@ function Resembling({ similar, channel, onChange }: Pick<Props, "onChange"> & { 
 interface Props {
   post: Post;
   channel?: Channel;
-  /** Why it could not be approved together with others. */
+  /** Why the post could not be approved together with others. */
   refused?: unknown;
-  /** Opens the form of a post: this one, or one that it resembles. */
+  /** Opens the form of a post: this one, or a similar one. */
   onChange: (id: string) => void;
 }
 
-/** A post that waits for the person's word. */
+/** A post that waits for the user's approval. */
 export function Card({ post, channel, refused, onChange }: Props) {
   const card = useRef<HTMLElement>(null);
   const answers = useRef<HTMLElement>(null);
@@ -197,7 +197,8 @@ export function Card({ post, channel, refused, onChange }: Props) {
     goOnAt(next?.querySelector<HTMLElement>(":scope > footer button"), card.current);
   };
   const refusal = problem ?? refused ?? post.error;
-  // A note on its time says nothing of why it can't be approved, nor a refusal that the sign-in has ended.
+  // Two separate messages: a note on the post's time doesn't tell why it can't be approved, and a refusal doesn't tell
+  // that the sign-in has ended.
   const troubles = [refusal && explain(refusal), fault ?? doubt ?? obstacle];
   return (
     <article

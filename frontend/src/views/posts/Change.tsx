@@ -25,7 +25,7 @@ import css from "./posts.module.css";
 import { cutText, doubtOf, faultOf, rulesOf } from "./rules";
 import { timeOf } from "./week";
 
-/** Two weeks from today on, and the day that is chosen if it comes later. */
+/** Returns the next two weeks as options, and the chosen day if it is another. */
 function days(chosen: string) {
   const now = new Date();
   const offered = Array.from({ length: 14 }, (_, index) =>
@@ -34,7 +34,7 @@ function days(chosen: string) {
   return [...new Set([...offered, chosen])].sort().map((value) => ({ value, label: formatDay(value) }));
 }
 
-/** What an agent has put elsewhere joins the library. */
+/** Replaces the pictures and videos of a post. Those from outside of the library are added to it first. */
 async function putInto(post: Post, media: readonly Medium[], copies: readonly Copy[], project: string) {
   const ids: string[] = [];
   for (const { key } of media) {
@@ -56,7 +56,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** One thing is changed, without explaining it to anybody. The post is seen as it will look. */
+/** Form for changing a post, with a preview of how it will look. */
 function Change({ post, channel, onOpen, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
@@ -65,7 +65,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   const { draft: written, change, forget } = useUnsaved(place, first);
   const { text, title, subject, to, day, clock } = written;
   const [media, setMedia] = useState(() => mediaOf(post));
-  // The one in which it was written may be gone.
+  // The project in which it was written may be deleted.
   const project = useWorkspace(
     ({ projects }) =>
       [post.projectId, channel.projectId].find((wanted) => projects.some(({ id }) => id === wanted)) ??
@@ -76,7 +76,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   const { busy, problem, attempt } = useAttempt();
 
   const isApproved = ["approved", "sending", "sent"].includes(post.status);
-  // Who sends it by hand approves it there.
+  // A post that the user sends by hand is approved on the network's page.
   const next = isSentByHand(channel) ? "draft" : "approved";
   const hasOtherMedia = media.map(({ key }) => key).join() !== post.media.join();
   const hasOtherTime = day !== first.day || clock !== first.clock;
@@ -90,7 +90,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   };
   const save = (status: PostChange["status"]) =>
     attempt(async () => {
-      // Pictures are changed while nothing can go out.
+      // The post becomes a draft first, so that it isn't sent while its pictures change.
       if (hasOtherMedia) {
         if (isApproved) await changePost({ id: post.id, status: "draft" });
         await putInto(post, media, library.copies ?? [], project);
@@ -111,7 +111,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
     });
   const askForAnother = () =>
     attempt(async () => {
-      // Else it could go out together with the other version.
+      // Otherwise, it could go out in addition to the new version.
       await changePost({ id: post.id, status: "draft", rewritten: true });
       tell();
     });
@@ -210,8 +210,8 @@ function Change({ post, channel, onOpen, onClose }: Props) {
 }
 
 /**
- * Changes the posts of a list. The form belongs to the list, for its post may leave it meanwhile: its time comes, or
- * somebody approves it on the phone.
+ * Returns a form for the posts of a list, and a function that opens it. The form belongs to the list, since the post
+ * can leave the list meanwhile: it is sent, or approved on the phone.
  */
 export function useChanging(channelOf: (post: Post) => Channel | undefined) {
   const [id, change] = useState<string>();

@@ -10,7 +10,7 @@ import css from "./posts.module.css";
 
 const most = 4;
 
-/** A photo or video of the library that joins a post. */
+/** Converts a photo or video of the library for a post. */
 const fromLibrary = (copy: Copy): Medium => ({
   key: copy.id,
   picture: smallPicture(copy.id),
@@ -24,7 +24,7 @@ interface Props {
   onChange: (media: Medium[]) => void;
 }
 
-/** The pictures of a post. More come from the library or from the computer. */
+/** The pictures of a post. More can be added from the library or from the computer. */
 export function Pictures({ library: { copies = [], reload }, project, media, onChange }: Props) {
   const add = (more: readonly Copy[]) => onChange([...media, ...more.map(fromLibrary)].slice(0, most));
   const addFromComputer = async () => {

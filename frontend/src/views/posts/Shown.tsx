@@ -8,7 +8,7 @@ import { t } from "../../texts";
 import { cutText, isVideo, rulesOf } from "./rules";
 import css from "./posts.module.css";
 
-/** A picture of a post, or a video with its address once it is to be played. */
+/** A picture of a post. For a video, `film` returns the URL to play. */
 export interface Medium {
   key: string;
   picture: string;
@@ -49,7 +49,7 @@ function Picture({ medium: { picture, film } }: { medium: Medium }) {
 
 interface MediaProps {
   media: readonly Medium[];
-  /** How high and how flat they are shown at most, in parts of their width. */
+  /** Limits of the height, relative to the width. */
   tallest?: number;
   flattest?: number;
 }
@@ -76,7 +76,7 @@ function Media({ media, tallest = 1.25, flattest = 0 }: MediaProps) {
   );
 }
 
-/** After some lines the rest waits behind a press, in its place. */
+/** The text of a post. After some lines, the rest is collapsed and can be expanded in its place. */
 function Words({ post, platform }: { post: Post; platform: string }) {
   const text = useRef<HTMLParagraphElement>(null);
   const [isOpen, setOpen] = useState(false);
@@ -112,7 +112,7 @@ function Words({ post, platform }: { post: Post; platform: string }) {
   );
 }
 
-/** Of a whole screen, which is 1.78 times as high as it is wide, so much has room here. */
+/** Maximum height of a story here, relative to its width. A whole screen would have 1.78. */
 const storyHeight = 1.6;
 
 /** A post as its network shows it. */

@@ -18,7 +18,7 @@ import css from "./posts.module.css";
 import { doubtOf, faultOf } from "./rules";
 import { timeOf } from "./week";
 
-/** What could not be sent comes first, then what goes out soonest; those of one answer stay as they were written. */
+/** Sorts failed posts first, then by time. Those of one answer keep the order in which they were written. */
 const inOrder = (posts: readonly Post[]) =>
   posts.toSorted(
     (left, right) =>
@@ -27,7 +27,7 @@ const inOrder = (posts: readonly Post[]) =>
       left.createdAt - right.createdAt,
   );
 
-/** Those among the posts that wait for the person's word: a card for each, and one press for all of them. */
+/** Returns a card for each of the posts that wait for approval, and a button that approves all of them. */
 export function useWaiting(posts: readonly Post[]) {
   const channels = useChannels();
   const [problems, setProblems] = useState<Record<string, unknown>>({});
@@ -85,7 +85,7 @@ export function useWaiting(posts: readonly Post[]) {
 const none: Post[] = [];
 const pause = 1500;
 
-/** What no channel takes can still be read, and copied. */
+/** Posts that no channel takes. They can still be read and copied. */
 function Lost({ run, children }: { run: Task; children?: ReactNode }) {
   const { postsLost: posts = [] } = useWholeRun(run);
   return (
@@ -99,10 +99,13 @@ function Lost({ run, children }: { run: Task; children?: ReactNode }) {
   );
 }
 
-/** An answer asked for posts and there are none, such as when its chat belongs to another project than the channel. */
+/**
+ * Notice that an answer should have contained posts but has none, for example because its chat belongs to another
+ * project than the channel.
+ */
 function Nowhere({ run }: { run: Task }) {
   const { agentId, prompt, chatPrompt } = run;
-  const [isSure, setSure] = useState(false); // they may be on their way to this page
+  const [isSure, setSure] = useState(false); // the posts may still be loading
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === agentId));
   const projectId = useWorkspace(
     ({ settings }) =>
@@ -123,7 +126,7 @@ function Nowhere({ run }: { run: Task }) {
   );
 }
 
-/** Below the answer in which an agent has written posts. */
+/** The posts that an agent has written in an answer. */
 export function WrittenPosts({ run }: { run: Task }) {
   const posts = usePosts(({ posts }) => posts?.filter(({ taskId }) => taskId === run.id));
   const isWhole = usePosts(({ posts = none }) => posts.length < mostPosts);

@@ -18,7 +18,7 @@ import { obstacleOf, waitsForNetwork } from "./obstacle";
 import css from "./posts.module.css";
 import { type EmptyPlace, type Slot, emptyPlaces, isSameDay, nextDays, timeOf } from "./week";
 
-/** What stands in a day, by its time. */
+/** An item of a day. */
 interface Entry {
   at: Date;
   content: ReactNode;
@@ -68,12 +68,12 @@ function Planned({ post, at, channel, onChange }: PlannedProps) {
   );
 }
 
-/** A place of the weekly plan for which nobody has written anything. */
+/** An empty slot of the weekly plan. */
 function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent; projectId?: string }) {
   const isConnected = useChannels().some(({ platform }) => !place.network || platform === place.network);
   const way = allWays().find(({ platforms }) => platforms.includes(place.network ?? ""));
   const { at, network = "" } = place;
-  // An agent writes its own words; those of Tavrel's ready plans have translations.
+  // Texts of Tavrel's own plans have translations. Those of agents stay as they are.
   const [type, note] = [place.type, place.note].map((words) => words && explain(words));
   const time = useId();
   const fill = () => {
@@ -111,13 +111,13 @@ function Place({ place, writer, projectId }: { place: EmptyPlace; writer?: Agent
 interface Props {
   posts: readonly Post[];
   channelOf: (post: Post) => Channel | undefined;
-  /** Of the weekly plan; missing where there is none. */
+  /** Slots of the weekly plan, undefined if there is none. */
   slots?: Slot[];
   writer?: Agent;
   projectId?: string;
 }
 
-/** The seven days from today on: what waits, what goes out, and where the weekly plan has an empty place. */
+/** The next seven days: posts that wait, posts that go out, and empty slots of the weekly plan. */
 export function Week({ posts, channelOf, slots, writer, projectId }: Props) {
   const { change, form } = useChanging(channelOf);
   const coming = posts

@@ -24,7 +24,7 @@ function Picture({ post, platform }: { post: Post; platform: string }) {
   return <img className={css.small} src={pictureOfPost(post, 0)} alt="" loading="lazy" onError={() => setGone(true)} />;
 }
 
-/** TikTok takes videos as drafts, and no text with them: the person adds it there. */
+/** Whether the user still has to add the text: TikTok takes videos as drafts, without text. */
 const lacksText = ({ text }: Post, channel?: Channel) => channel?.platform === "tiktok" && text !== "";
 
 function whereTo(post: Post, channel?: Channel): string {
@@ -43,7 +43,7 @@ interface Props {
   projectId?: string;
 }
 
-/** The last posts, each a way to the post itself. */
+/** The latest published posts, with links to them. */
 export function WentOut({ posts, channelOf, writer, projectId }: Props) {
   useMinute();
   const [count, setCount] = useState(atFirst);

@@ -6,7 +6,7 @@ import { counted, formatComing, t } from "../../texts";
 import { obstacleOf, waitsForNetwork } from "./obstacle";
 import { timeOf } from "./week";
 
-/** What the person saw goes along: exactly that is approved, whatever has changed meanwhile. */
+/** Returns the post as the user saw it. Sent with the approval, so that later changes are not approved. */
 const seen = ({ id, text, title, subject, to, at, exact, mediaState }: Post): PostChange => ({
   id,
   text,
@@ -45,7 +45,7 @@ export async function approve(post: Post, channel: Channel): Promise<void> {
   );
 }
 
-/** Gives why some could not be approved, by their ids. The others are. */
+/** Approves the posts. Returns the errors of those that could not be approved, by their ids. */
 export async function approveAll(all: readonly { post: Post; channel: Channel }[]): Promise<Record<string, unknown>> {
   const problems: Record<string, unknown> = {};
   for (const { post } of all)

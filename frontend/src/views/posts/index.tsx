@@ -25,7 +25,7 @@ const ConnectChannel = () => (
   </Button>
 );
 
-/** Channels for which nobody writes get somebody with one press. */
+/** Offers to hire an agent for channels that have no writer, or to choose one. */
 function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
   const agents = useWorkspace(({ agents }) => agents);
   const giveChannels = async (id: string) => {
@@ -51,7 +51,7 @@ function ChooseWriter({ channels }: { channels: readonly Channel[] }) {
   );
 }
 
-/** Nothing can be written yet: what is missing comes with one press. */
+/** Shown while a channel or a writer is missing, with a button that adds it. */
 function Beginning({ channels }: { channels: readonly Channel[] }) {
   const hasChannel = channels.length > 0;
   return (
@@ -70,11 +70,11 @@ function Beginning({ channels }: { channels: readonly Channel[] }) {
 
 const none: Post[] = [];
 
-/** What waits for the person's word, the week, and what went out. */
+/** The posts that wait for approval, the coming week, and what was published. */
 export default function Posts() {
   useMinute();
   const { posts: all, problem } = usePosts((state) => state);
-  useEffect(() => void sendDuePosts(), []); // it also tells of those that were cut off
+  useEffect(() => void sendDuePosts(), []); // also reports posts whose sending was interrupted
   const { channels, channelOf, isShown, choice, writer, slots, projectId } = useView();
   const posts = (all ?? none).filter(isShown);
   const { count, ready, words, next, forAll, cards } = useWaiting(posts);

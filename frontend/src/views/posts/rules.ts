@@ -9,11 +9,11 @@ type Written = Pick<Post, "text" | "title" | "placement" | "media" | "mediaBytes
 
 /** How a network shows a post. */
 interface Look {
-  /** Its picture comes first, the text below. */
+  /** The picture comes first, with the text below. */
   isPicture?: boolean;
-  /** How high a picture is shown at most, in parts of its width. */
+  /** Maximum height of a picture, relative to its width. */
   tallest?: number;
-  /** Where the person sees whether a post is there. */
+  /** Page on which the user can check whether a post was published. */
   home?: string;
 }
 
@@ -30,7 +30,7 @@ const looks: Record<string, Look> = {
   outlook: { isPicture: true, tallest: 0.75, home: "https://outlook.live.com/mail/" },
 };
 
-/** What it takes; src/promotion/publishing/limits.h tells what the members mean. */
+/** Limits of a network. The members are described in src/promotion/publishing/limits.h. */
 interface Limits {
   longest?: number;
   longestTitle?: number;
@@ -38,7 +38,7 @@ interface Limits {
   visible?: number;
   feed?: Numbers;
   story?: Numbers;
-  /** Those of another shape are cut. */
+  /** Pictures of another shape are cropped. */
   picture?: { megabytes?: number; megapixels?: number; tallest?: number; widest?: number };
   video?: number;
   together?: object;
@@ -55,7 +55,7 @@ const limits: Record<string, Limits | undefined> = table;
 
 export const rulesOf = (platform: string): Look & Limits => ({ ...looks[platform], ...limits[platform] });
 
-/** The text as people see it at first, and what they see after pressing "more". */
+/** Splits the text into the part that is visible at first, and the part behind "more". */
 export function cutText(text: string, visible = Infinity): [seen: string, later: string] {
   const letters = [...text];
   if (letters.length <= visible) return [text, ""];
@@ -68,10 +68,10 @@ export function cutText(text: string, visible = Infinity): [seen: string, later:
 
 export const isVideo = (path: string) => /\.(mp4|mov|webm)$/i.test(path);
 
-/** Photos are made smaller where that is needed; what moves is not. */
+/** Whether the file is sent in its full size. Photos are reduced if necessary, but not videos and GIFs. */
 const isHeavy = (path: string) => isVideo(path) || /\.gif$/i.test(path);
 
-/** What is wrong with its pictures and videos, in the sentence with which the back end would refuse it. */
+/** Returns what is wrong with the pictures and videos, in the words with which the back end would refuse them. */
 function faultOfMedia({ media, placement }: Written, { feed, story }: Limits): string | undefined {
   const takes = placement === "story" ? story : feed;
   if (!takes) return undefined;
@@ -83,20 +83,23 @@ function faultOfMedia({ media, placement }: Written, { feed, story }: Limits): s
 
 const countCharacters = (text: string) => [...text].length;
 
-/** Emoji of several characters: flags, keys, and those that are changed by what follows. */
+/** Emoji of several characters: flags, keycaps, and those with modifiers. */
 const joined = /\p{RI}{2}|[\d#*]\ufe0f\u20e3|\p{ExtPict}(?:\ufe0f|\p{EMod}|\u200d\p{ExtPict})+/gu;
 
-/** What X counts once. */
+/** Characters that X counts once. */
 const simple = /[\0-\u10ff\u2000-\u200d\u2010-\u201f\u2032-\u2037]/;
 
-/** X counts each address as 23 characters, and twice each emoji, the scripts of East Asia, and signs such as "…". */
+/**
+ * Returns the length of a text as the network counts it. X counts a URL as 23 characters, and emoji, East Asian
+ * characters and signs such as "…" twice.
+ */
 function lengthOn(platform: string, text: string): number {
   if (platform !== "x") return countCharacters(text);
   const short = text.replace(/https?:\/\/\S+/g, "a".repeat(23)).replace(joined, "aa");
   return [...short].reduce((length, letter) => length + (simple.test(letter) ? 1 : 2), 0);
 }
 
-/** Why the network would not take the post as it is. */
+/** Returns why the network would refuse the post, undefined if it accepts it. */
 export function faultOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
   const takes = rulesOf(platform);
   const fault = faultOfMedia(post, takes);
@@ -121,7 +124,10 @@ export function faultOf(post: Written, { platform }: Pick<Channel, "platform">):
   );
 }
 
-/** What won't be seen, and what the network takes from some accounts only: the person knows whether theirs is one. */
+/**
+ * Returns a warning about media that won't be visible, or about limits that don't apply to all accounts. Only the user
+ * knows whether they apply to theirs.
+ */
 export function doubtOf(post: Written, { platform }: Pick<Channel, "platform">): string | undefined {
   const { longest = Infinity, paid, video, feed } = rulesOf(platform);
   const length = lengthOn(platform, post.text);

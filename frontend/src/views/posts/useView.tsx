@@ -8,7 +8,7 @@ import { projectOption } from "../../parts/options";
 import { t } from "../../texts";
 import type { Slot } from "./week";
 
-/** Only whoever promotes several projects has to tell them apart. */
+/** Returns the chosen project and a control for choosing one, which is only needed if several are promoted. */
 function useProject(channels: readonly Channel[]) {
   const [chosen, choose] = useState("");
   const promoted = useWorkspace(({ projects }) =>
@@ -26,7 +26,7 @@ function useProject(channels: readonly Channel[]) {
   return { chosen: project?.id, choice, promoted: project ? [project.id] : promoted.map(({ id }) => id) };
 }
 
-/** Where the posts go, who writes them, and what is planned. */
+/** Returns the channels, the agent that writes for them, and the weekly plan. */
 export function useView() {
   const all = useChannels();
   const { chosen, choice, promoted } = useProject(all);
@@ -36,11 +36,11 @@ export function useView() {
   const projects = useWorkspace(({ projects }) => projects);
   const planOf = (settings: readonly Setting[], project: string) =>
     settings.find(({ id }) => id === `promo-rhythm-${project}`)?.slots as Slot[] | undefined;
-  // Many channels belong to no project, and whoever has one never hears of it.
+  // Many channels belong to no project, so the plans of all projects count.
   const places = chosen ? promoted : [...promoted, ...projects.map(({ id }) => id)];
   const projectId = useWorkspace(({ settings }) => places.find((id) => planOf(settings, id)) ?? places[0]);
   const plan = useWorkspace(({ settings }) => planOf(settings, projectId ?? ""));
-  // Agents write the names as they like.
+  // Agents capitalize the names of networks as they like.
   const slots = plan?.map((slot) => ({ ...slot, network: slot.network?.toLowerCase() }));
   return {
     channels,

@@ -4,15 +4,15 @@ import { timeAmong } from "../../parts/sending";
 
 export const timeOf = (post: Post | Similar, channel?: Channel) => timeAmong(knownPosts(), post, channel);
 
-/** From today's midnight on. */
+/** Returns the next seven days at midnight, beginning with today. */
 export const nextDays = (now = new Date()) =>
   Array.from({ length: 7 }, (_, days) => new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 
 export const isSameDay = (one: Date, other: Date) => one.toDateString() === other.toDateString();
 
-/** A place of the weekly plan that an agent has made, on the person's clock. */
+/** A slot of the weekly plan that an agent has made, in local time. */
 export interface Slot {
-  /** "Tuesday" */
+  /** In English, such as "Tuesday". */
   day: string;
   time: string;
   type?: string;
@@ -30,10 +30,7 @@ function momentOf({ day, time }: Slot, now: Date): Date | undefined {
   return midnight;
 }
 
-/**
- * The places of the coming week for which nobody has written anything yet. A post fills one place of its network on its
- * day, the one that is closest.
- */
+/** Returns the coming slots without a post. A post fills the closest slot of its network on the same day. */
 export function emptyPlaces(
   slots: readonly Slot[],
   planned: readonly { time: Date; platform: string }[],

@@ -28,7 +28,7 @@ interface TilesProps {
   onRead: (document: Document) => void;
 }
 
-/** As many tiles side by side as the place has room for. */
+/** Grid with as many columns as fit. */
 function Tiles({ project, entries, asked, onRead }: TilesProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [columns, setColumns] = useState(4);
@@ -72,7 +72,7 @@ function Tiles({ project, entries, asked, onRead }: TilesProps) {
   );
 }
 
-/** What the person chose lasts as long as the window; until then, pictures are shown and other files named. */
+/** The user's choice, kept until the window closes. Without one, a folder with mostly pictures is shown as tiles. */
 let chosenShape: "list" | "tiles" | undefined;
 
 const mostlyPictures = (entries: readonly Entry[]) =>
@@ -82,11 +82,11 @@ interface Props {
   project: string;
   name: string;
   place: Place;
-  /** The way from the top of the place. */
+  /** Path from the top of the place. */
   way: string[];
 }
 
-/** One folder of a project as a whole, or all its files of a name. */
+/** All files of a folder in a project, or all files of the project with a matching name. */
 export function AllFiles({ project, name, place, way }: Props) {
   const folder = way.join("/");
   const [typed, setTyped] = useState("");

@@ -2,7 +2,7 @@ import { Customers } from "./Customers";
 import { Files } from "./Files";
 import { Remembered } from "./Remembered";
 
-/** All that a project has beside its chats; without an id, what serves every project. */
+/** Everything that belongs to a project besides its chats. Without an id, everything that serves all projects. */
 export function Belongings({ project, folder }: { project: string; folder?: string }) {
   return (
     <>

@@ -33,7 +33,7 @@ function Change({ task, about }: { task: Task; about: string }) {
   );
 }
 
-/** What agents have changed in the project's files, the latest first. */
+/** The runs that have changed files of the project, the latest first. */
 export function Changes({ project }: { project: string }) {
   const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(isOver).length);
   const { value } = useAnswer(() => workspaceCall("endedRuns", { project, changed: true }), [project, over]);

@@ -14,7 +14,7 @@ import css from "./projects.module.css";
 
 const shown = 6;
 
-/** The project's latest chats, and the way to all of them. */
+/** The latest chats of the project, with a button that shows all. */
 export function Chats({ project }: { project: string }) {
   const tasks = useWorkspace(({ tasks }) => Object.values(tasks));
   const { value, problem, reload } = useAnswer(() => searchChats({ project, order: "used" }), [project, tasks.length]);

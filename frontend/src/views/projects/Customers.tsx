@@ -8,7 +8,7 @@ import { notify } from "../../parts/Toast";
 import { t } from "../../texts";
 import { Some } from "./Some";
 
-/** What a customer has said, and whether it may stand in a post. */
+/** A quote from a customer, and whether it may be published. */
 interface Reference extends Setting {
   kind: "promo-reference";
   projectId: string;
@@ -35,7 +35,7 @@ async function remove(reference: Reference) {
   });
 }
 
-/** What agents have noted of customers' words, for posts and pages. */
+/** Quotes from customers that agents have noted for posts and pages. */
 export function Customers({ project }: { project: string }) {
   const references = useWorkspace(({ settings }) => settings.filter(isReference)).filter(
     ({ projectId }) => projectId === project,

@@ -12,12 +12,12 @@ import { type Document, documentsChanged } from "./documents";
 import { nameOf } from "./files";
 import css from "./files.module.css";
 
-/** How a document begins, whose it is, and the way to be rid of it. */
+/** The beginning of a document and the project that it belongs to, with a button to remove it. */
 export function DocumentText({ document, onClose }: { document: Document; onClose: () => void }) {
   const { id, projectId } = document;
   const projects = useWorkspace(({ projects }) => projects);
   const { value, problem, reload } = useAnswer(() => workspaceCall("documentPreview", { id }), [id]);
-  // Its project is gone, and nobody knows it any more.
+  // The document's project is deleted, so no agent uses it.
   const isLeft = projectId && !projects.some(({ id }) => id === projectId);
   const move = async (projectId: string) => {
     await workspaceCall("moveDocument", { id, projectId });

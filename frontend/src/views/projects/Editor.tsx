@@ -14,7 +14,7 @@ import { ProjectCard } from "./ProjectCard";
 import { writtenOnCard } from "./card";
 import css from "./projects.module.css";
 
-/** What a project is called, what holds in it and where its agents work. */
+/** Form for a project: its name, its instructions and the folder in which its agents work. */
 export function Editor({ project, isNew }: { project: Project; isNew: boolean }) {
   const { draft, change, problem, actions, nameField } = useRecordForm({
     kind: "projects",

@@ -36,7 +36,7 @@ const open = ({ project, entry, onRead }: Props) => {
   else openFile(project, pathOf(entry)).catch(report);
 };
 
-/** The text becomes the next file; what belongs to no project opens. */
+/** Converts a recording to text and adds that to the project's files. Without a project, opens the text. */
 const turnIntoText = (project: string, path: string, { place, folder }: NonNullable<Entry["in"]>) =>
   writeDown(path, (text) =>
     project
@@ -92,7 +92,7 @@ function More({ project, entry, onRead }: Props) {
   );
 }
 
-/** Where it lies, for lists that gather from several folders. */
+/** Returns the location of a file, for lists that contain several folders. */
 function placeOf({ in: within }: Entry) {
   if (!within) return t("What agents know", "Co agenti znají");
   const { place, folder, title } = within;
@@ -101,7 +101,7 @@ function placeOf({ in: within }: Entry) {
     : [places[place](), ...folder.split("/")].filter(Boolean).join(" › ");
 }
 
-/** Says of a file or document that agents find passages in it and quote them. */
+/** Marks a file or document in which agents find passages to quote. */
 function KnownMark({ project, document }: { project: string; document: Document }) {
   return (
     <span className={css.known}>
@@ -136,7 +136,7 @@ export const FileRow = memo(function FileRow(props: Props & { placed?: boolean }
   );
 });
 
-/** A picture in small, asked for once the tile stays in view for a moment. */
+/** Thumbnail of a picture, loaded once the tile has been visible for a moment. */
 function Look({ project, entry }: Pick<Props, "project" | "entry">) {
   const [source, setSource] = useState<string>();
   const path = entry.in && isPicture(entry.name) ? pathOf(entry) : undefined;
@@ -173,7 +173,7 @@ export function FileTile(props: Props) {
   );
 }
 
-/** The way to what went along with the project's messages. */
+/** Link to the files that were sent with messages of the project. */
 export function ChatFiles({ project }: { project: string }) {
   return (
     <a className={css.place} href={address("projects", project || everybody, "files", "chats")}>

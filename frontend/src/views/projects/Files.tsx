@@ -18,8 +18,9 @@ import { type Order, type Place, addFiles, entriesOf, filesAction, pathOf, showF
 import css from "./files.module.css";
 
 /**
- * The ways to add files: by a button, or dropped anywhere on the window. Only projects take them; what serves all of them
- * are documents, which agents read where they lie.
+ * Returns a button for adding files, and whether files are dragged over the window, on which they can be dropped
+ * anywhere. Only projects have files of their own. Those for all projects are documents, which agents read where they
+ * are.
  */
 export function useAdding(project: string, place: Place, folder: string, onAdded: () => unknown) {
   const add = async (paths: readonly string[]) => {
@@ -42,10 +43,7 @@ export function useAdding(project: string, place: Place, folder: string, onAdded
   };
 }
 
-/**
- * Brings a list up to date when the person comes back from another window, such as the file manager, and when a recording
- * has become a text.
- */
+/** Reloads a list when the user returns to the window, and when a recording has been converted to text. */
 function useReturn(reload: () => unknown) {
   const written = useWrittenDown();
   useEffect(() => {
@@ -58,7 +56,10 @@ function useReturn(reload: () => unknown) {
   }, [reload]);
 }
 
-/** A folder of a project with what agents know of it; `all` is the whole project, in which names can be found. */
+/**
+ * Returns the contents of a project's folder, with what agents know of it. `all` is the whole project, in which names
+ * can be searched.
+ */
 export function useFiles(project: string, place: Place, folder: string, order: Order, find = "") {
   const listing = useAnswer(
     async () => ({ ...(await filesAction("list", { projectId: project, place, folder, find })), find }),
@@ -67,7 +68,7 @@ export function useFiles(project: string, place: Place, folder: string, order: O
   const { known, problem: unread, reload: readAgain } = useDocuments(project);
   const { value } = listing;
   const entries = useMemo(() => {
-    // One after the other, they would move what the person is about to press.
+    // Waits for both: documents that appear later would move the rows under the pointer.
     if (!value || (!known && unread === undefined)) return undefined;
     const isWhole = place === "all" || value.find !== "";
     return entriesOf(value, known ?? { own: [], shared: [] }, order, isWhole ? value.find : undefined);
@@ -77,12 +78,12 @@ export function useFiles(project: string, place: Place, folder: string, order: O
   return { value, entries, problem: listing.problem ?? unread, reload };
 }
 
-/** The sentence for a folder that was moved away, which the listing only notes. */
+/** Message for a missing folder, which the listing only reports as a flag. */
 export const folderIsGone = "The project has no folder yet";
 
 const shown = 6;
 
-/** The latest of a project's files, with the documents that agents know, and the way to all of them. */
+/** The latest files of a project and the documents that agents know, with a button that shows all. */
 export function Files({ project, chosen }: { project: string; chosen?: string }) {
   const { value, entries, problem, reload } = useFiles(project, "all", "", "newest");
   const { over, button } = useAdding(project, "all", "", reload);

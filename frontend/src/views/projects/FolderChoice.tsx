@@ -12,7 +12,10 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** The way to a project's folder. One that a cloud keeps in step is on the person's other computers, too. */
+/**
+ * Button that selects the folder of a project. Folders that a cloud service syncs are offered as well, since they are
+ * also on the user's other computers.
+ */
 export function FolderChoice({ onChoose }: { onChoose: (folder: string) => void }) {
   const { value: clouds = [] } = useAnswer(() => workspaceCall("cloudFolders", {}), []);
   const choose = async (from?: string) => {

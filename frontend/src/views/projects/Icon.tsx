@@ -8,7 +8,7 @@ interface Props {
   onChange: (icon: string) => void;
 }
 
-/** The project's sign; until one is chosen it follows the name. */
+/** Selects the project's icon. Until one is chosen, it depends on the name. */
 export function Icon({ name, icon, onChange }: Props) {
   return (
     <PictureChoice

@@ -69,8 +69,9 @@ function Proposed({ proposal, onDone }: { proposal: Proposal; onDone: () => Prom
 }
 
 /**
- * Four short texts that every agent reads before it works in the project; or only what agents propose for them. What the
- * person has accepted in chats without a project stands in no other form, so it is changed and saved here.
+ * Four short texts that every agent reads before it works in the project. Without `whole`, shows only what agents
+ * propose for them. Texts that were accepted in chats without a project have no other form, so they are changed and
+ * saved here.
  */
 export function ProjectCard({ project, whole }: { project: string; whole?: boolean }) {
   const known = useWorkspace(({ settings }) => settings.filter(({ kind }) => kind === "project-card-proposal").length);

@@ -10,7 +10,7 @@ import { Changes } from "./Changes";
 import { Chats } from "./Chats";
 import { ProjectCard } from "./ProjectCard";
 
-/** What goes on in a project: its chats first, what was changed, its files. */
+/** Page of a project: its chats come first, then what was changed, and its files. */
 export function ProjectPage({ project: { id, name, folder } }: { project: Project }) {
   return (
     <Page

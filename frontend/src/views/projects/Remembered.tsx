@@ -26,16 +26,16 @@ interface Note {
   text: string;
   projectId?: string;
   scope?: string;
-  /** What was kept of a run, or of a whole chat. */
+  /** Made from a run or from a whole chat. */
   generated?: boolean;
   source?: string;
-  /** Set on what was made of mail or the like: no agent reads it until the person has saved it. */
+  /** Set if the note was made from private data such as email. No agent reads it until the user has saved it. */
   onlyFor?: string;
   importedFrom?: string;
   confirmed?: boolean;
   conversationId?: string;
   createdAt?: number;
-  /** The same, where an agent wrote it down. */
+  /** Like `createdAt`, for notes that an agent wrote. */
   at?: number;
 }
 
@@ -48,10 +48,10 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** "Ada (opus) on 2026-05-01 10:00 UTC: asked: A question | answered: An answer" */
+/** Matches notes such as "Ada (opus) on 2026-05-01 10:00 UTC: asked: A question | answered: An answer". */
 const asked = /: asked: ([^]*?) \| answered: ([^]*)$/;
 
-/** Agents also read the posts that came with an answer; for the person they stand among the posts. */
+/** Removes posts from an answer. Agents read them here, but the user sees them among the posts. */
 const withoutPosts = (answer?: string) => answer?.replace(/```tavrel-posts[^]*?(```|$)/, "").trim();
 
 const isUnconfirmed = ({ importedFrom, confirmed }: Note) => importedFrom !== undefined && !confirmed;
@@ -74,7 +74,7 @@ interface NoteProps {
   onClose: () => void;
 }
 
-/** Agents read what the person has changed as the person's own word, so nothing in it may be out of sight. */
+/** Form for a note. Agents take a changed note as the user's own words, so nothing in it may be invisible. */
 function Writing({ note, place, onSave, onOpen, onClose }: NoteProps & { place: string; onOpen: () => void }) {
   const before = isByOther(note) ? showUnseen(note.text) : note.text;
   const { draft, change, forget } = useUnsaved(place, { text: before });
@@ -136,7 +136,7 @@ function Writing({ note, place, onSave, onOpen, onClose }: NoteProps & { place: 
   );
 }
 
-/** Agents read it as the person's own word from then on. */
+/** Asks the user to confirm a note. Agents then treat it as the user's own words. */
 function Confirming({ note, onSave, onClose }: NoteProps) {
   return (
     <Dialog
@@ -157,8 +157,8 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
 }
 
 /**
- * What isn't shown any more. It goes for good only when the way back has closed: written anew, it would be another. The
- * next summary of the same chat has its id and is shown.
+ * Notes that are hidden until they are deleted. That happens when it can no longer be undone, since a note that is
+ * written again would be another one. The next summary of the same chat has the same id, but is shown.
  */
 const forgotten = createStore<readonly Note[]>([]);
 
@@ -172,7 +172,7 @@ function forget(note: Note) {
   });
 }
 
-/** What agents remember of a project: notes, and what was asked and answered. */
+/** The agents' memory of a project: notes, and earlier questions and answers. */
 export function Remembered({ project }: { project: string }) {
   const known = useWorkspace(({ memory }) => memory);
   const remembered = useAnswer(() => workspaceCall("remembered", { projectId: project }), [project, known]);

@@ -7,7 +7,7 @@ import { counted, formatComing, t } from "../../texts";
 
 const none: never[] = [];
 
-/** What the person has approved for the project goes out all the same. */
+/** Returns a notice about approved posts of the project, which go out even if it is removed. */
 function useStillComing({ id }: Project): string {
   const posts = usePosts(({ posts = none }) => posts);
   const channels = useChannels();

@@ -25,7 +25,7 @@ const most = 8;
 
 function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
   useMinute();
-  // As git itself shows it: commits to push, commits to pull.
+  // Arrows for the number of commits to push and to pull.
   const distance = [ahead && `↑ ${ahead}`, behind && `↓ ${behind}`].filter(Boolean).join("  ");
   return (
     <Card>
@@ -50,7 +50,7 @@ function History({ branch, ahead, behind, changes = [], commits = [] }: State) {
   );
 }
 
-/** What git says of a project's folder. */
+/** Git status and history of a project's folder. */
 export function Repository({ folder }: { folder: string }) {
   const { value: state, problem } = useAnswer(() => call("dev_tools", { action: "git", folder }), [folder]);
   return (
@@ -61,7 +61,7 @@ export function Repository({ folder }: { folder: string }) {
   );
 }
 
-/** The folder in the tools of people who write programs. */
+/** Buttons that open the folder in an editor or a terminal. */
 export function DeveloperTools({ folder }: { folder: string }) {
   if (!useAdvanced()) return null;
   const open = (action: string) => () => call("dev_tools", { action, folder });

@@ -8,7 +8,7 @@ const shown = 6;
 export const allOf = (count: number) =>
   counted(count, ["Show all {0}", "Show all {0}"], ["Zobrazit {0}", "Zobrazit všechny {0}", "Zobrazit všech {0}"]);
 
-/** The first rows of a list, and the others when they are wanted. */
+/** The first rows of a list, with a button that shows the others. */
 export function Some<Item>({ items = [], render }: { items?: readonly Item[]; render: (item: Item) => ReactNode }) {
   const [all, setAll] = useState(false);
   if (items.length === 0) return null;

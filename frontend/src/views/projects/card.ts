@@ -6,10 +6,10 @@ export type Texts = Partial<Record<Part, string>>;
 
 export const act = (action: string, payload: object) => call("project_card_action", { action, payload });
 
-/** Where a project's card keeps what was not saved yet. */
+/** Returns the key of the card's unsaved changes. */
 export const placeOf = (project: string) => `projects/${project}/card`;
 
-/** What the person has changed on the card, for the form around it. */
+/** Returns functions that save or drop the user's changes on the card, for the form that contains it. */
 export const writtenOnCard = (project: string) => ({
   save: async () => {
     const place = placeOf(project);
@@ -18,7 +18,7 @@ export const writtenOnCard = (project: string) => ({
   forget: () => dropUnsaved(placeOf(project)),
 });
 
-/** Puts a proposal on the card, with what the person has written there meanwhile. */
+/** Adds a proposal to the card, after saving what the user has written there meanwhile. */
 export async function accept(proposal: { id: string; projectId: string }, text?: string) {
   const written = writtenOnCard(proposal.projectId);
   await written.save();

@@ -7,7 +7,7 @@ import { notify, report } from "../../parts/Toast";
 import { t } from "../../texts";
 import { explain } from "../../texts/problems";
 
-/** A document whose passages agents quote. */
+/** A document that agents search and quote. */
 export interface Document {
   id: string;
   title: string | null;
@@ -27,20 +27,20 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** Whether the text of such a file can be read for agents. */
+/** Whether agents can read the text of such a file. */
 export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|json|html?)$/i.test(name);
 
-/** What has no project, or one that is gone, is everybody's: its place in the list has this id. */
+/** Id in routes for everything without a project, or whose project is deleted. */
 export const everybody = "all";
 
-/** What belonged to a removed project is listed with what serves all, though agents don't get it. */
+/** Notice on documents of a deleted project: they are listed with the common ones, but agents don't get them. */
 export const ownerIsGone = () =>
   t("Its project is gone: agents don't use it", "Projekt už neexistuje: agenti to nepoužívají");
 
 const changes = createStore(0);
 export const documentsChanged = () => changes.set((count) => count + 1);
 
-/** What agents know in a project: `own` belongs to it alone, or to all when there is no project. */
+/** The documents that agents know in a project. `own` belong to it alone. Without a project, they belong to all. */
 export interface Known {
   own: readonly Document[];
   shared: readonly Document[];
@@ -63,8 +63,8 @@ async function forget(documents: readonly Document[]) {
 }
 
 /**
- * Reads the files one after the other, which takes a while when they are long. Those of the same name that are there
- * already may be older versions: the person can let them go.
+ * Adds the files as documents, one after the other, which takes a while if they are long. Existing documents of the
+ * same name may be older versions, so the user is offered to remove them.
  */
 export async function letAgentsKnow(projectId: string, paths: readonly string[]): Promise<void> {
   const known: string[] = [];

@@ -33,7 +33,7 @@ test("a project's folders and what agents know are one list", () => {
     "From elsewhere.txt alone",
     "House style.txt known",
     "Lease.txt known",
-    // It was changed after agents had read it: they know the earlier text.
+    // The file was changed after agents had read it, so they know the earlier text.
     "Prices.txt",
     "Prices.txt alone",
   ]);

@@ -8,8 +8,8 @@ import { type Document, type Known, isDocument, letAgentsKnow } from "./document
 
 const files = () => t("Files", "Soubory");
 /**
- * Where a project's files are: what people keep for it and the folder in which agents work, which are one list to the
- * person, and what went along with messages.
+ * Locations of a project's files. `own` is the user's folder and `work` the one in which agents work; both are shown as
+ * one list. `chats` are files that were sent with messages.
  */
 export const places = { all: files, own: files, work: files, chats: () => t("From the chats", "Z chatů") };
 export type Place = keyof typeof places;
@@ -17,22 +17,22 @@ export const isPlace = (name: string | undefined): name is Place => name !== und
 
 interface Folder {
   place: Place;
-  /** The way to it from the top of its place. */
+  /** Path from the top of its place. */
   folder: string;
   path: string;
-  /** "bytes changed name/" of each thing in it. */
+  /** "bytes changed name/" for each entry. Folders have "-" instead of bytes. */
   items: string;
-  /** Of the chat that the files went along with. */
+  /** Title of the chat in which the files were sent. */
   title: string;
 }
 
 export interface Listing {
   folders: Folder[];
-  /** The folder that was chosen for the project isn't there. */
+  /** The folder that was chosen for the project doesn't exist. */
   gone?: boolean;
-  /** Whether any file went along with messages. */
+  /** Whether any files were sent with messages. */
   chats?: boolean;
-  /** There are more of that name than are listed. */
+  /** More files match the name than are listed. */
   more?: boolean;
 }
 
@@ -53,19 +53,19 @@ export const filesAction = <Name extends keyof Actions>(action: Name, payload: A
 
 export interface Entry {
   name: string;
-  /** Missing for a folder. */
+  /** Undefined for a folder. */
   bytes?: number;
   changed: number;
-  /** Missing for a document whose file lies elsewhere. */
+  /** Undefined for a document whose file is elsewhere. */
   in?: Folder;
-  /** What agents know of it. */
+  /** The document that agents know of this file. */
   document?: Document;
 }
 
-/** Also tells documents without a file apart. */
+/** Returns the path of a file. For a document without a file, returns a unique key. */
 export const pathOf = (entry: Entry) => `${entry.in?.path ?? entry.document?.id}/${entry.name}`;
 
-/** The address of a folder below the project's files. */
+/** Returns the route of a folder within the project's files. */
 export const wayInto = (name: string, { place, folder }: Folder) => [place, ...(folder ? folder.split("/") : []), name];
 
 function entriesIn(folder: Folder): Entry[] {
@@ -95,10 +95,10 @@ export type Order = keyof typeof orders;
 
 export const nameOf = ({ title }: Document) => title || t("Document", "Dokument");
 
-/** Agents know the text that a file had: one that was changed since is no longer what they know. */
+/** Whether the document still matches the file. Agents know the text that the file had when it was added. */
 const isOf = ({ bytes, addedAt }: Document, file: Entry) => bytes === file.bytes && file.changed <= (addedAt ?? 0);
 
-/** Marks the files that agents know. Where all of a project are listed, its other documents stand among them. */
+/** Marks the files that agents know. If all files of a project are listed, adds its other documents. */
 function withDocuments(files: Entry[], { own, shared }: Known, find: string | undefined): Entry[] {
   const apart = new Set(own);
   const named = new Map<string | null, Document[]>();
@@ -117,24 +117,24 @@ function withDocuments(files: Entry[], { own, shared }: Known, find: string | un
   return marked;
 }
 
-/** Folders first, as in the listing of each folder. */
+/** Sorts folders first, like the listing of each folder. */
 function sortByName(entries: Entry[]): Entry[] {
   const { compare } = new Intl.Collator(currentLanguage(), { numeric: true });
   const isFile = ({ bytes }: Entry) => Number(bytes !== undefined);
   return entries.sort((left, right) => isFile(left) - isFile(right) || compare(left.name, right.name));
 }
 
-/** What a folder holds, or all of a project: then `find` is given, and empty while nothing is looked for. */
+/** Returns the contents of a folder. `find` searches the whole project instead; an empty text matches all. */
 export function entriesOf({ folders }: Listing, known: Known, order: Order, find?: string): Entry[] {
   const files = folders.flatMap(entriesIn);
   const entries = withDocuments(files, known, find);
   const { by } = orders[order];
   if (by) return entries.sort((left, right) => by(right) - by(left));
-  // The names of a folder come in their order already.
+  // The entries of a single folder are already sorted by name.
   return find === "" && (folders.length > 1 || entries.length > files.length) ? sortByName(entries) : entries;
 }
 
-/** Copies files into the folder that is looked at and names what did not come along. */
+/** Copies files into the open folder, and reports those that could not be added. */
 export async function addFiles(
   projectId: string,
   place: Place,
@@ -180,7 +180,7 @@ export async function addFiles(
   if (problem !== undefined) report(problem);
 }
 
-/** Shows a folder of the project in the file manager. Its own is made when it is missing. */
+/** Opens a folder of the project in the file manager. Creates the project's own folder if it is missing. */
 export const showFolder = (projectId: string, { place, folder, path }: Folder) =>
   projectId && place === "own" && !folder
     ? filesAction("openFolder", { projectId })
@@ -197,5 +197,5 @@ export async function openFile(projectId: string, path: string): Promise<void> {
     );
 }
 
-/** A new chat of the project that begins with the file. */
+/** Begins a chat in the project with the file attached. */
 export const askAbout = (projectId: string, path: string) => beginMessage("", "", projectId, [path]);

@@ -24,7 +24,7 @@ import { everybody } from "./documents";
 import { isPlace } from "./files";
 import css from "./projects.module.css";
 
-/** What was said there so far. */
+/** Summary of a project's chats. */
 interface Overview {
   conversations: number;
   lastActivity: number | null;
@@ -79,7 +79,7 @@ function Tile({ project, overview, onRemove }: TileProps) {
   );
 }
 
-/** So few are seen at a glance. */
+/** Number of projects up to which no search field is needed. */
 const few = 8;
 
 function Tiles() {
@@ -117,7 +117,7 @@ function Tiles() {
   const shown = projects
     .filter(({ name, instructions, folder }) => isFound([name, instructions, folder].join(" ")))
     .sort((left, right) => lastUse(right) - lastUse(left));
-  const isKnown = overview !== undefined || problem !== undefined; // nothing moves under the pointer
+  const isKnown = overview !== undefined || problem !== undefined; // tiles must not move under the pointer
   return (
     <Page wide title={t("Projects", "Projekty")} actions={add}>
       {projects.length > few && (
@@ -159,7 +159,7 @@ function Tiles() {
   );
 }
 
-/** What serves every project, and files that belong to none. */
+/** Name of the page for what serves every project, and for files that belong to none. */
 const forAll = () => t("For all projects", "Pro všechny projekty");
 const aboutAll = () =>
   t(
@@ -182,7 +182,7 @@ export default function Projects({ rest: [id, part, place, ...way] }: ViewProps)
   if (id === "new") return <Editor key={fresh.id} isNew project={fresh} />;
   if (part === "files" && (known || id === everybody)) {
     const project = known?.id ?? "";
-    // The tops of the two folders of a project are one list.
+    // The top levels of a project's two folders are shown as one list.
     const shown = isPlace(place) && (way.length > 0 || place === "chats") ? place : "all";
     return (
       <AllFiles

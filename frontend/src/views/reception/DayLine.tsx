@@ -98,7 +98,7 @@ function Traded({ said }: { said: Said<Trading> }) {
   );
 }
 
-/** Something that the person dreams of or plans, another card each day. */
+/** The card of the day, from one of the user's boards. */
 function Dream({ board, card }: CardOfTheDay) {
   return (
     <button type="button" className={css.card} title={board.name} onClick={() => openBoard(board.id)}>
@@ -108,7 +108,7 @@ function Dream({ board, card }: CardOfTheDay) {
   );
 }
 
-/** The day at one glance: what has nothing to say isn't there. */
+/** Facts about the current day in one line. Facts without data are omitted. */
 export function DayLine() {
   const { nameDay, quotes, trading } = useStore(day);
   const settings = useWorkspace(({ settings }) => settings);

@@ -8,8 +8,8 @@ import { Connect } from "../accounts/Connect";
 import css from "./reception.module.css";
 
 /**
- * What a person sees first: connect an AI, and the first question is one step away. Whoever comes back to accounts that
- * have all lost their sign-in hears that, and isn't greeted as a newcomer.
+ * Start page while no account is connected. A new user connects an AI and can then ask the first question. A user whose
+ * accounts have all lost their sign-in is told so, and not greeted as a new one.
  */
 export function FirstSteps() {
   const known = useWorkspace(({ accounts }) => accounts.some(({ lastSuccess }) => lastSuccess));

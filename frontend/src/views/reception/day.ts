@@ -7,7 +7,7 @@ import { currentLanguage } from "../../texts";
 import { firstCountry } from "../../texts/countries";
 import { today } from "../../texts/days";
 
-/** Of a coin or a share. */
+/** Price of a coin or a share. */
 export interface Quote {
   symbol: string;
   price: number | null;
@@ -23,7 +23,7 @@ interface Fed {
   stale?: true;
   error?: string;
 }
-/** What a ZelBot made on that day, in dollars. */
+/** Results of a ZelBot on one day, in dollars. */
 export interface Trading {
   date?: string;
   netPnlUsd?: number | null;
@@ -46,7 +46,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** What a service said last, and when. */
+/** The last answer of a service, and when it came. */
 export interface Said<Value> {
   value: Value;
   at: number;
@@ -55,11 +55,11 @@ export interface Day {
   nameDay?: Said<NameDay>;
   quotes: Said<Quote>[];
   trading?: Said<Trading>;
-  /** As this computer calls the person; null where that is no name. */
+  /** The user's name on this computer, null if it is not a real name. */
   userName?: string | null;
 }
 
-/** A service that is silent, or answers without what was asked for, leaves what it said before. */
+/** Adds a new answer. If a service fails or leaves out what was requested, its previous answer is kept. */
 export function withAnswer(day: Day, { nameDay, prices, zelbot, userName, at }: DayAnswer): Day {
   const latest = <Value>(value: Value | undefined, { stale }: Fed, before?: Said<Value>) =>
     value === undefined || (stale && before) ? before : { value, at };
@@ -82,7 +82,7 @@ export const day = createStore<Day>({ quotes: [] });
 const row = (settings: readonly Setting[], id: string) => settings.find((setting) => setting.id === id);
 const stored = (id: string): Setting => row(workspace.get().settings, id) ?? { id };
 
-// Who is greeted
+// The user's name
 
 const profile = "profile";
 export const chosenName = (settings: readonly Setting[]) => String(row(settings, profile)?.name ?? "");
@@ -100,7 +100,7 @@ export function nameDayChoice(settings: readonly Setting[]): { country: string; 
   return { country: country ?? firstCountry(currentLanguage(), navigator.language), off };
 }
 
-/** Yesterday's names are nobody's any more, also where no others have come. */
+/** Whether the names are for today. Older ones don't apply, even if there are no others. */
 export const isOfToday = ({ at }: Said<NameDay>, now = new Date()) => today(new Date(at * 1000)) === today(now);
 
 // Coins and shares
@@ -110,7 +110,7 @@ export interface Asset {
   symbol: string;
 }
 
-/** By the names of the service for coins, and of the exchange, which knows shares as well. */
+/** Coins with their ids at the service for coins and at the exchange, which knows shares as well. */
 const coins: [name: string, coin: string, exchange: string][] = [
   ["Bitcoin", "bitcoin", "BTC-USD"],
   ["Ethereum", "ethereum", "ETH-USD"],
@@ -126,11 +126,13 @@ export const usualCoins: Asset[] = coins.map(([symbol, id]) => ({ id, symbol }))
 
 export const mostAssets = 4;
 
-/** A share as the exchange writes it, such as AAPL or CEZ.PR. */
+/** Returns a share in the notation of the exchange, such as AAPL or CEZ.PR. Undefined if the text is none. */
 export const readShare = (text: string): Asset | undefined =>
   /^[A-Za-z0-9\-_.=^]{1,40}$/.test(text) ? { id: text.toUpperCase(), symbol: text.toUpperCase() } : undefined;
 
-/** Together with shares, coins are asked for at the exchange. */
+/**
+ * Returns the stored form of the user's choice. If it contains shares, the prices of coins come from the exchange, too.
+ */
 export function tickerOf(assets: readonly Asset[]): { kind: string; items: Asset[] } {
   const isCoin = ({ id }: Asset) => id === id.toLowerCase();
   if (assets.length === 0) return { kind: "none", items: [] };
@@ -142,14 +144,14 @@ export function tickerOf(assets: readonly Asset[]): { kind: string; items: Asset
   return { kind: "stocks", items: assets.map(atExchange) };
 }
 
-/** The exchange's own currency is not always the dollar. */
+/** Whether the exchange lists the price in dollars. */
 export const isInDollars = ({ id }: Asset) => !/[.=^]/.test(id);
 
 interface Ticker {
   kind: string;
   items: Asset[];
 }
-/** None where the back end chooses. */
+/** Returns the user's choice, undefined if the back end chooses. */
 export function tickerRow(settings: readonly Setting[]): Ticker | undefined {
   const ticker = row(settings, "ticker");
   return ticker && { kind: String(ticker.kind), items: Array.isArray(ticker.items) ? ticker.items : [] };
@@ -159,14 +161,14 @@ const tradingRow = "zelmail-link";
 export const isTradingLinked = (settings: readonly Setting[]) => Boolean(row(settings, tradingRow)?.token);
 export const isTradingOff = (settings: readonly Setting[]) => row(settings, tradingRow)?.off === true;
 
-/** What the back end shows to who has linked a robot, until they choose. */
+/** Coins that the back end shows to users with a linked trading bot until they choose. */
 const firstCoins: Asset[] = [
   { id: "bitcoin", symbol: "BTC" },
   { id: "dogecoin", symbol: "DOGE" },
   { id: "official-trump", symbol: "TRUMP" },
 ];
 
-/** As the person chose them: a coin is a coin, wherever its price comes from. */
+/** Returns the assets as the user chose them. A coin has the same id, wherever its price comes from. */
 export function chosenAssets(settings: readonly Setting[]): Asset[] {
   const items = tickerRow(settings)?.items ?? (isTradingLinked(settings) ? firstCoins : []);
   return items.map((asset) => ({
@@ -179,17 +181,20 @@ export function chosenAssets(settings: readonly Setting[]): Asset[] {
 
 const cardRow = "card-of-the-day";
 export const isCardShown = (settings: readonly Setting[]) => row(settings, cardRow)?.on === true;
-/** It comes from the boards that are chosen for it; when none is, from all. */
+/** Turns the card of the day on or off. It comes from boards chosen for it, or from all if there are none. */
 export const showCard = (on: boolean) => saveRecord("settings", { id: cardRow, on });
-/** A board was chosen for it, or is so no more. */
+/** Turns the card of the day on if any board is chosen for it, otherwise off. */
 export const offerCard = async () => showCard((await act("list", {})).boards.some(({ daily }) => daily));
 
-// Asking
+// Requests
 
 let asked = 0;
 let waiting = false;
 
-/** Nobody has asked for a failure here: what was said before stays. `anew` passes over an answer on its way. */
+/**
+ * Loads the facts about the day. Errors are ignored and the previous facts stay, since the user hasn't asked for
+ * anything. With `anew`, a pending answer is ignored.
+ */
 export async function lookAtDay(anew = false): Promise<void> {
   const { settings } = workspace.get();
   const { country, off } = nameDayChoice(settings);

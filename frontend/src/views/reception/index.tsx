@@ -36,7 +36,7 @@ import { FirstSteps } from "./FirstSteps";
 import { chosenName, day } from "./day";
 import css from "./reception.module.css";
 
-/** Any connected account answers, without an agent and without a choice. */
+/** Asks any connected account, without an agent. */
 async function ask(chat: string, prompt: string, files: string[]): Promise<Task> {
   const task = await call("create_run", {
     conversationId: chat,
@@ -53,14 +53,14 @@ async function ask(chat: string, prompt: string, files: string[]): Promise<Task>
   return task;
 }
 
-/** Of a long question the run's record may hold the beginning only. */
+/** Whether the run answers the question. Its record may only contain the beginning of a long one. */
 const isAsked = (task: Task, question: string) =>
   askedOf(task) === question || (task.cut === true && question.startsWith(askedOf(task).replace(/…$/, "")));
 
-/** The latest question stays here while the person looks at other pages. */
+/** The run of the latest question, kept while the user is on other pages. */
 const latest = createStore<Task | undefined>(undefined);
 
-/** The next question goes on in the chat, which knows what was said here. */
+/** Field for the next question. It continues in the chat, which contains the first one. */
 function Next({ chat }: { chat: string }) {
   const [choice, choose] = useState<ChatChoice>({});
   const next = async (text: string, files: string[]) => {
@@ -90,7 +90,7 @@ function Answer({ question, task, onAgain }: { question: string; task: Task; onA
   const text = useAnswerText(whole);
   const { activity } = useSteps(whole);
   const running = !isOver(task);
-  useLook(chatOf(task)); // what is read here is not new in the chats
+  useLook(chatOf(task)); // marks the chat as read
   return (
     <article className={css.answer} aria-busy={running}>
       <div className={css.scroll} tabIndex={0}>
@@ -145,7 +145,7 @@ const examples = () => [
 
 const mostRecent = 3;
 
-/** What the person last talked about, one run for each chat. The list no longer names those that were archived. */
+/** Returns one run for each of the user's latest chats, except archived ones, which `names` lacks. */
 function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
   const gone = useStore(leaving);
   return useWorkspace(({ tasks }) => {
@@ -160,7 +160,7 @@ function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
   });
 }
 
-/** Ways to begin: for a newcomer some examples, later the chats that are still warm. */
+/** Suggestions for a start: the latest chats, or examples for a new user. */
 function Beginnings({ hidden, onExample }: { hidden: boolean; onExample: (text: string) => void }) {
   const names = useNames();
   const recent = useRecent(names);
@@ -199,7 +199,7 @@ function Question({ onAsked }: { onAsked: (task: Task) => void }) {
   const composer = useRef<HTMLDivElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [sending, setSending] = useState(false);
-  // When the question is refused, its chat is there already and takes the next try.
+  // If the question is refused, its chat already exists and is used for the next try.
   const chat = useRef<string>(undefined);
   const sendFirst = useFirstMessage();
   const send = async () => {
@@ -259,7 +259,7 @@ export default function Reception() {
   const connected = useWorkspace(({ accounts }) => accounts.some(({ status }) => status === "connected"));
   const asked = useStore(latest);
   const isLeaving = useStore(leaving, (all) => all.includes(asked?.conversationId ?? ""));
-  // An answer that needs tools, or another part, comes from a further run.
+  // An answer that needs tools, or a further part, comes from another run.
   const answering = useWorkspace(
     ({ tasks }) =>
       asked &&
@@ -270,7 +270,7 @@ export default function Reception() {
           (task.continued || isAsked(task, asked.prompt)),
       ),
   );
-  // Nothing of it is left once its chat was deleted.
+  // The answer is no longer shown when its chat was deleted.
   if (asked && answering && !isLeaving)
     return <Answer question={asked.prompt} task={answering} onAgain={() => latest.set(undefined)} />;
   return (

@@ -1,7 +1,6 @@
 import { formatDays, t } from "../../texts";
 import css from "./schedules.module.css";
 
-/** The days of the week, each a small switch. */
 export function Days({ days, onChange }: { days: number[]; onChange: (days: number[]) => void }) {
   const long = formatDays("long");
   return (

@@ -86,7 +86,7 @@ function Often({ schedule, change }: PieceProps) {
   );
 }
 
-/** When it starts, who does it and what: one sentence with gaps. */
+/** The days, times and agent of a schedule, arranged as a sentence. */
 function Sentence({ schedule, change }: PieceProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const isKnown = agents.some(({ id }) => id === schedule.agentId);
@@ -111,7 +111,7 @@ function Sentence({ schedule, change }: PieceProps) {
   );
 }
 
-/** Ready-made tasks, each with what belongs to it. */
+/** Ready-made tasks with their settings. */
 function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: boolean }) {
   const texts = readyMade();
   const ready: [string, Partial<Schedule>][] = [
@@ -242,14 +242,14 @@ const linesOf = (text: string) => text.split("\n");
 const nameAfter = (prompt: string) => inShort(linesOf(prompt.trim())[0]!);
 const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
-  lastError: null, // said how it stood before
+  lastError: null, // refers to the schedule before this change
   name: schedule.name.trim() || nameAfter(schedule.prompt),
   everyMinutes: schedule.watch ? (schedule.everyMinutes ?? 60) : schedule.everyMinutes,
   until: schedule.watch ? (schedule.until ?? "18:00") : schedule.until,
   watchUrls: schedule.watchUrls?.map((url) => url.trim()).filter(Boolean) ?? null,
 });
 
-/** One schedule on a page that reads like a sentence and is saved as a whole. */
+/** Form for a schedule, which is saved as a whole. */
 export function Editor({ schedule, place }: { schedule: Schedule; place: string }) {
   const isNew = place !== schedule.id;
   const { draft: chosen, change, forget } = useUnsaved(place, schedule, true);

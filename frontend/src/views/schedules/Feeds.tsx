@@ -6,7 +6,7 @@ import { formatAgo, t } from "../../texts";
 import { type FeedLook, lookAtFeeds } from "./feeds";
 import css from "./schedules.module.css";
 
-/** The server's words for what is wrong with a source, in the person's. */
+/** Translates the back end's message about a source. */
 function problemOf(problem: string): string {
   const answered = /^the server answered (\d+)$/.exec(problem);
   if (answered) return t("The server answered {0}", "Server odpověděl {0}", answered[1]!);
@@ -35,7 +35,7 @@ export function Look({ look }: { look: FeedLook }) {
   );
 }
 
-/** The addresses of news sources, and what comes from them. */
+/** Field for the addresses of news sources. A button tests what they provide. */
 export function Feeds({ feeds, onChange }: { feeds: string[]; onChange: (feeds: string[]) => void }) {
   const [looks, setLooks] = useState<FeedLook[]>([]);
   const addresses = feeds.map((feed) => feed.trim()).filter(Boolean);

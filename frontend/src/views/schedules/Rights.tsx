@@ -7,7 +7,7 @@ import css from "./schedules.module.css";
 interface Props {
   agent: Agent | undefined;
   startsAlone: boolean;
-  /** Its agent may do other things than those that were accepted. */
+  /** The agent's rights have changed since the user accepted them. */
   changed?: boolean;
 }
 
@@ -17,7 +17,7 @@ export const changedInWords = () =>
     "Smí něco jiného, než když jste to povolili. Uložte ho, ať zase začíná bez ptaní.",
   );
 
-/** What the agent may do when it starts by itself; whoever saves that accepts it. */
+/** Tells what the agent may do when it starts without approval. The user accepts this by saving the schedule. */
 export function Rights({ agent, startsAlone, changed }: Props) {
   const known = useWorkspace(knownOf);
   if (!agent) return null;

@@ -6,7 +6,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** What a news source gives at the moment. */
+/** Current content of a news source. */
 export interface FeedLook {
   address: string;
   name?: string;

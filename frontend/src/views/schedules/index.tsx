@@ -50,7 +50,7 @@ export async function runNow({ id, name }: Schedule) {
   );
 }
 
-/** A run that brings no result by itself, with the way to where it says why. */
+/** State of a run that has no result, with a link to its chat, which tells why. */
 function Stuck({ task }: { task: Task | undefined }) {
   const states = {
     "waiting-approval": ["you", t("Waiting for you", "Čeká na vás")],
@@ -65,13 +65,13 @@ function Stuck({ task }: { task: Task | undefined }) {
   ) : null;
 }
 
-/** Why nothing new has come of it, for pages that show only its results. */
+/** Explains why there is no new result, for pages that only show the results of a schedule. */
 export function WhyNothing({ schedule: { lastError, lastTaskId } }: { schedule: Schedule }) {
   const task = useWorkspace(({ tasks }) => tasks[lastTaskId ?? ""]);
   return lastError ? <small className={css.why}>{explain(lastError)}</small> : <Stuck task={task} />;
 }
 
-/** What came of it last, and what it does now. */
+/** The last result of a schedule, or what it is doing now. */
 function State({ schedule }: { schedule: Schedule }) {
   const isUnread = useUnreadReports().includes(schedule.id);
   const task = useWorkspace(({ tasks }) => tasks[schedule.lastTaskId ?? ""]);
@@ -111,7 +111,7 @@ function nextInWords(schedule: Schedule, task: Task | undefined): string {
   const next = nextStart(schedule);
   if (!next) return t("No longer runs", "Už se nespustí");
   if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatComing(next));
-  if (isOpen(task)) return ""; // the last one comes to its end first
+  if (isOpen(task)) return ""; // the previous run has to end first
   return waitsForNetwork(next)
     ? t("Waits for the network", "Čeká na síť")
     : t("Starting shortly", "Za okamžik se spustí");
@@ -183,7 +183,7 @@ function Line({ schedule, agent, onResume, onRemove }: LineProps) {
   );
 }
 
-/** Going on means that the person accepts what the agent may do by now, so they see that first. */
+/** Asks before a schedule is resumed. The user thereby accepts what the agent may do now, so the dialog shows it. */
 function Resume({ schedule, agent, onClose }: { schedule: Schedule; agent: Agent | undefined; onClose: () => void }) {
   const resume = async () => {
     const isOver = (schedule.endAt ?? Infinity) * 1000 <= Date.now();
@@ -271,7 +271,7 @@ function List() {
   );
 }
 
-/** What a new one is meant for, by its place: other pages lead here. */
+/** Initial values of a new schedule by route, since other pages link here. */
 const beginnings: Record<string, () => Partial<Schedule>> = {
   new: () => ({}),
   watch: () => ({ watch: true, everyMinutes: 60, until: "18:00", watchUrls: [""] }),

@@ -50,11 +50,11 @@ test("the next start is told as the program will make it, whatever the clocks di
     [
       { ...daily, time: "18:00", lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00", lastRunAt: seconds(-10) },
       "10. 18:00",
-    ], // moved
+    ], // rescheduled
     [{ ...weekly, lastDate: "2026-03-09", lastSlot: "2026-03-09 07:00" }, "16. 07:00"],
-    [{ ...weekly, days: [2], lastDate: "2026-03-10", lastSlot: "2026-03-10 07:00" }, "17. 07:00"], // set back a day
-    [{ ...weekly, lastDate: "2026-03-16", lastSlot: "2026-03-16 07:00" }, "9. 10:00"], // by a week
-    [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 12:00" }, "10. 07:00"], // by some hours
+    [{ ...weekly, days: [2], lastDate: "2026-03-10", lastSlot: "2026-03-10 07:00" }, "17. 07:00"], // clock a day back
+    [{ ...weekly, lastDate: "2026-03-16", lastSlot: "2026-03-16 07:00" }, "9. 10:00"], // clock a week back
+    [{ ...twice, lastDate: "2026-03-09", lastSlot: "2026-03-09 12:00" }, "10. 07:00"], // clock some hours back
     [{ ...watch, lastRunAt: seconds(-10) }, "9. 10:20"],
     [{ ...watch, lastRunAt: seconds(20) }, "9. 10:50"],
     [{ ...watch, lastRunAt: seconds(31) }, "9. 10:00"],

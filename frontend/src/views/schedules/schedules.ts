@@ -15,7 +15,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** What an agent does without being asked. `time` and its kin are "07:00", days 1 (Monday) to 7. */
+/** A task that an agent does by itself at set times. Times are in the form "07:00", days from 1 (Monday) to 7. */
 export interface Schedule {
   id: string;
   name: string;
@@ -27,7 +27,7 @@ export interface Schedule {
   time: string;
   moreTimes?: string[] | null;
   days: number[];
-  /** It looks again and again, and wakes its agent when a page has changed. */
+  /** Checks pages repeatedly, and starts the agent when one has changed. */
   watch?: boolean;
   everyMinutes?: number | null;
   until?: string | null;
@@ -38,15 +38,15 @@ export interface Schedule {
   briefing?: boolean;
   suggest?: boolean;
   endAt?: number | null;
-  /** What stands in the form for its time and isn't one. */
+  /** Text in the form's time field that is not a valid time. */
   endTime?: string;
   enabled: boolean;
   ended?: boolean;
   autoApprove?: boolean;
-  /** What was said in imported chats, and the shared list of ideas. */
+  /** Gives the agent what imported chats say about the task, and the shared list of ideas. */
   includeHistory?: boolean;
   includeIdeas?: boolean;
-  /** Its agent may do other things than those that were accepted. */
+  /** The agent's rights have changed since the user accepted them. */
   scopeChanged?: boolean;
 
   lastDate?: string | null;
@@ -54,17 +54,17 @@ export interface Schedule {
   lastRunAt?: number | null;
   lastTaskId?: string | null;
   lastError?: string | null;
-  /** "reported", "quiet": nothing new, "unchanged": no page was, "changed": it was edited while it began */
+  /** "reported", "quiet" (nothing new), "unchanged" (no page has changed) or "changed" (edited while it started) */
   lastResult?: string | null;
   lastFinishedAt?: number | null;
   conversationId?: string | null;
-  /** Where it reported before the person went on there. */
+  /** Chats with earlier reports, in which the user has then continued. */
   earlierChats?: string[] | null;
-  /** Set while it gathers what its agent will need. */
+  /** Set while the data for the agent is being gathered. */
   dispatchId?: string | null;
 }
 
-/** Nobody is there to choose when it starts: where its agent leaves the account open, the schedule names one. */
+/** Adds an account to the schedule if its agent leaves the choice open, since nobody can choose when it starts. */
 export function withAccount(
   schedule: Schedule,
   agent: Agent | undefined,
@@ -83,7 +83,7 @@ export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.st
 const everyDay = [1, 2, 3, 4, 5, 6, 7];
 export const workdays = [1, 2, 3, 4, 5];
 
-/** What a start hangs on; workflows have it as well. */
+/** The values that determine the next start. Workflows have them, too. */
 type Plan = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
 
 const timesOf = ({ time, moreTimes }: Plan) => [...new Set([time, ...(moreTimes ?? [])])].sort();
@@ -97,7 +97,7 @@ export function daysInWords(days: number[]): string {
   return formatList([...days].sort().map((day) => formatDays("short")[day - 1]!));
 }
 
-/** "Every day at 07:00" */
+/** Returns a text such as "Every day at 07:00". */
 export function whenInWords(schedule: Schedule): string {
   const days = daysInWords(schedule.days);
   if (!schedule.watch) return t("{0} at {1}", "{0} v {1}", days, formatList(timesOf(schedule).map(formatClock)));
@@ -120,12 +120,15 @@ function nextWatch(schedule: Plan, day: Date, now: Date): Date | undefined {
   const start = at(day, schedule.time);
   const last = (schedule.lastRunAt ?? 0) * 1000;
   const interval = (schedule.everyMinutes ?? 60) * 60_000;
-  const again = last - now.getTime() > interval ? 0 : last + interval; // 0: a clock that was wrong noted it
+  const again = last - now.getTime() > interval ? 0 : last + interval; // 0: noted by a wrong clock
   const next = new Date(Math.max(start.getTime(), now.getTime(), again));
   return next < at(day, schedule.until ?? "") ? next : undefined;
 }
 
-/** Clocks are set back: what is not later than the last start has had its own, unless a wrong clock noted that. */
+/**
+ * Whether a start counts as done, because it is not later than the last one. Clocks can be set back. A last start that
+ * is more than a day ahead was noted by a wrong clock and is ignored.
+ */
 const isTaken = (last: string | null | undefined, start: string, day: Date) =>
   Boolean(last) && start <= last! && last!.slice(0, 10) <= dateOf(daysAfter(day, 1));
 
@@ -140,14 +143,14 @@ function nextTime(schedule: Plan, day: Date, now: Date): Date | undefined {
     last < at(day, times[0] ?? "");
   if (times.length === 1 && isTaken(schedule.lastDate, date, day) && !wasEarly) return undefined;
   const isFree = (time: string) => !isTaken(schedule.lastSlot, `${date} ${time}`, day);
-  // The latest time that has passed is caught up with.
+  // The latest missed time is caught up on.
   const passed = times.filter((time) => at(day, time) <= now).pop();
   if (passed && isFree(passed)) return now;
   const coming = times.find((time) => at(day, time) > now && isFree(time));
   return coming ? at(day, coming) : undefined;
 }
 
-/** When it starts next; nothing while it is switched off. `now` says that it does so at once. */
+/** Returns the next start, `now` if that is immediately. Undefined if there is none. */
 export function nextStart(schedule: Plan, now = new Date()): Date | undefined {
   if (!schedule.enabled) return undefined;
   for (let ahead = 0; ahead < 14; ahead++) {
@@ -172,7 +175,7 @@ export const atOnceInWords = (schedule: Plan) =>
 
 export const isOpen = (task: Task | undefined) => task !== undefined && !isOver(task);
 
-/** The person has seen what it may do: the form and the question before it goes on show it. */
+/** Saves a schedule. The user accepts what its agent may do, since the form and the dialog to resume show it. */
 export async function saveSchedule(value: Schedule): Promise<Schedule> {
   const saved = await call("schedule_action", { action: "save", payload: { value, confirmed: true } });
   await refreshWorkspace();
@@ -185,7 +188,7 @@ export async function deleteSchedule(id: string) {
   await refreshWorkspace();
 }
 
-/** Waits until the agent's task is there, which takes as long as the pages and news that go with it. */
+/** Starts a schedule and returns the agent's run. First waits until the pages and news for it are gathered. */
 export async function startNow(id: string): Promise<Task> {
   try {
     return (await call("schedule_action", { action: "runNow", payload: { id } })) as Task;
@@ -194,7 +197,10 @@ export async function startNow(id: string): Promise<Task> {
   }
 }
 
-/** Ready-made tasks name the language of the answer; the back end knows them by their beginning and end. */
+/**
+ * Returns the texts of ready-made tasks. They name the language of the answer. The back end recognizes them by their
+ * beginning and end.
+ */
 export const readyMade = (code: string = currentLanguage()) => {
   const language = new Intl.DisplayNames(["en"], { type: "language" }).of(code) ?? "English";
   return {
@@ -210,7 +216,7 @@ export const readyMade = (code: string = currentLanguage()) => {
   };
 };
 
-/** Lets ready-made tasks answer in the language that the person reads now. Those with a word changed stay. */
+/** Adapts ready-made tasks to the current language, so that answers are in it. Edited tasks stay as they are. */
 export async function followLanguage(schedules: Schedule[]) {
   const texts = readyMade();
   const written = Object.keys(languages).map(readyMade);
@@ -230,7 +236,10 @@ export const asksFirst = (agent: Agent | undefined) => agent?.permission === "as
 let proposed: Partial<Schedule> = {};
 export const takeProposed = () => proposed;
 
-/** Opens the form with what an agent has proposed. Nothing is saved yet; fields can't show what is unseen. */
+/**
+ * Opens the form with a schedule that an agent has proposed. It is not saved yet. Invisible characters are replaced,
+ * since fields can't show them.
+ */
 export function editProposed(schedule: Schedule) {
   proposed = { ...schedule, name: showInLine(schedule.name), prompt: showUnseen(schedule.prompt) };
   keepUnsaved("schedules/proposed", {});

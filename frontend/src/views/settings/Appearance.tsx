@@ -5,7 +5,7 @@ import { Page, Section } from "../../parts/Page";
 import { t } from "../../texts";
 import css from "./Appearance.module.css";
 
-/** The window in small, drawn with the colours and shapes that it stands for. */
+/** Preview of the window in the given colors and shapes. */
 function Miniature({ theme, look }: { theme: string; look: string }) {
   return (
     <span className={css.miniature} data-theme={shownTheme(theme)} data-look={look} aria-hidden="true">

@@ -51,18 +51,18 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** How long going back waits for accounts to answer. */
+/** Maximum time in milliseconds for checking the accounts after a restore. */
 const patience = 10_000;
 
-/** Where this computer remembers the copy that was made when the person last went back. */
+/** Key in localStorage for the backup that was made before the last restore. */
 const wayForward = "tavrel:backups:forward";
 
-/** What the page says when it has begun anew. */
+/** Key in sessionStorage for the message to show after the page has reloaded. */
 const cameBack = "tavrel:backups:back";
 
 const moment = ({ createdAt }: Backup) => formatMoment(createdAt);
 
-/** What a person would look for in it. */
+/** Summarizes the contents of a backup. */
 function contents({ counts }: Preview) {
   return [
     counted(counts.conversations ?? 0, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"]),
@@ -73,7 +73,7 @@ function contents({ counts }: Preview) {
   ].join(" · ");
 }
 
-/** Whatever reaches out is off in every copy, and so is what the person may have taken away since: the pages of that. */
+/** Returns names of pages that a restore turns off, as they reach the outside or may have been revoked since. */
 function pagesSwitchedOff(settings: Setting[]) {
   const on = settings.filter(({ enabled }) => enabled === true);
   const pages: [string, (setting: Setting) => boolean][] = [
@@ -86,24 +86,25 @@ function pagesSwitchedOff(settings: Setting[]) {
   return pages.filter(([, isOfPage]) => on.some(isOfPage)).map(([name]) => name);
 }
 
-/** Looks into a copy first. Going back replaces everything, so the page begins anew after it. */
+/** Shows what a backup contains before it is restored. That replaces everything, so the page reloads after it. */
 function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () => void; onMended: () => unknown }) {
   const preview = useAnswer(() => workspaceCall("previewBackup", { filename: backup.filename }), [backup.filename]);
   const off = pagesSwitchedOff(useWorkspace(({ settings }) => settings));
   const restore = async () => {
-    // What is written here now must not be saved over what comes back, nor what was removed here be removed there.
+    // Pending changes must not overwrite what is restored, and pending deletions must not apply to it.
     await Promise.all([flushInterfaceState(), closeNotices()]);
     const connected = workspace.get().accounts.filter(({ status }) => status === "connected");
     const { filename } = backup;
     const back = await workspaceCall("restoreBackup", { filename, token: preview.value!.token, confirmed: true });
-    // No account of a copy is used unchecked. Most still answer, and the page need not begin without any.
+    // Restored accounts are only used after a check. Most still work, so the page waits for them instead of starting
+    // without any.
     const checks = Promise.allSettled(connected.map(({ id }) => call("check_account", { id })));
     await Promise.race([checks, new Promise((go) => setTimeout(go, patience))]);
     try {
       localStorage.setItem(wayForward, back.safetyBackup.split("/").at(-1)!);
       sessionStorage.setItem(cameBack, moment(backup));
     } finally {
-      location.reload(); // also on a full disk
+      location.reload(); // even if storing has failed, as on a full disk
     }
   };
   const mend = async () => {
@@ -177,13 +178,13 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
 const intervals = [1, 6, 12, 24, 72, 168];
 const copies = [3, 7, 14, 30, 100];
 
-/** The offered numbers and the one in use, which an earlier version may have stored. */
+/** Returns the offered numbers and the current one, which an earlier version may have stored. */
 const numbers = (offered: number[], used: number, label: (value: number) => string) =>
   [...new Set([...offered, used])]
     .sort((left, right) => left - right)
     .map((value) => ({ value: String(value), label: label(value) }));
 
-// All of it is saved together. Another disk may take its time.
+// Changes run one after the other, because the policy is saved as a whole, which can be slow on another disk.
 const inTurn = makeQueue();
 
 function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Backup }) {
@@ -192,7 +193,7 @@ function Automatic({ answer, newest }: { answer: Answer<Automation>; newest?: Ba
   if (!answer.value) return null;
   const { policy, status } = answer.value;
   const lastAt = newest?.createdAt ?? status.lastAt;
-  // The answer is as old as the page, and the interval may have changed since.
+  // Calculated here, since the interval may have changed after the answer was loaded.
   const nextAt = (status.lastAt ?? 0) + policy.intervalHours * 3600;
   const times = [
     lastAt && t("Last backup: {0}", "Poslední záloha: {0}", formatAgo(lastAt)),

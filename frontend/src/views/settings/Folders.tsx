@@ -16,7 +16,7 @@ import css from "./Folders.module.css";
 
 interface SourceFolder {
   name: string;
-  /** Its name suggests that it holds private things. */
+  /** The name suggests private contents. */
   sensitive: boolean;
   allowed: boolean;
   changed: number | null;
@@ -130,7 +130,7 @@ function WorkFolder() {
   );
 }
 
-// All of them are saved together. Another disk may take its time.
+// Changes run one after the other, because the folders are saved as a whole, which can be slow on another disk.
 const inTurn = makeQueue();
 
 function Allowed({ base }: { base: string }) {
@@ -200,14 +200,14 @@ function SourceFolders() {
 
 interface Downloads {
   path: string;
-  /** The person has chosen another one than usual. */
+  /** The user has chosen another folder than the default. */
   custom: boolean;
 }
 
 const downloads = (action: string, path?: string) =>
   call("browser_downloads", { action, payload: { path } }) as Promise<Downloads>;
 
-/** Where the agents' browsers put what they fetch. */
+/** Selects the folder for what the agents' browsers download. */
 function DownloadsFolder() {
   const folder = useAnswer(() => downloads("get"), []);
   const save = async (path: string) => folder.set(await downloads("set", path));

@@ -14,7 +14,7 @@ import { type Language, languages, t, useLanguage } from "../../texts";
 import { chooseName, chosenName, day } from "../reception/day";
 import css from "./General.module.css";
 
-/** Which pages are always one click away, and where. */
+/** Selects the pages that are in the dock and in the top bar. */
 function Places() {
   const dock = useDockPages();
   const pins = usePins();

@@ -11,7 +11,7 @@ const minutes = [5, 15, 30, 60, 0];
 const span = (value: number) =>
   value === 0 ? t("Never", "Nikdy") : formatNumber(value, { style: "unit", unit: "minute", unitDisplay: "long" });
 
-/** Why the system can't ask the person, and what helps. */
+/** Why the system can't verify the user, and how to solve it. */
 const obstacles: Record<string, () => string> = {
   "not-set-up": () =>
     t(

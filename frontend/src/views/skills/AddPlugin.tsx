@@ -20,7 +20,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** Claude Code's official plugins, which it installs itself. */
+/** Official plugins of Claude Code, which installs them itself. */
 export function AddPlugin({ installed, onAdded, onClose }: Props) {
   const [search, setSearch] = useState("");
   const { value, problem, reload } = useAnswer(() => workspaceCall("offeredPlugins", {}), []);
@@ -31,7 +31,7 @@ export function AddPlugin({ installed, onAdded, onClose }: Props) {
     .slice(0, mostShown);
   const isThere = (name: string) =>
     installed.some((plugin) => plugin.name === name && plugin.marketplace === "claude-plugins-official");
-  // Whoever knows a plugin's name can have it although Claude Code lists nothing yet.
+  // A plugin can be installed by its name even if Claude Code lists none yet.
   const typed = /^[a-z0-9][a-z0-9-]*$/.test(wanted) && !shown.some(({ name }) => name === wanted) ? wanted : undefined;
   const install = async (name: string) => {
     await call("install_plugin", { name });

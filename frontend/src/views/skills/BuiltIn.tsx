@@ -7,12 +7,12 @@ import { Given } from "./Given";
 import type { BuiltInSkill } from "./setup";
 import css from "./skills.module.css";
 
-/** One of the work procedures that come with the app. */
+/** A skill that comes with the app. */
 export function BuiltIn({ skill }: { skill: BuiltInSkill }) {
   const agents = useWorkspace(({ agents }) => agents);
   const accounts = useWorkspace(({ accounts }) => accounts);
   const has = ({ tavrelSkills }: Agent) => tavrelSkills?.includes(skill.name) ?? false;
-  // Services with a key only answer and read nothing.
+  // Services with an API key only answer and can't read skills.
   const canRead = ({ accountId }: Agent) =>
     accounts.some(
       (account) => (!accountId || accountId === "auto" || accountId === account.id) && methodOf(account).agent,

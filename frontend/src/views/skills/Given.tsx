@@ -15,25 +15,25 @@ import css from "./skills.module.css";
 interface Holder {
   agent: Agent;
   detail?: string;
-  /** Brings what it has up to date, where the person has read something newer. */
+  /** Updates the agent's version. Set if the user has read a newer one. */
   renew?: () => Promise<unknown>;
   takeAway: () => Promise<unknown>;
 }
 
 interface Props {
   holders: Holder[];
-  /** Agents that could have it. */
+  /** Agents that can get it. */
   others: Agent[];
-  /** Shows what the chosen agent would get. */
+  /** Describes what the chosen agent would get. */
   what: (agent: Agent) => string;
-  /** Asks for the project, too. */
+  /** Asks for the project as well. */
   inProjects?: boolean;
-  /** What stands in place of the choice when there is nobody. */
+  /** Shown instead of the choice if no agent can get it. */
   nobody: string;
   onGive: (agent: Agent, projectId: string) => Promise<unknown>;
 }
 
-/** Who has a skill, and the way to give it to somebody else. */
+/** The agents that have a skill, and a form for giving it to another one. */
 export function Given({ holders, others, what, inProjects, nobody, onGive }: Props) {
   const projects = useWorkspace(({ projects }) => projects);
   const chosen = useStore(taker);

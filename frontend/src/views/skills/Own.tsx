@@ -31,7 +31,7 @@ import css from "./skills.module.css";
 interface Read {
   item: Item;
   whole?: Package;
-  /** Why it can't be given with its files. */
+  /** Why the skill can't be given with its files. */
   reasons: string[];
 }
 
@@ -49,11 +49,11 @@ async function read(accountId: string, path: string): Promise<Read> {
 
 interface Props {
   path: string;
-  /** What the last look has found: with each new one this is read again, too. */
+  /** Result of the latest search for skills. A new one reloads this skill, too. */
   found: unknown;
 }
 
-/** A skill or a text from the person's own home: what is in it, who has it, and giving it to an agent. */
+/** A skill or text of the user: its contents, the agents that have it, and a form for giving it to another one. */
 export function Own({ path, found }: Props) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const agents = useWorkspace(({ agents }) => agents);

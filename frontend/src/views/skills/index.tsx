@@ -25,7 +25,7 @@ import css from "./skills.module.css";
 import { byUse, detailOf, titleOf } from "./titles";
 
 interface Found {
-  /** "tavrel/NAME", or "own" and the path of the text. */
+  /** Route: "tavrel" and the name, or "own" and the path of the text. */
   place: string[];
   group: string;
   title: string;
@@ -44,7 +44,7 @@ const ofSkill = (group: string, { name, description, folder }: Skill, off = fals
   off,
 });
 
-/** Each thing once, although installers link one skill from several places. */
+/** Lists each skill once, although installers link one in several places. */
 function list(builtIn: BuiltInSkill[], catalog: Catalog, texts: { name: string; path: string }[]): Found[] {
   const yours = t("Yours", "Vaše");
   const own = [...catalog.claude.skills, ...catalog.agents.skills, ...catalog.codex.skills];
@@ -84,17 +84,17 @@ async function load(accounts: { id: string; method: string }[]) {
         const { items } = await call("inspect_environment", { accountId: account.id, directory, confirmed: true });
         return items.filter(({ kind }) => kind === "instructions");
       } catch {
-        return []; // the person has no such folder
+        return []; // the folder doesn't exist
       }
     }),
   );
   return (latest = { catalog, found: list(builtIn, catalog, texts.flat()) });
 }
 
-/** What was there when the person looked last: shown at once, while it is looked up again. */
+/** Result of the last search, shown while a new one runs. */
 let latest: { catalog: Catalog; found: Found[] } | undefined;
 
-/** What agents can bring along: the library, and what the person has set up for their agent programs. */
+/** Skills for agents: the built-in ones, and those that the user has set up for agent programs. */
 export default function Skills({ rest: [kind, ...path] }: ViewProps) {
   const accounts = useWorkspace(({ accounts }) => accounts);
   const settings = useWorkspace(({ settings }) => settings);
@@ -117,7 +117,7 @@ export default function Skills({ rest: [kind, ...path] }: ViewProps) {
     const given = bindings.filter(({ sourcePath }) => sourcePath === id);
     return given.length === 0 ? [] : agents.filter((agent) => given.some(({ agentId }) => agentId === agent.id));
   };
-  /** Each group under its name. */
+  /** Inserts the name of each group before its first row. */
   const rows = shown.flatMap((one, at) => (one.group === shown[at - 1]?.group ? [one] : [one.group, one]));
 
   return (

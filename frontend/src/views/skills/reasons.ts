@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 
-/** Why a skill can't be given with its files, as its reader is told. */
+/** Returns why a skill can't be given with its files, in words for the user. */
 export function reasonInWords(reason: string, files: readonly string[]): string {
   const asks = /^Skill directive '(.*)' requires/.exec(reason);
   if (asks) return t("It asks for its own settings: {0}", "Chce vlastní nastavení: {0}", asks[1]!);
@@ -14,7 +14,7 @@ export function reasonInWords(reason: string, files: readonly string[]): string 
   return t("Its name or description is written in an unusual way.", "Její název nebo popis je zapsán neobvykle.");
 }
 
-/** What a text mentions beside words to read, by the names that the back end has for it. */
+/** Requirements of a skill besides its text, by the back end's names for them. */
 const asked = (): Record<string, string> => ({
   "Dynamic shell interpolation": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
   "Dynamic shell block": t("commands that run while it is read", "příkazy, které se spustí při čtení"),
@@ -26,7 +26,10 @@ const asked = (): Record<string, string> => ({
   "Supporting references": t("more files", "další soubory"),
 });
 
-/** A skill that `comesWhole` has the files it refers to; why one doesn't already tells all but tool servers. */
+/**
+ * Returns the requirements that are not met. With `comesWhole`, the agent gets the files to which the skill refers. If
+ * that is false, the reasons already tell everything except tool servers.
+ */
 export const asksInWords = (requirements: readonly string[] = [], comesWhole?: boolean): string[] => {
   const words = asked();
   const missing = requirements.filter((one) =>

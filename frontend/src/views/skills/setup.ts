@@ -6,7 +6,7 @@ import { refreshWorkspace, workspace } from "../../bridge/workspace";
 export interface Skill {
   name: string;
   description: string;
-  /** Where it really lies: installers link one folder from several places. */
+  /** The real path, since installers link one folder in several places. */
   folder: string;
 }
 
@@ -28,7 +28,7 @@ export interface Catalog {
   agents: { folder: string; skills: Skill[] };
 }
 
-/** For which agent the person looks for skills, from one to the next. */
+/** Id of the agent for which the user is looking for skills. Kept from one skill to the next. */
 export const taker = createStore("");
 
 export interface BuiltInSkill {
@@ -37,7 +37,7 @@ export interface BuiltInSkill {
   text: string;
 }
 
-/** A text of the person's own, as it is now. */
+/** The current version of a text of the user. */
 export interface Item {
   name: string;
   kind: string;
@@ -47,7 +47,7 @@ export interface Item {
   requirements: string[];
 }
 
-/** A skill with all its files, and what keeps it from agents. */
+/** A skill with all its files, and the reasons why agents can't get them. */
 export interface Package {
   name: string;
   digest: string;
@@ -57,7 +57,7 @@ export interface Package {
   blockedFiles: string[];
 }
 
-/** What an agent was given for its runs with one account. */
+/** A skill or text that an agent has for its runs with one account. */
 export interface Binding extends Setting {
   accountId: string;
   agentId: string;
@@ -65,7 +65,7 @@ export interface Binding extends Setting {
   name: string;
   sourcePath: string;
   digest: string;
-  /** The account as it was then: with another program or sign-in it has to be given again. */
+  /** The account at that time. With another program or sign-in, the skill has to be given again. */
   identity?: Partial<Account>;
   mode: "native-skill" | "reviewed-instructions";
   enabled: boolean;
@@ -73,7 +73,7 @@ export interface Binding extends Setting {
 
 declare module "../../bridge/records" {
   interface Agent {
-    /** Skills of the built-in library that it may read. */
+    /** Names of the built-in skills that the agent may read. */
     tavrelSkills?: string[] | null;
   }
 }
@@ -94,10 +94,10 @@ declare module "../../bridge/workspace" {
 
 export const isBinding = (row: Setting): row is Binding => row.kind === "environment-binding" && row.enabled === true;
 
-/** Accounts whose programs take what a person has set up for them. */
+/** Whether the account's program can use skills that the user has set up. */
 export const takesSkills = ({ method }: Account) => method === "claude-code" || method === "codex";
 
-/** The accounts with which an agent may work: its own, or any that the work is given to. */
+/** Returns the accounts with which an agent may work: its own, or any if it has none. */
 export const accountsOf = (agent: Agent, accounts: Account[]) =>
   accounts.filter(
     (account) =>
@@ -110,7 +110,7 @@ const isFor = ({ accountId, identity }: Binding, account: Account) =>
     (name) => !identity || (identity[name] ?? "") === (account[name] ?? ""),
   );
 
-/** With which of its accounts an agent has to do without what it was given. */
+/** Returns the agent's accounts with which it can't use the skill. */
 export const accountsWithout = (given: readonly Binding[], agent: Agent, accounts: Account[]) =>
   accountsOf(agent, accounts).filter((account) => !given.some((binding) => isFor(binding, account)));
 
@@ -131,13 +131,13 @@ interface Gift {
   agent: Agent;
   projectId: string;
   item: Item;
-  /** With its files, where the agent takes them. */
+  /** Set if the agent gets the skill with its files. */
   whole?: Package;
 }
 
 /**
- * Gives what the person has just read to an agent, for all accounts with which it may work. What it had of that until
- * now would stay in force beside it, so that is taken away.
+ * Gives an agent what the user has just read, for all accounts with which it may work. Removes the agent's earlier
+ * version, which would otherwise stay in force.
  */
 export async function give({ agent, projectId, item, whole }: Gift, accounts: Account[]) {
   const given: string[] = [];
@@ -160,7 +160,7 @@ export async function give({ agent, projectId, item, whole }: Gift, accounts: Ac
   }
 }
 
-/** Lets an agent use what it has with its other accounts, too: the very version that the person has read. */
+/** Lets an agent use a skill with its other accounts, too, in the exact version that the user has read. */
 export async function takeAlong(given: readonly Binding[], agent: Agent, accounts: Account[]) {
   const [source] = given;
   if (!source) return;
@@ -190,7 +190,7 @@ export async function takeAway(bindings: Binding[]) {
   }
 }
 
-/** The texts of its skills in place of the skills with their files, which only agents that read can have. */
+/** Replaces skills with files by their texts, since only read-only agents can have the files. */
 export async function giveTexts(bindings: Binding[]) {
   try {
     for (const { id, accountId } of bindings) await act("use-text", { id, accountId });

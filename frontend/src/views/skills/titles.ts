@@ -1,6 +1,6 @@
 import { t } from "../../texts";
 
-/** The skills that come with the app, what each is called and does; those for the office first. */
+/** Title and description of each built-in skill. Those for office work come first. */
 const words = (): Record<string, [title: string, detail: string]> => ({
   "daily-brief": [
     t("Daily brief", "Denní přehled"),
@@ -101,7 +101,7 @@ const words = (): Record<string, [title: string, detail: string]> => ({
 
 export const titleOf = (name: string): string => words()[name]?.[0] ?? name;
 
-/** Its own description is written for agents. */
+/** Returns a description for the user. The skill's own one is written for agents. */
 export const detailOf = ({ name, description }: { name: string; description: string }): string =>
   words()[name]?.[1] ?? description;
 

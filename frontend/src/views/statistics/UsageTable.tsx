@@ -24,11 +24,11 @@ interface Line {
   written: number;
 }
 
-/** Some programs count what came from their cache as read, others beside it. */
+/** Returns the number of tokens read. Some programs count cached ones as input, others separately. */
 const readOf = (row: UsageRow) =>
   (row.inputTokens ?? 0) + (row.cacheIncludedInInput ? 0 : (row.cacheReadTokens ?? 0) + (row.cacheWriteTokens ?? 0));
 
-/** One line for each account and model; agents have their own picture. */
+/** Returns one line for each account and model. Agents have a chart of their own. */
 function linesOf(rows: UsageRow[]): Line[] {
   const lines = new Map<string, Line>();
   for (const row of rows) {
@@ -46,7 +46,7 @@ function linesOf(rows: UsageRow[]): Line[] {
   return [...lines.values()].sort((a, b) => b.read + b.written - a.read - a.written || b.runs - a.runs);
 }
 
-/** What the runs took, as their programs and services told it. */
+/** Usage of the runs, as reported by their programs and services. */
 export function UsageTable({ usage: { rows, automatic } }: { usage: Usage }) {
   const [whole, setWhole] = useState(false);
   const names = useWorkspace(({ accounts }) => accounts);

@@ -5,10 +5,10 @@ const format = (date: Date, options: Intl.DateTimeFormatOptions) =>
     date,
   );
 
-/** "8 Jan" for "2026-01-08" */
+/** Returns "8 Jan" for "2026-01-08". */
 export const formatDay = (day: string) => format(new Date(`${day}T00:00:00Z`), { day: "numeric", month: "short" });
 
-/** 0 is Monday, which 5 January 1970 was. */
+/** Returns the name of a weekday. 0 is Monday, as 5 January 1970 was. */
 export const formatWeekday = (index: number, weekday: "short" | "long") =>
   format(new Date(Date.UTC(1970, 0, 5 + index)), { weekday });
 

@@ -22,7 +22,7 @@ export interface Statistics {
   days: Day[];
   agents: Count[];
   projects: Count[];
-  /** Those that answered, also where the person left the choice to the account. */
+  /** The models that answered, even if the user left the choice to the account. */
   actualModels: Count[];
   accounts: Count[];
   hours: number[];
@@ -70,7 +70,7 @@ export function readUsage(days: number): Promise<Usage> {
   return call("usage_report", { since: Math.floor(since.getTime() / 1000) });
 }
 
-/** "1.2M": long numbers say no more than their size. */
+/** Formats a number as "1.2M", since only the magnitude of long ones matters. */
 export const formatTokens = (count: number) => formatNumber(count, { notation: "compact", maximumFractionDigits: 1 });
 
 export const runsInWords = (count: number) =>
@@ -94,13 +94,13 @@ const columnOfDays = (days: Day[], what: "runs" | "tokens"): Column => {
   };
 };
 
-/** A column for each day, or for each week where there are many. */
+/** Returns a column for each day, or for each week if there are more than 60 days. */
 export function columnsOf(days: Day[], what: "runs" | "tokens"): Column[] {
   const together = days.length > 60 ? 7 : 1;
   const columns: Column[] = [];
   for (let end = days.length; end > 0; end -= together)
     columns.unshift(columnOfDays(days.slice(Math.max(0, end - together), end), what));
-  // About six dates have room below.
+  // There is room for about six dates below the columns.
   const apart = Math.ceil(columns.length / 6);
   return columns.map((column, index) =>
     columns.length <= 7 || (columns.length - 1 - index) % apart === 0

@@ -23,7 +23,7 @@ const spans = {
 };
 type Span = keyof typeof spans;
 
-/** Against the same time before: a number alone says little. */
+/** Change since the previous period of the same length. */
 function Change({ now, before }: { now: number; before: number }) {
   if (!before) return null;
   const percent = formatNumber((now - before) / before, { style: "percent", signDisplay: "exceptZero" });
@@ -205,7 +205,7 @@ export default function StatisticsPage() {
   const [span, setSpan] = useState<Span>("30");
   const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ finishedAt }) => finishedAt).length);
   const { value: work, problem, reload } = useAnswer(() => call("stats_action", { days: Number(span) }), [span, over]);
-  // It counts all or nothing, so that one run that can't be read leaves it out.
+  // Loaded separately, since it fails if a single run can't be read.
   const usage = useAnswer(() => readUsage(Number(span)), [span, over]);
   const isEmpty = work?.totals.runs === 0;
   return (

@@ -25,7 +25,7 @@ export const TeamButton = ({ team }: { team: Team }) => (
   />
 );
 
-/** An agent that works by whatever fits alone has to be told with what it works in a team, where there are several. */
+/** Selects a model for each agent that has no account of its own, if several accounts are suitable for a team. */
 function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
   const accounts = useWorkspace(({ accounts }) => teamAccounts(accounts));
   return agents.map((agent) => (
@@ -42,7 +42,7 @@ function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
   ));
 }
 
-/** Who works on a message beside the chat's agent. */
+/** Selects the agents that work on a message together with the chat's agent. */
 export function Members({ team, lead }: { team: Team; lead: Agent }) {
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
   const others = agents.filter((agent) => agent.id !== lead.id && canJoin(agent, accounts));

@@ -41,13 +41,13 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
   );
 }
 
-/** What a team may see and do, before it starts. */
+/** Shows what a team may see and do, before it starts. */
 export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; onStart: () => Promise<unknown> }) {
   const { lead, workers, chat } = scope;
   const members = [lead, ...workers];
   const usuallyCopies = members.some(({ agent, permission }) => permission === "work" && agent.isolated);
   const usuallyHasSetup = members.some(({ agent }) => mayLeave(agent.permission) && (agent.personalSetup ?? true));
-  // In a low window the question would come up out of sight.
+  // In a low window, the question would otherwise appear out of sight.
   const frame = useRef<HTMLDivElement>(null);
   useEffect(() => void frame.current?.scrollIntoView({ block: "nearest" }), []);
   return (

@@ -23,12 +23,12 @@ import css from "./team.module.css";
 import { chooseAgain } from "./useTeam";
 import { type Turn, assignmentsOf, comingWorkers, notesOf, turnsOf, withoutNotes } from "./turns";
 
-/** The runs of the members; older ones are fetched when somebody looks. */
+/** Returns the runs of the members. Older ones are loaded on demand. */
 function useMembersRuns(run: TeamRun): TeamTask[] {
   const tasks = useWorkspace(({ tasks }) => run.taskIds.map((id) => tasks[id]).filter((task) => task !== undefined));
   const missing = run.taskIds.filter((id) => !tasks.some((task) => task.id === id)).join();
   useEffect(() => {
-    for (const id of missing.split(",")) if (id) loadRun(id).catch(() => undefined); // it was deleted
+    for (const id of missing.split(",")) if (id) loadRun(id).catch(() => undefined); // the run was deleted
   }, [missing]);
   return tasks;
 }
@@ -55,13 +55,13 @@ function Doing({ task, name }: { task: TeamTask; name: string }) {
   return asks ? <ToolRequests task={task} name={name} /> : <DoingNow entries={activity} name={name} />;
 }
 
-/** The member's advisor has looked at the work; nobody reads that in its own chat. */
+/** Reviews by the member's advisor, shown here because nobody reads them in the member's own chat. */
 function Reviews({ of }: { of: TeamTask }) {
   const reviews = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id));
   const agents = useWorkspace(({ agents }) => agents);
   const missing = reviews.length === 0 ? of.reviewId : undefined;
   useEffect(() => {
-    if (missing) loadRun(missing).catch(() => undefined); // it was deleted
+    if (missing) loadRun(missing).catch(() => undefined); // the run was deleted
   }, [missing]);
   return reviews.map((review) => (
     <Review key={review.id} review={review} name={agents.find(({ id }) => id === review.agentId)?.name} />
@@ -111,7 +111,7 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
   const files = task.changeCount ?? 0;
   const facts = [
     whatOf(turn),
-    over && task.finishedAt && formatDuration(task.finishedAt - beginOf(task)), // nobody knows when a kill came
+    over && task.finishedAt && formatDuration(task.finishedAt - beginOf(task)), // unknown if it was killed
     files > 0 && t("files: {0}", "soubory: {0}", String(files)),
     over && task.status !== "completed" && t("not finished", "nedokončeno"),
   ];
@@ -132,7 +132,7 @@ function TurnLine({ turn, agent, name, assignment }: TurnProps) {
 
 const nobody = { id: "", output: "" } as TeamTask;
 
-/** Puts the same request to the same agents into the field below, where the person confirms it anew. */
+/** Puts the same request and agents into the field below, where the user confirms them again. */
 function TryAgain({ chat, run, first }: { chat: string; run: TeamRun; first: TeamTask }) {
   const [draft, write] = useDraft(chat);
   const agents = useWorkspace(({ agents }) => agents);
@@ -173,7 +173,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
   const check = useWholeRun(tasks.find(({ teamStage }) => teamStage === "review") ?? nobody);
   const assignments = useMemo(() => assignmentsOf(plan.output), [plan.output]);
   const notes = useMemo(() => notesOf(check.output), [check.output]);
-  // What is done leaves the room to its answer; what was cut off has none.
+  // Collapsed after a success, to leave the room to the answer. A team that was interrupted has no answer.
   const shown = working || open || run.status !== "completed";
   const turns = turnsOf(tasks);
   const failed = turns.filter(({ task }) => isOver(task) && task.status !== "completed");
@@ -209,7 +209,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
           <TryAgain chat={run.originConversation} run={run} first={tasks[0]} />
         )}
       </header>
-      {/* In its chat the answer tells why the team stopped. */}
+      {/* In the chat, the answer tells why the team stopped. */}
       {!working && run.error && (whole || run.status !== "blocked") && <Problem problem={run.error} />}
       {shown && (
         <ol role="list">
@@ -238,7 +238,7 @@ function Found({ run, whole }: { run: TeamRun; whole: boolean }) {
   );
 }
 
-/** A team's work as one picture: who did what, who is at it now, and who waits. */
+/** The work of a team: who did what, who is working, and who comes next. */
 export function TeamWork({ id, whole = false }: { id: string; whole?: boolean }) {
   const run = useTeamRun(id);
   return run ? <Found run={run} whole={whole} /> : null;

@@ -10,7 +10,7 @@ declare module "../../bridge/commands" {
   }
 }
 
-/** A member as the person confirms it. */
+/** A member as the user confirms it. */
 export interface Member {
   agent: Agent;
   account: Account;
@@ -21,7 +21,7 @@ export interface Member {
   projectContext: string;
 }
 
-/** What a team is to do, and all that it may see and use. */
+/** The task of a team, and everything that it may see and use. */
 export interface Scope {
   objective: string;
   lead: Member;
@@ -42,12 +42,12 @@ export interface Wish {
   routes: Routes;
 }
 
-/** What the person has chosen for this team alone, by agent. */
+/** The user's choices for this team only, by agent id. */
 export type Routes = Record<string, Required<Route>>;
 
 type Who = { id: string; name: string };
 
-/** A team's work as the page keeps it; what its members did stands in their runs. */
+/** Record of a team's work. What its members did is in their runs. */
 export interface TeamRun extends Setting {
   status: "running" | "completed" | "blocked" | "cancelled" | "interrupted";
   createdAt: number;
@@ -56,9 +56,9 @@ export interface TeamRun extends Setting {
   originConversation?: string;
   lead: Who;
   workers: Who[];
-  /** The members' runs, the oldest first. */
+  /** Ids of the members' runs, the oldest first. */
   taskIds: string[];
-  /** Places of the workers, in the order in which they work. */
+  /** Indexes of the workers, in the order in which they work. */
   order?: number[];
   step?: number;
 }
@@ -87,23 +87,26 @@ const isTeam = (setting: Setting): setting is TeamRun => setting.kind === "team-
 export const useTeamRun = (id: string): TeamRun | undefined =>
   useWorkspace(({ settings }) => settings.filter(isTeam).find((run) => run.id === id));
 
-/** The teams that work or have worked for a chat. */
+/** Returns the teams that work or have worked for a chat. */
 export const useTeamsOf = (chat: string): TeamRun[] =>
   useWorkspace(({ settings }) =>
     settings.filter(isTeam).filter(({ originConversation }) => originConversation === chat),
   );
 
-/** Members get the files that came with the request. */
+/** Whether members can use the account. It has to support files, since they get those of the request. */
 const fits = (account: Account | undefined) =>
   account?.status === "connected" && methodOf(account).files && account.execution !== "project-read";
 
-/** A worker without an account of its own uses the lead's. */
+/** Whether the agent can join a team. Without an account of its own, it uses the lead's. */
 export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
   !accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId));
 
 export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
 
-/** With what the members work that don't name both, an account and a model; null where the person has to choose. */
+/**
+ * Returns an account and a model for each member that doesn't name both, null if the user has to choose. Omits workers
+ * that use the lead's account.
+ */
 export function routesOf(
   lead: Agent,
   workers: readonly Agent[],

@@ -1,6 +1,6 @@
 import type { TeamRun, TeamTask } from "./team";
 
-/** One member's turn; runs with which it went on with the same assignment are one. */
+/** A turn of one member. Consecutive runs with the same assignment are one turn. */
 export interface Turn {
   kind: "plan" | "part" | "again" | "check" | "last" | "alone";
   task: TeamTask;
@@ -24,13 +24,13 @@ export function turnsOf(tasks: readonly TeamTask[]): Turn[] {
 
 type Words = ReadonlyMap<string, string>;
 
-/** What the lead says to each worker, in a list that it writes for the program. */
+/** Returns the lead's text for each worker, from a JSON list in its answer. */
 function readList(text: string, from: string, to: string, member: string): Words {
   try {
     const value = JSON.parse(text.slice(text.indexOf(from), text.lastIndexOf(to) + 1));
     return new Map((value.assignments ?? value).map((entry: Record<string, string>) => [entry.agentId, entry[member]]));
   } catch {
-    return new Map(); // there is none, or it is still being written
+    return new Map(); // the list is missing or still being written
   }
 }
 
@@ -38,11 +38,11 @@ export const assignmentsOf = (plan: string) => readList(plan, "{", "}", "task");
 
 const returns = /```tavrel-returns\s([^]*?)(```|$)/;
 
-/** Why work was sent back. */
+/** Returns why work was sent back, by agent id. */
 export const notesOf = (check: string) => readList(returns.exec(check)?.[1] ?? "", "[", "]", "note");
 export const withoutNotes = (check: string) => check.replace(returns, "").trim();
 
-/** Those whose turn comes after the one that works now. */
+/** Returns the workers whose turn comes after the current one. */
 export function comingWorkers({ status, order = [], step = 0, workers, stage }: TeamRun) {
   if (status !== "running" || stage !== "worker") return [];
   return order.slice(step + 1).flatMap((place) => workers[place] ?? []);

@@ -11,12 +11,12 @@ import type { Route } from "../accounts/models";
 import { type Routes, type Scope, type Wish, canJoin, previewTeam, routesOf, startTeam } from "./team";
 
 export interface Place {
-  /** Who leads: the agent of the chat. */
+  /** The agent of the chat, which leads the team. */
   lead: Agent;
   projectId: string;
-  /** The chat that gets the answer; none while it is not open yet. */
+  /** Id of the chat that gets the answer, undefined until it exists. */
   chat?: string;
-  /** Opens it where it is not there yet. */
+  /** Creates the chat if it doesn't exist, and returns its id. */
   open: () => Promise<string>;
   onStart?: (chat: string, goOn: ReturnType<typeof wayOn>) => unknown;
 }
@@ -24,7 +24,7 @@ export interface Place {
 const scopeChanged = "Team scope changed; preview it again before confirming";
 const nobody: string[] = [];
 
-/** The members with whom the person wants to try something once more, in the chat where they work. */
+/** Members that were selected for another try, and the chat in which they work. */
 const again = createStore<{ chat?: string; members: string[] }>({ members: [] });
 export const chooseAgain = (chat: string, members: string[]) => again.set({ chat, members });
 
@@ -42,7 +42,7 @@ const rightsOf = ({ lead, workers, workFolder, attachments }: Scope) =>
     ]),
   ]);
 
-/** A message that goes to a team: who takes part, and what the person has to confirm first. */
+/** Returns the state of a message to a team: its members, and the preview that the user has to confirm first. */
 export function useTeam(place: Place | undefined, draft: string) {
   const [{ chosen }, keep] = useChosen<{ chosen?: string[] }>(draft, "team", {});
   const choose = (chosen?: string[]) => keep({ chosen });
@@ -71,7 +71,7 @@ export function useTeam(place: Place | undefined, draft: string) {
     choose(wanted.members);
   }, [wanted, chat, close]);
 
-  // Whatever ends meanwhile leaves a note that the team's members would know, too.
+  // A run that ends meanwhile leaves a note that the team would get, too, so the preview is updated.
   useEffect(() => {
     if (!wish) return;
     return listen("quarn:task-progress", ({ status }) => {
@@ -93,11 +93,11 @@ export function useTeam(place: Place | undefined, draft: string) {
       setRoutes(({ [agent]: before, ...all }) => (accountId ? { ...all, [agent]: { accountId, model } } : all))
     ),
     close,
-    /** Asks the person to confirm what the team may do. */
+    /** Shows what the team may do, for the user to confirm. */
     ask: async (objective: string, attachments: string[]) => {
       const { agents, accounts } = workspace.get();
       const { lead, projectId, chat = "" } = place!;
-      // Its usual team may hold some that can't join now, and those can't be taken out by hand.
+      // The agent's usual team can include agents that can't join now, and the user can't deselect these.
       const workers = agents.filter((agent) => members.includes(agent.id) && canJoin(agent, accounts));
       const known = Object.entries(routesOf(lead, workers, accounts, routes)).filter(([, route]) => route);
       await look(

@@ -14,7 +14,7 @@ function useSender({ agentId, agentName }: Pick<Sender, "agentId" | "agentName">
   return { agent, name: inShort(agent?.name ?? agentName) };
 }
 
-/** Above a message that another agent wrote, with the way to the chat it comes from. */
+/** Header of a message from another agent, with a link to its chat. */
 export function SentBy({ from: { agent: sender, answers } }: { from: From }) {
   const { agent, name } = useSender(sender);
   return (
@@ -32,7 +32,7 @@ export function SentBy({ from: { agent: sender, answers } }: { from: From }) {
   );
 }
 
-/** How far the other agent is. */
+/** Describes the progress of the other agent. */
 function stateOf(task: Task | undefined, name: string): string {
   switch (task?.status) {
     case undefined:
@@ -67,7 +67,7 @@ function Question({ asked }: { asked: AskedAgent }) {
   const task = useWorkspace(({ tasks }) => tasks[asked.taskId]);
   const [whole, setWhole] = useState(false);
   useEffect(() => {
-    // One of long ago is not among those that the page keeps.
+    // Old runs are not in the workspace until they are loaded.
     if (!task) loadRun(asked.taskId).catch(() => undefined);
   }, [asked.taskId, !task]);
   const waits = task?.status === "waiting-approval";
@@ -95,7 +95,7 @@ function Question({ asked }: { asked: AskedAgent }) {
   );
 }
 
-/** Whom the agent has asked, and what became of it. */
+/** The questions that the agent has asked others, with their progress. */
 export function AskedAgents({ asked }: { asked: AskedAgent[] }) {
   return (
     <ul role="list" className={css.questions} aria-label={t("Questions to other agents", "Otázky ostatním agentům")}>

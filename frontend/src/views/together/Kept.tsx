@@ -4,7 +4,7 @@ import { address } from "../../frame/place";
 import { counted, t } from "../../texts";
 import css from "./together.module.css";
 
-/** What is there for longer than the answer: tasks, plans, notes. */
+/** Lasting results of a run besides its answer: tasks, plans and notes. */
 export function Kept({ task }: { task: Task }) {
   const { todosUpdated: todos = [], plansUpdated: plans = [], savedNotes: notes = [] } = task;
   if (todos.length + plans.length + notes.length === 0) return null;

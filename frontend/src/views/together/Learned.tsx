@@ -39,7 +39,7 @@ function Known({ skill }: { skill: SkillProposal }) {
   );
 }
 
-/** What agents have learned from the person, and what they would like to. */
+/** Skills that agents have learned from the user, and those that they would like to learn. */
 export default function Learned() {
   const proposed = useSkillProposals("pending");
   const known = useSkillProposals("approved");

@@ -24,7 +24,7 @@ const sections = {
   brand: () => t("How it presents itself", "Jak se projekt prezentuje"),
 };
 
-/** The agent follows these steps from its next run on, once the person has said yes. */
+/** Asks whether an agent may learn a skill. After approval, it follows the steps from its next run on. */
 export function SkillQuestion({ proposal }: { proposal: SkillProposal }) {
   const decide = (status: SkillProposal["status"]) => saveRecord("settings", { ...proposal, status });
   return (
@@ -51,7 +51,7 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
     } catch (failure) {
       setProblem(failure);
     }
-    await refreshWorkspace(); // what was decided elsewhere goes, too
+    await refreshWorkspace(); // also removes what was decided elsewhere
   };
   return (
     <Asking
@@ -77,7 +77,7 @@ function CardQuestion({ proposal }: { proposal: CardProposal }) {
   );
 }
 
-/** What the run's agent would like to change for good. Nothing of it holds before the person says so. */
+/** Lasting changes that the run's agent proposes. None applies before the user approves it. */
 export function Proposals({ task }: { task: Task }) {
   const skills = useSkillProposals("pending").filter(({ runId }) => runId === task.id);
   const cards = useWorkspace(({ settings }) =>

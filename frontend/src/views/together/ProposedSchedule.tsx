@@ -16,11 +16,11 @@ export interface ScheduleProposal extends Setting, Omit<Schedule, "id"> {
   scheduleId?: string;
 }
 
-/** An agent would like to start by itself; the person says whether, and sees what it then may do. */
+/** Asks whether an agent may start by itself at set times, and shows what it may do then. */
 function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
   const [alone, setAlone] = useState(true);
   const [problem, setProblem] = useState<unknown>();
-  useMinute(); // the question may wait all day
+  useMinute(); // the question can stay open all day
   const agent = useWorkspace(({ agents }) => agents.find(({ id }) => id === proposal.agentId));
   const when = [
     whenInWords(proposal as unknown as Schedule),
@@ -37,7 +37,7 @@ function ScheduleQuestion({ proposal }: { proposal: ScheduleProposal }) {
     } catch (failure) {
       setProblem(failure);
     }
-    await refreshWorkspace(); // what was decided elsewhere goes, too
+    await refreshWorkspace(); // also removes what was decided elsewhere
   };
   return (
     <Asking

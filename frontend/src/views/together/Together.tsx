@@ -8,13 +8,13 @@ import css from "./together.module.css";
 
 interface Props {
   task: Task;
-  /** The agent's. */
+  /** Name of the agent. */
   name: string;
-  /** The person has written nothing since. */
+  /** The user has written nothing since. */
   unanswered: boolean;
 }
 
-/** What an agent's run means to others, below its answer: questions, notes, and what waits for the person's yes. */
+/** Further results of a run, below its answer: questions to other agents, notes, and what waits for approval. */
 export function Together({ task, name, unanswered }: Props) {
   return (
     <>

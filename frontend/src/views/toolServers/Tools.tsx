@@ -2,7 +2,7 @@ import { counted, t } from "../../texts";
 import type { Tested } from "./servers";
 import css from "./toolServers.module.css";
 
-/** What a server said it can do. */
+/** The tools that a server has reported. */
 export function Tools({ tested: { tools, server } }: { tested: Tested }) {
   return (
     <section role="status" className={css.tools}>

@@ -16,7 +16,7 @@ import { type Tested, type ToolServer, removeServer, saveServer, serversIn, test
 
 const fresh = (): ToolServer => ({ name: "", command: "", enabled: true, agents: "all" });
 
-/** Programs of others that give agents more tools. */
+/** External programs that give agents more tools. */
 export default function ToolServers() {
   const agents = useWorkspace(({ agents }) => agents);
   const servers = useWorkspace(({ settings }) => serversIn(settings));

@@ -39,7 +39,7 @@ test("servers that are switched, changed and removed at once are what the person
   const shown: ToolServer[] = ["shop", "notes", "web"].map((name) => ({ args: [name], command: "serve", name }));
   let stored = JSON.stringify({ id: "mcp-servers", servers: shown });
   call.mockImplementation(async (_, { action, payload }) => {
-    // The members come back in their order by name.
+    // The back end returns the members sorted by name.
     if (action === "save")
       stored = JSON.stringify(payload.value, ["args", "command", "enabled", "id", "name", "servers"]);
     return { lists: { settings: { records: [JSON.parse(stored)] } } };

@@ -2,7 +2,7 @@ import { call } from "../../bridge/call";
 import type { Setting } from "../../bridge/records";
 import { changeSetting } from "../../bridge/workspace";
 
-/** A program that gives agents more tools, as the settings row "mcp-servers" keeps it. */
+/** A program that gives agents more tools. Stored in the setting "mcp-servers". */
 export interface ToolServer {
   name: string;
   command: string;
@@ -43,11 +43,11 @@ export const serversIn = (settings: Setting[]): ToolServer[] => {
 const changeServers = (change: (servers: ToolServer[]) => ToolServer[]) =>
   changeSetting(rowId, (stored) => ({ servers: change(serversIn([stored])) }));
 
-/** Servers have no ids; one that was only switched is still the same. */
+/** Whether both are the same server. Servers have no ids, and turning one on or off doesn't change it. */
 const isSame = (one: ToolServer, other?: ToolServer) =>
   JSON.stringify({ ...one, enabled: undefined }) === JSON.stringify({ ...other, enabled: undefined });
 
-/** Adds a server, or puts it in the place of the one that it was before. */
+/** Adds a server, or replaces its earlier version. */
 export const saveServer = (server: ToolServer, before?: ToolServer) =>
   changeServers((servers) =>
     servers.some((one) => isSame(one, before))
@@ -60,7 +60,7 @@ export const removeServer = (server: ToolServer) =>
 
 export const test = (server: ToolServer) => call("mcp_test", { server });
 
-/** A command as people write it; quotes of either kind hold words together. */
+/** Parses a command line. Double and single quotes keep words together. */
 export function readCommand(text: string): { command: string; args: string[] } {
   const words = [...text.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g)].map(([word]) =>
     word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single?: string) => double ?? single ?? ""),
@@ -68,7 +68,7 @@ export function readCommand(text: string): { command: string; args: string[] } {
   return { command: words[0] ?? "", args: words.slice(1) };
 }
 
-/** No server can be started with words that hold a single quote. */
+/** Quotes a word if necessary. Ignores single quotes: a server with one in its words can't be started. */
 function quoted(word: string) {
   if (word.includes('"')) return `'${word}'`;
   return /\s/.test(word) || !word ? `"${word}"` : word;
@@ -77,7 +77,7 @@ function quoted(word: string) {
 export const writeCommand = ({ command, args = [] }: Pick<ToolServer, "command" | "args">) =>
   command && [command, ...args].map(quoted).join(" ");
 
-/** One variable a line: NAME=value. */
+/** Parses variables, one per line in the form NAME=value. */
 export const readVariables = (text: string) =>
   Object.fromEntries(
     text
@@ -95,7 +95,7 @@ export const writeVariables = (variables?: Record<string, string> | null) =>
     .map(([name, value]) => `${name}=${value}`)
     .join("\n");
 
-/** No agent is ever given a server with such words or variables, so nobody saves one unaware. */
+/** Throws if the server has words or variables with which no agent would get it, so that nobody saves it unaware. */
 export function checkWords({ command, args = [], env }: ToolServer) {
   const variables = Object.entries(env ?? {});
   const words = [command, ...args, ...variables.map(([, value]) => value)];

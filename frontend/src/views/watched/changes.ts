@@ -2,17 +2,17 @@ import { decode } from "../../parts/entities";
 
 export interface PageChange {
   address: string;
-  /** What was there before and what came, one line each; empty when only the order changed. */
+  /** Lines that were removed and added. Both are empty if only the order has changed. */
   removed: string[];
   added: string[];
-  /** Nothing to compare with yet, or the page could not be read. */
+  /** "first" if there was nothing to compare with, otherwise why the page could not be read. */
   note?: string;
 }
 
 const changed = / changed since the last check:$/;
 const first = /^(.+?): first check by the app \(no earlier copy to compare\)\.(?: \[PAGE NOT AVAILABLE: (.*)\])?$/;
 
-/** Reads what Tavrel has told an agent about the pages that it watches. */
+/** Parses the report that an agent has received on watched pages. */
 export function readChanges(report: string): PageChange[] {
   const pages: PageChange[] = [];
   for (const line of report.split("\n")) {

@@ -24,11 +24,11 @@ function noteOf({ note, added, removed }: PageChange) {
   return added.length + removed.length === 0 ? t("Only the order changed", "Změnilo se jen pořadí") : undefined;
 }
 
-/** What the back end keeps of the pages of a schedule. */
+/** State of a schedule's pages, as stored by the back end. */
 interface Copies {
-  /** What stands there in place of those that couldn't be read. */
+  /** Error messages of the pages that couldn't be read, by address. */
   pages: Record<string, string>;
-  /** When each was different last, and the task that tells how. */
+  /** Time of the last change and the run that tells what changed, by address. */
   changes?: Record<string, { taskId: string; at: number } | null>;
 }
 
@@ -37,11 +37,11 @@ async function changesToldBy(id: string): Promise<PageChange[]> {
     const task = (await workspaceCall("task", { id, trimmed: true })) as { pageChanges?: string };
     return readChanges(task.pageChanges ?? "");
   } catch {
-    return []; // it went with its chat
+    return []; // the run was deleted with its chat
   }
 }
 
-/** The pages of one schedule, each with what was different when it last changed. */
+/** The pages of a schedule, each with its last change. */
 function Watch({ schedule }: { schedule: Schedule }) {
   const { id, name, watchUrls, lastRunAt } = schedule;
   const copies = useWorkspace(({ settings }) => settings.find((row) => row.id === `watch-pages:${id}`)) as

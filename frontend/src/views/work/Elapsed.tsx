@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { formatDuration } from "../../texts";
 
-/** How long something has lasted, counted on while it is shown. */
+/** Time since a moment, updated every second. */
 export function Elapsed({ since }: { since: number }) {
   const [now, setNow] = useState(() => Date.now() / 1000);
   useEffect(() => {

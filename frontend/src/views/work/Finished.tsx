@@ -45,7 +45,7 @@ interface Filter {
 
 const everything: Filter = { query: "", agent: "", project: "", outcome: "" };
 
-/** The runs that are over, the latest first. */
+/** Finished runs, the latest first. */
 const finished = createPagedList<Task, Filter>(everything, ({ outcome, ...asked }) => {
   const { statuses, changed }: { statuses?: string[]; changed?: boolean } = outcome ? outcomes[outcome] : {};
   return workspaceCall("endedRuns", { ...asked, statuses, changed });
@@ -53,7 +53,7 @@ const finished = createPagedList<Task, Filter>(everything, ({ outcome, ...asked 
 
 const endOf = ({ finishedAt, createdAt }: Task) => finishedAt ?? createdAt;
 
-/** Follows the runs that end while the list is shown, and those that the person puts away. */
+/** Returns the finished runs. Updated when a run ends or the user hides one. */
 function useFinished() {
   const state = useStore(finished.listing);
   const over = useWorkspace(({ tasks }) => Object.values(tasks).filter(isOver).length);
@@ -120,7 +120,7 @@ const RunRow = memo(function RunRow({ task: listed, about, chosen }: { task: Tas
   );
 });
 
-/** Everything that agents have finished, and the way back to what goes on now. */
+/** List of the finished runs, with a link to the current work. */
 export function Finished({ chosen }: { chosen: string | undefined }) {
   const { filter, items, problem } = useFinished();
   const isGrowing = useGrowing(finished);

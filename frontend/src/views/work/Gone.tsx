@@ -3,7 +3,7 @@ import { Button } from "../../parts/Button";
 import { Empty } from "../../parts/Empty";
 import { t } from "../../texts";
 
-/** An address leads to work that was deleted since. */
+/** Shown if a link leads to deleted work. */
 export const Gone = () => (
   <Empty
     title={t("This work is no longer here", "Tato práce tu už není")}

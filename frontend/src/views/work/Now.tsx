@@ -60,7 +60,7 @@ function Piece({ task, children }: { task: Task; children: (name: string) => Rea
   );
 }
 
-/** Between two steps of a workflow: what the last agent wrote, and the way on. */
+/** A workflow that waits between two steps: the result of the last agent, and a form for continuing. */
 function Step({ run }: { run: WorkflowRun }) {
   useMinute();
   const step = run.steps[run.step];
@@ -168,7 +168,7 @@ function Silence({ anything }: { anything: boolean }) {
   );
 }
 
-/** What needs the person and what goes on at this moment, of all agents. */
+/** Work that waits for the user and work in progress, for all agents. */
 export function Now() {
   const waiting = useWaitingRuns();
   const going = useWorkspace(({ tasks }) => Object.values(tasks).filter((task) => isShown(task) && !isOver(task)));

@@ -6,8 +6,8 @@ import { address } from "../../frame/place";
 import { t } from "../../texts";
 
 /**
- * Why a run has not begun yet, with the way to what it waits for: an agent does one thing after the other, and one agent
- * at a time changes a folder.
+ * Explains why a run has not begun, with a link to what it waits for. An agent does one run at a time, and only one
+ * agent at a time changes a folder.
  */
 export function Queued({ task, name }: { task: Task; name: string }) {
   const { ahead, agent } = useWorkspace(({ tasks, agents }) => {

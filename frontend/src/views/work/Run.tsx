@@ -107,7 +107,7 @@ function Facts({ task }: { task: Task }) {
   );
 }
 
-/** What the person has to decide, or what the agent does meanwhile. */
+/** The decision that the run needs, its current activity, or its error. */
 function State({ task }: { task: Task }) {
   const { name } = useTaking(task);
   const { activity } = useSteps(task);
@@ -165,7 +165,7 @@ function Found({ task: known }: { task: Task }) {
   );
 }
 
-/** One run with all that it did. */
+/** A run with everything that it did. */
 export function Run({ id }: { id: string }) {
   const task = useWorkspace(({ tasks }) => tasks[id]);
   const looked = useAnswer(async () => {

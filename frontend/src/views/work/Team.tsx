@@ -10,7 +10,7 @@ import { Gone } from "./Gone";
 import { useAbout } from "./useAbout";
 import css from "./work.module.css";
 
-/** All that a team did for one message. */
+/** Everything that a team did for one message. */
 export function Team({ id }: { id: string }) {
   const run = useTeamRun(id);
   const first = useWorkspace(({ tasks }) => run?.taskIds.map((task) => tasks[task]).find((task) => task !== undefined));

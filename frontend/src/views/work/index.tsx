@@ -7,7 +7,7 @@ import { Now } from "./Now";
 import { Run } from "./Run";
 import { Team } from "./Team";
 
-/** Without an id what goes on now; with one a run, and with "all" the list alone in a narrow window. */
+/** `#/work` shows the current work, `#/work/ID` a run, and `#/work/all` only the list in a narrow window. */
 export default function Work({ rest: [place] }: ViewProps) {
   const id = place === "all" ? undefined : place;
   return (

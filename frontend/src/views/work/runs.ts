@@ -4,24 +4,24 @@ import { useWorkspace } from "../../bridge/workspace";
 import { inShort, t } from "../../texts";
 import type { TeamTask } from "../team/team";
 
-/** As much as one line of a list, or somebody who listens, can take. */
+/** Maximum length of a name in lists and announcements. */
 const longestName = 120;
 
-/** What an agent is told that is to go on with its work. */
+/** Returns the request with which an agent is told to continue its work. */
 export const goOnWords = () => t("Continue where you left off.", "Pokračuj tam, kde jsi přestal.");
 
 /**
- * What a run was about, in the words of whoever asked for it. Those that only go on with something all ask for the same:
- * the names of their chats tell them apart. Views take `useAbout()`, which knows these.
+ * Returns what a run was about, in the words of its request. Runs that only continue something have the same request,
+ * so they are named after their chats. Components use useAbout(), which knows these names.
  */
 export function aboutOf(task: Task, names: ReadonlyMap<string, string> | undefined): string {
-  // All of it, as the first line is often a greeting.
+  // The whole text, since the first line is often a greeting.
   const words = requestOf(task).trim().replace(/\s+/g, " ");
   const about = inShort(words, longestName) || t("No text", "Bez textu");
   return (about === goOnWords() && names?.get(chatOf(task))) || about;
 }
 
-/** Where the page shows it: what a member of a team does is part of the team's work. */
+/** Returns the id under which the page shows the run. The run of a team member is part of the team's work. */
 export const placeOfRun = (task: TeamTask) => task.teamRunId || task.id;
 
 interface Taking {
@@ -30,7 +30,7 @@ interface Taking {
   name: string;
 }
 
-/** Who works on a run and for what. */
+/** Returns who works on a run, and for which project. */
 export const useTaking = ({ agentId, accountId, projectId }: Task): Taking =>
   useWorkspace(({ agents, accounts, projects }) => {
     const agent = agents.find(({ id }) => id === agentId);
@@ -43,7 +43,7 @@ interface State {
   tone: "plain" | "agent" | "warn" | "bad";
 }
 
-/** How a run stands, in a word; a plain success needs none. */
+/** Returns the state of a run as a short label, undefined for a plain success. */
 export function stateOf({ status, pendingMerge, reverted, discarded }: Task): State | undefined {
   if (pendingMerge) return { label: t("changes to review", "změny k posouzení"), tone: "agent" };
   switch (status) {

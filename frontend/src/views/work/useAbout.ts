@@ -5,7 +5,7 @@ import { searchChats, useWorkspace } from "../../bridge/workspace";
 import { isSchedule } from "../schedules/schedules";
 import { aboutOf } from "./runs";
 
-/** What the list of chats calls those that were used last, by their ids; nothing until it is known. */
+/** Returns the names of the recently used chats by id, undefined until they are loaded. */
 export function useNames(): ReadonlyMap<string, string> | undefined {
   const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
   return useMemo(
@@ -14,13 +14,13 @@ export function useNames(): ReadonlyMap<string, string> | undefined {
   );
 }
 
-/** The names of schedules: what they start goes by these, because the person may never have read what it asks for. */
+/** Returns a function for the names of schedules. Runs go by these, as the user may not know their request. */
 export function useSchedules(): (id: string | null | undefined) => string | undefined {
   const schedules = useWorkspace(({ settings }) => settings.filter(isSchedule));
   return (id) => (id ? schedules.find((schedule) => schedule.id === id)?.name : undefined);
 }
 
-/** Names runs in lists and sentences, whatever page they stand on. */
+/** Returns a function that names a run, for lists and sentences on any page. */
 export function useAbout(): (task: Task) => string {
   const names = useNames();
   const scheduled = useSchedules();

@@ -14,10 +14,10 @@ import { t } from "../../texts";
 import { type WorkflowRun, act } from "./workflows";
 import css from "./workflows.module.css";
 
-/** What the step's agent wrote; it stands in its task. The next agent gets it when the person says yes. */
+/** The answer of a step's agent, loaded from its run. The next agent gets it when the user approves. */
 export function Result({ task: id, judged }: { task: string; judged: boolean }) {
   const { value: task, problem } = useAnswer(() => workspaceCall("task", { id, trimmed: true }), [id]);
-  // What is read here is not new in the chats, unless more was said there since.
+  // Marks the chat as read, unless there are newer answers in it.
   const chat = task && chatOf(task);
   const isLatest = useWorkspace(({ tasks }) => chat !== undefined && latestAnswers(tasks)[chat]?.id === id);
   useLook(isLatest ? chat! : "");
@@ -26,7 +26,7 @@ export function Result({ task: id, judged }: { task: string; judged: boolean }) 
   return <Markdown text={task.output} judged={judged} />;
 }
 
-/** The workflow goes on when the person says yes, with a word for the next agent if they want. */
+/** Lets the user approve the next step, with an optional note for its agent. */
 export function Approval({ run }: { run: WorkflowRun }) {
   const [note, write] = useState("");
   const answers = useRef<HTMLDivElement>(null);

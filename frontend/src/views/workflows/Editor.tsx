@@ -31,7 +31,7 @@ interface StepProps {
   remove: () => void;
 }
 
-/** One step: dragged by its handle, or moved with its arrows. */
+/** Form for one step. It is dragged by its handle or moved with its arrows. */
 function StepForm({ step, index, count, change, move, remove }: StepProps) {
   const agents = useWorkspace(({ agents }) => agents);
   const card = useRef<HTMLLIElement>(null);
@@ -131,7 +131,7 @@ function StepForm({ step, index, count, change, move, remove }: StepProps) {
   );
 }
 
-/** The whole workflow on one page that is saved as a whole. */
+/** Form for a workflow, which is saved as a whole. */
 export function Editor({ workflow, place }: { workflow: Workflow; place: string }) {
   const isNew = place !== workflow.id;
   const { draft, change, forget } = useUnsaved(place, workflow, true);
@@ -153,7 +153,7 @@ export function Editor({ workflow, place }: { workflow: Workflow; place: string 
     const goOn = wayOn();
     setProblem(undefined);
     try {
-      // The form shows that it starts by itself, and what its agents may do then.
+      // Counts as confirmed, because the form shows that it starts by itself, and what its agents may do then.
       const saved = await act<Workflow>("save", { value: draft, confirmed: schedule.enabled });
       notify(t("Saved", "Uloženo"));
       leave([saved.id], goOn);

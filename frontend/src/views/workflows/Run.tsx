@@ -31,7 +31,7 @@ import {
 } from "./workflows";
 import css from "./workflows.module.css";
 
-/** What the agent does now, and what it wants to know. */
+/** Current activity of the agent, and its questions. */
 function Now({ task, name }: { task: Task; name: string }) {
   const { activity } = useSteps(task);
   const answer = useAnswerText(task);
@@ -56,7 +56,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
   const done = useWorkspace(({ tasks }) => tasks[output?.taskId ?? ""]);
   const isNow = index === run.step && isAtWork(run);
   const stopped = index === run.step && run.error;
-  // A step that is under way or was cut off has a chat as well.
+  // The current step, or an interrupted one, has a chat as well.
   const given = index === run.step ? run.taskIds?.at(-1) : undefined;
   const chat = output?.taskId ?? (run.outputs.some(({ taskId }) => taskId === given) ? undefined : given);
   const last = run.outputs.findLast(({ kind }) => kind === "agent")?.step === index;
@@ -98,7 +98,7 @@ function StepOfRun({ run, step, index }: { run: WorkflowRun; step: Step; index: 
   );
 }
 
-/** One workflow: its current run, or a former one, step by step. */
+/** A run of a workflow, step by step. Shows the latest one, or an earlier one that the user selects. */
 export function RunPage({ workflow }: { workflow: Workflow }) {
   const runs = useRuns(workflow.id);
   const [chosen, choose] = useState<string>();

@@ -17,7 +17,7 @@ interface Props {
   onStarted: () => void;
 }
 
-/** Asks what the workflow needs to know this time, if it asks for something, and starts it. */
+/** Asks for the workflow's input, if it has any, and starts it. */
 export function Start({ workflow, onClose, onStarted }: Props) {
   const [text, write] = useState("");
   const [files, setFiles] = useState<string[]>([]);

@@ -5,7 +5,7 @@ import { t } from "../../texts";
 import type { Step, WorkflowRun } from "./workflows";
 import css from "./workflows.module.css";
 
-/** The steps at one glance: who takes them, and how far a run has come. */
+/** Overview of the steps: their agents, and the progress of a run. */
 export function Track({ steps, run }: { steps: Step[]; run?: WorkflowRun }) {
   const agents = useWorkspace(({ agents }) => agents);
   return (

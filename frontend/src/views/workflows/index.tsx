@@ -33,7 +33,7 @@ import css from "./workflows.module.css";
 
 const openWorkflow = (...rest: string[]) => go("catalog", "workflows", ...rest);
 
-/** What a file has brought; it is not saved yet. */
+/** A workflow that was read from a file and is not saved yet. */
 let brought: Workflow | undefined;
 
 const seen = (step: Step): Step =>
@@ -44,7 +44,7 @@ const seen = (step: Step): Step =>
 async function bring() {
   const read = await act<Workflow | null>("import");
   if (!read) return;
-  // Somebody else may have written it, and fields can't show what is unseen.
+  // The file may come from somebody else. Invisible characters are replaced, since fields can't show them.
   brought = { ...read, name: showInLine(read.name), steps: read.steps.map(seen) };
   keepUnsaved("workflows/file", {});
   openWorkflow("new", "file");

@@ -12,7 +12,7 @@ declare module "../../bridge/commands" {
 }
 
 export type Step =
-  | { kind: "agent"; agentId: string; prompt: string; /** In a file whose agent nobody here is. */ agentName?: string }
+  | { kind: "agent"; agentId: string; prompt: string; /** Set in a file if no agent here fits. */ agentName?: string }
   | { kind: "approve"; text: string };
 
 export interface Workflow {
@@ -20,12 +20,12 @@ export interface Workflow {
   name: string;
   steps: Step[];
   schedule: { enabled: boolean; time: string; days: number[] };
-  /** What the person is asked at each start. */
+  /** Question to the user at each start. */
   input: { label: string } | null;
-  /** The day of the last start that it made by itself. */
+  /** Day and time of the last automatic start. */
   lastDate?: string | null;
   lastSlot?: string | null;
-  /** Why it didn't start by itself; gone once it has started. */
+  /** Why the last automatic start failed. Removed after the next start. */
   lastError?: string;
 }
 
@@ -35,11 +35,11 @@ export interface WorkflowRun {
   name: string;
   steps: Step[];
   status: "running" | "waiting" | "completed" | "cancelled" | "failed" | "interrupted";
-  /** The one it is at, from 0. */
+  /** Index of the current step. */
   step: number;
   outputs: { step: number; kind: "agent" | "approve"; taskId?: string; note?: string; at: number }[];
   activeTaskId?: string | null;
-  /** All that its agents were given so far, in that order. */
+  /** Ids of its agents' runs so far, in order. */
   taskIds?: string[];
   createdAt: number;
   finishedAt?: number;
@@ -51,7 +51,7 @@ const isRun = (row: Setting): row is Setting & WorkflowRun => row.id.startsWith(
 
 export const isAtWork = (run: WorkflowRun | undefined) => run?.status === "running" || run?.status === "waiting";
 
-/** The newest first. */
+/** Returns the runs of a workflow, the newest first. */
 export function useRuns(workflow: string): WorkflowRun[] {
   return latestFirst(
     useWorkspace(({ settings }) => settings.filter(isRun).filter(({ workflowId }) => workflowId === workflow)),
