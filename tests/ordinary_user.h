@@ -4,8 +4,8 @@
 #include <stdexcept>
 #include <unistd.h>
 
-// Tests may run as root, who may write everywhere. While this object lives they don't, and the folder with
-// all that is in it belongs to whoever they are then.
+// Drops root rights while this object exists, since root may write everywhere. The folder and its content
+// then belong to the unprivileged user.
 class OrdinaryUser {
   public:
     explicit OrdinaryUser(const std::filesystem::path& folder) : before_(::geteuid()) {

@@ -13,12 +13,12 @@
 #include "platform/folders.h"
 #include "store/test_workspace.h"
 
-// A disk of 50 MB, on which the temporary files of a test lie while it lives. Whoever is not root mounts it
-// in a namespace of their own. Where that is forbidden, too, it is false.
+// A disk of 50 MB, which holds the temporary files of a test while this object exists. Users other than root
+// mount it in their own namespace. Converts to false if that is forbidden, too.
 class SmallDisk {
   public:
     SmallDisk() {
-        { const TestWorkspace first; }  // the home of all tests stays where it is
+        { const TestWorkspace first; }  // creates the home of all tests outside of the small disk
         if (const char* const folder = std::getenv("TMPDIR")) before_ = folder;
         is_mounted_ = may_mount() && ::mount("tmpfs", place_.path.c_str(), "tmpfs", 0, "size=50m") == 0;
         if (is_mounted_) ::setenv("TMPDIR", place_.path.c_str(), 1);
@@ -32,7 +32,7 @@ class SmallDisk {
     explicit operator bool() const { return is_mounted_; }
 
     std::uintmax_t free() const { return std::filesystem::space(place_.path).available; }
-    // Somebody else's file takes all that is left.
+    // Fills the disk with a file that belongs to somebody else. Returns its path.
     std::filesystem::path fill() const {
         const std::filesystem::path file = place_.path / "film";
         const base::Descriptor film{::open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};
@@ -44,7 +44,8 @@ class SmallDisk {
 
   private:
     static bool may_mount() {
-        platform::own_program();  // the system tells another place once the process has mounts of its own
+        // Stored now, because the system reports another path once the process has its own mounts.
+        platform::own_program();
         const uid_t user = ::geteuid();
         const gid_t group = ::getegid();
         if (::unshare(user == 0 ? CLONE_NEWNS : CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;

@@ -6,7 +6,8 @@
 #include <string>
 #include <thread>
 
-// Waits for what no event tells. What never comes ends the test with a sentence, not with a hang.
+// Waits for a condition that no event reports. Throws after three minutes, so that the test fails with a
+// message instead of hanging.
 inline void wait_until(const std::function<bool()>& holds, const char* what) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::minutes{3};
     while (!holds()) {

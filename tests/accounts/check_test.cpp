@@ -32,7 +32,7 @@ std::string failure_of(const std::function<void()>& work) {
     }
 }
 
-// A workspace with one account, whose web service is played here.
+// A workspace with one account. `service` stands in for the provider's API.
 struct AccountCheck : testing::Test {
     AccountCheck() {
         be_patient_for(1min);
@@ -76,7 +76,7 @@ TEST_F(AccountCheck, ConnectsWithASavedKeyAndTellsItNowhere) {
                Json::parse(R"({"data": [{"id": "text-embed-3"}, {"id": "large"}, {"id": "small"}]})"));
 
     save_record(*test.lock(), Table::settings,
-                {{"id", "account-observation:one"}, {"authStatus", "expired"}});  // by a run
+                {{"id", "account-observation:one"}, {"authStatus", "expired"}});  // as noted by a run
     const Json account = check();
     EXPECT_EQ(account["status"], "connected");
     EXPECT_FALSE(load_record(*test.lock(), Table::settings, "account-observation:one"));

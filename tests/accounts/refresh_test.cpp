@@ -80,7 +80,7 @@ TEST_F(Refresh, KeepsWhatTheProgramTold) {
     EXPECT_EQ(asked, 2);
     refresh("one", true);
     EXPECT_EQ(asked, 2);
-    clock.advance(-30 * 86400);  // it was ahead
+    clock.advance(-30 * 86400);  // the clock was 30 days ahead and is corrected
     refresh();
     EXPECT_EQ(asked, 3);
 }
@@ -111,10 +111,10 @@ TEST_F(Refresh, ThatFailsLeavesTheLastFigures) {
     Json account = stored(Table::accounts, "one");
     account["profile"] = "default";
     save(account);
-    EXPECT_TRUE(refresh()["plan"].is_null());  // those figures were of another sign-in
+    EXPECT_TRUE(refresh()["plan"].is_null());  // the old figures belong to another sign-in
 }
 
-// On a slow line that takes half an hour, and nobody waits for it.
+// The download can take half an hour on a slow connection, so nothing may wait for it.
 TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     bool is_there = false;
     answer = [&](const auto&, const auto&) {
@@ -139,7 +139,7 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     clock.advance(3600);
     refresh();
     reporter.fetch = [&](const std::stop_token& stop) {
-        accounts.busy.take_over("one");  // the person removes the account
+        accounts.busy.take_over("one");  // the user removes the account
         EXPECT_TRUE(stop.stop_requested());
         throw Failure{"stopped"};
     };
@@ -153,7 +153,7 @@ TEST_F(Refresh, HasAMissingProgramFetchedBesideEverythingElse) {
     clock.advance(3600);
     refresh();
     reporter.fetch = [&](const auto&) {
-        is_there = true;  // the person has updated theirs
+        is_there = true;  // the user has updated their own program
         clock.advance(60);
         refresh();
         throw Failure{"retry when online"};
@@ -183,7 +183,7 @@ TEST_F(Refresh, TellsTheSamePersonFromAnother) {
     answer = [](const auto&, const auto&) { return told("ben"); };
     EXPECT_EQ(refresh("two")["connectionStatus"], "connected");
 
-    // Half of what tells who it is says nothing about a change.
+    // A partial identity doesn't prove that the account belongs to somebody else now.
     clock.advance(3600);
     answer = [](const auto&, const auto&) {
         Json half = told("half");
@@ -198,14 +198,14 @@ TEST_F(Refresh, ComesByItselfOnceAnHour) {
     const auto keep_up = [&] { keep_accounts_up(*test.workspace, accounts, {}); };
     const auto busy = accounts.busy.take("two");
     keep_up();
-    EXPECT_EQ(asked, 1);  // the other one waits for the next round
+    EXPECT_EQ(asked, 1);  // the busy account waits for the next round
     clock.advance(3599);
     keep_up();
     EXPECT_EQ(asked, 1);
     clock.advance(1);
     keep_up();
     EXPECT_EQ(asked, 2);
-    ask_in_next_round(*test.lock(), "one");  // a run has met a limit
+    ask_in_next_round(*test.lock(), "one");  // as after a run that reached its limit
     keep_up();
     EXPECT_EQ(asked, 3);
     for (const char* id : {"one", "two"})

@@ -24,7 +24,7 @@ TEST(UsageLine, TellsItsWindowAndWhenItStartsOver) {
         {"12.5% used, resets Jan 5, 9:30am (America/New_York)", 10080, 12.5,
          noon + 5 * day + 2 * hour + hour / 2},
         {"45% used, resets 3pm (Europe/Prague)", 300, 45, noon + 2 * hour},
-        {"45% used, resets 11am (UTC)", 300, 45, unknown},  // nearly a day ahead
+        {"45% used, resets 11am (UTC)", 300, 45, unknown},  // 23 hours ahead, but the window lasts 5 hours
         {"0% used", 300, 0, unknown},
         {"5% used · Resets 3pm (UTC)", 300, 5, unknown},
         {"5% used · resets 3pm (Prague)", 300, 5, unknown},

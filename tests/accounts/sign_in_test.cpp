@@ -1,4 +1,4 @@
-// Signing in from the page, through the real program and official programs that play their part.
+// Sign-in from the page through the real program. Stand-ins play the official agent programs.
 #include <gtest/gtest.h>
 
 #include "app/headless.h"
@@ -143,7 +143,7 @@ TEST_F(SignIn, CanBeTakenBack) {
     EXPECT_EQ(act("cancel")["status"], "cancelled");
     EXPECT_EQ(act("cancel")["status"], "cancelled");
     EXPECT_EQ(refusal("status"), "No sign-in is running for this account");
-    // The account is free once nothing of the program is left: a check waits for that.
+    // The account stays busy until all processes of the sign-in have ended. A check waits for that.
     app.call("check_account", {{"id", "claude-code"}});
     EXPECT_FALSE(std::filesystem::exists("/proc/" + claude.calls()[1]["spawned"].dump()));
 }
@@ -151,13 +151,13 @@ TEST_F(SignIn, CanBeTakenBack) {
 TEST_F(SignIn, BeginsAnewAtOnce) {
     claude.play("stubborn\nread all\nsleep 1000\n");
     act("start");
-    act("start");  // waits for the end of the first one
+    act("start");  // waits until the first one has ended
     act("cancel");
     EXPECT_EQ(act("start")["status"], "starting");
     EXPECT_EQ(act("status")["status"], "starting");
 }
 
-// The person has pressed "Remove", and nobody wants the rest any more.
+// Removing an account stops its sign-in and its check, and answers calls that wait for it.
 TEST_F(SignIn, EndsWhenItsAccountIsRemoved) {
     const auto remove = [&](const char* account) {
         app.call("workspace_call",

@@ -17,12 +17,12 @@
 #include "tools/agents/request_log.h"
 #include "wait_until.h"
 
-// Agents who say and ask what a test lets them.
+// Agents whose answers and tool requests are scripted by the test.
 class Colleagues : public testing::Test {
   protected:
     struct Turn {
         std::string answer;
-        std::vector<Json> requests = {};  // what the agent asks for with its tools
+        std::vector<Json> requests = {};  // requests that the agent makes with its tools
     };
 
     Colleagues() {
@@ -58,7 +58,7 @@ class Colleagues : public testing::Test {
         return {{"kind", "ask"}, {"agent", agent}, {"agentId", agent}, {"message", message}};
     }
 
-    // A message of the person. Gives the task's id.
+    // Prepares and queues a message from the user. Returns the task's id.
     std::string write(const std::string& text) {
         Json task;
         {
@@ -79,7 +79,7 @@ class Colleagues : public testing::Test {
             all.push_back(*task);
         return all;
     }
-    // Waits until nobody works any more.
+    // Waits until no run is active or queued.
     void wait_for_rest() {
         wait_until(
             [&] {
@@ -116,7 +116,7 @@ class Colleagues : public testing::Test {
     TestProfile test;
     std::string chat;
     std::mutex mutex;
-    std::map<std::string, std::deque<Turn>> turns;  // of each agent; the last one for ever
+    std::map<std::string, std::deque<Turn>> turns;  // per agent; the last one is repeated
     std::atomic<int> begun = 0;
     std::atomic<int> ended = 0;
     runs::Means means{.take_turn = [this](providers::Run& run) { return take_turn(run); },

@@ -46,7 +46,7 @@ TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
     const std::string inbox = asked["conversationId"];
     EXPECT_EQ((*store::load_organization(*test.lock(), inbox))["title"], "From colleagues");
 
-    // The next question comes into the same chat, and nothing is left to be done.
+    // The next question goes to the same chat. Afterwards no stored requests are left.
     turns["ada"] = {{"Asked again", {ask("bob", "And the white one?")}}, {"Thanks"}};
     write("And the white one?");
     wait_for_rest();
@@ -56,7 +56,7 @@ TEST_F(Colleagues, AskEachOtherAndFinishTogether) {
 }
 
 TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
-    // Both would go on for ever, and one of them in parts.
+    // Without a limit, they would ask each other forever, with two questions in each of Ada's answers.
     turns["ada"] = {{"I ask Bob twice", {ask("bob", "One?"), ask("bob", "Two?")}}};
     turns["bob"] = {{"I ask back", {ask("ada", "Why?")}}};
     write("Begin");
@@ -70,7 +70,8 @@ TEST_F(Colleagues, StopWhenTheyHaveExchangedEnough) {
     EXPECT_LT(tasks().size(), 40u);
 }
 
-// Then the answer is a note in the chat, which others could find.
+// At the limit of the exchange, the answer becomes a note in the chat of the agent that asked. Other agents
+// could find it there.
 TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
     Json answered{{"id", "t"},
                   {"agentId", "bob"},
@@ -87,7 +88,7 @@ TEST_F(Colleagues, KeepPrivateWhatTheyCanNoLongerTellEachOther) {
     EXPECT_TRUE(store::is_private(note["metadata"]));
 }
 
-// Both work with one account, and its sign-in ends while the second is at it.
+// Both agents use the same account, whose sign-in expires during the second agent's run.
 TEST_F(Colleagues, SayThatTheAccountHasToBeSignedInAgain) {
     Json account = load(Table::accounts, "a");
     account["status"] = "disconnected";
@@ -113,7 +114,7 @@ TEST_F(Colleagues, TellWhyNoAnswerComes) {
     wait_for_rest();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob did not answer: Nothing to say");
 
-    // What the person lets him try again is still Ada's question.
+    // A retry by the user still answers Ada's question.
     const Json failed = tasks()[1];
     turns["bob"] = {{"Here I am"}};
     runs::create_run(test.profile, queue,
@@ -125,7 +126,7 @@ TEST_F(Colleagues, TellWhyNoAnswerComes) {
     wait_for_rest();
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nHere I am");
 
-    // Nobody answers for a run that the person refused.
+    // A run that the user rejects sends no answer to the agent that asked.
     add_agent("bob", {{"autoApprove", false}});
     turns["ada"] = {{"I asked", {ask("bob", "Hello?")}}, {"Never said"}};
     write("Ask Bob again");
@@ -141,7 +142,7 @@ TEST_F(Colleagues, TellWhyNoAnswerComes) {
     EXPECT_EQ(tasks().size(), before);
 }
 
-// The asked agent never gets further through a colleague than the person has let them both go.
+// A request from another agent starts without approval only if it stays within the rights of both.
 TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
     base::make_private_folder(platform::home_folder() / "Documents");
     struct Case {
@@ -169,7 +170,7 @@ TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
                      [&](store::Connection&, const Json& task) { status = task["status"]; });
         EXPECT_EQ(status, one.starts ? "queued" : "waiting-approval") << one.asking << " asks " << one.asked;
     }
-    // Who asks is gone: then the person decides.
+    // If the asking agent no longer exists, the user has to approve the run.
     std::string status;
     agents::send(test.profile, idle, {.to = "bob", .text = "Hello", .from = {{"agentId", "eve"}}},
                  [&](store::Connection&, const Json& task) { status = task["status"]; });
@@ -186,7 +187,7 @@ TEST_F(Colleagues, StartByThemselvesOnlyWithinTheRightsOfBoth) {
         "Too many agents are already working on each other's requests; the next step is up to the user");
 }
 
-// The person let a run start that could only read; what came of that may not begin to change files.
+// The approval covered a run that could only read, so a follow-up that may change files needs a new one.
 TEST_F(Colleagues, AskAgainWhenAnAgentMayDoMoreThanWasApproved) {
     base::make_private_folder(platform::home_folder() / "Documents");
     turns["bob"] = {{"Yes"}};
@@ -249,7 +250,7 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     base::make_private_folder(folder);
     Json request = ask("bob", "Look");
     make(garden.path / "plan.txt");
-    request["file"] = "plan.txt";  // as it is seen from there
+    request["file"] = "plan.txt";  // relative to the agent's work folder
     agent_tools::note_request(folder, request);
     turns["bob"] = {{"Seen"}};
     turns["ada"] = {{"Good"}};
@@ -260,7 +261,7 @@ TEST_F(Colleagues, SendOnlyFilesThatTheyMayPassOn) {
     EXPECT_THAT(base::text(tasks().front(), "prompt"), HasSubstr("Attached file: plan.txt"));
     EXPECT_EQ(tasks().front()["attachments"].size(), 1u) << tasks().front();
 
-    // Where the person has to allow it, the file waits with them.
+    // If the request needs approval, the file is kept until the user decides.
     base::make_private_folder(platform::home_folder() / "Documents");
     add_agent("bob", {{"permission", "work"}});
     agents::send(

@@ -15,7 +15,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// What follows from the requests of one run of Ada's.
+// Carries out tool requests as if a run of the agent Ada had made them.
 class Requests : public Colleagues {
   protected:
     Json carry_out(const std::vector<Json>& requests, const char* status = "completed",
@@ -51,7 +51,7 @@ class Requests : public Colleagues {
 
 TEST_F(Requests, ChangeTasksAndPlans) {
     const Json of_bob = planning::save_todo(*test.lock(), {{"title", "Bob's"}, {"owner", "bob"}}, "user");
-    add_agent("ada", {{"projects", {"house"}}});  // asked in the garden, she finishes its tasks all the same
+    add_agent("ada", {{"projects", {"house"}}});  // the run began in "garden" and may finish its tasks
     const Json open =
         planning::save_todo(*test.lock(), {{"title", "Water"}, {"projectId", "garden"}}, "user");
     const Json task =
@@ -66,7 +66,7 @@ TEST_F(Requests, ChangeTasksAndPlans) {
     EXPECT_EQ(todos[0]["owner"], "user");
     EXPECT_EQ(todos[1]["owner"], "ada");
     EXPECT_EQ(todos[1]["projectId"], "garden");
-    EXPECT_EQ(todos[2]["owner"], "ada");  // who takes a task has it
+    EXPECT_EQ(todos[2]["owner"], "ada");  // an agent that takes a task becomes its owner
     EXPECT_EQ(todos[3]["status"], "open");
     EXPECT_THAT(messages_in(chat),
                 ElementsAre("The task could not be saved: This task belongs to someone else"));
@@ -109,7 +109,7 @@ TEST_F(Requests, RememberTheLatestNotesOfAProject) {
     EXPECT_FALSE(load(Table::memory, "own").is_null());
 }
 
-// Whether agents may know what the person's letters say is for the person to decide.
+// Whether other agents learn what is in the user's mail is for the user to decide.
 TEST_F(Requests, LeaveWhatAPrivateRunNotesToThePerson) {
     const auto count = [&](bool is_private) {
         return std::ranges::count(kept(Table::memory), is_private, store::is_private);
@@ -132,7 +132,7 @@ TEST_F(Requests, LeaveWhatAPrivateRunNotesToThePerson) {
     EXPECT_EQ(count(false), 1) << "what agents read stays";
 }
 
-// The app may be killed before the run's record says that letters were read.
+// The app can be killed before the run's record is marked as private. The mark in the request folder remains.
 TEST_F(Requests, OfARunThatWasCutOffAreAsPrivateAsWhatItHadRead) {
     note({{{"kind", "note"}, {"text", "The door opens with 4711"}}});
     base::write_file(agent_tools::request_folder(test.profile.folder, "t") / agent_tools::private_mark, "");
@@ -154,7 +154,7 @@ TEST_F(Requests, ProposeAndLeaveTheWordToThePerson) {
                                  skill,
                                  {{"kind", "notify"}, {"message", "Sign in, please"}}});
     const auto skills = kept(Table::settings, "skill-proposal:");
-    ASSERT_EQ(skills.size(), 1u);  // three proposals of one run count
+    ASSERT_EQ(skills.size(), 1u);  // one run may make three proposals, so the last one is dropped
     EXPECT_THAT(messages_in(chat), ElementsAre(HasSubstr("some of it is missing (1)")));
     EXPECT_EQ(skills[0]["status"], "pending");
     EXPECT_EQ(skills[0]["runId"], "t");
@@ -186,7 +186,7 @@ TEST_F(Requests, ReachFiveAgentsAndNoMore) {
                                                HasSubstr("one run may address at most 5")));
 }
 
-// Whenever the app is killed, the next start goes on behind what was done.
+// After a kill, the next start continues after the last request that was carried out.
 TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
     turns["bob"] = {{"Yes"}};
     turns["ada"] = {{"Good"}};
@@ -197,10 +197,10 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
                         {"projectId", "garden"},
                         {"prompt", "Dig"},
                         {"status", "interrupted"}});
-    // The tasks were stored, and the first question was on its way.
+    // The to-dos are stored, and the first question has been sent.
     save(Table::settings,
          {{"id", "agent-requests:t"}, {"kind", "agent-requests"}, {"kept", true}, {"sent", 1}});
-    // Bob was asked in an earlier run and did not come to an answer.
+    // Bob's run for the first question, interrupted before he answered.
     const std::string inbox = store::create_conversation(*test.lock(), "a", "", "bob");
     save(Table::tasks, {{"id", "asked"},
                         {"agentId", "bob"},
@@ -227,7 +227,7 @@ TEST_F(Requests, AreCarriedOutOnceAlsoAfterAKill) {
     EXPECT_THAT(kept(Table::settings, "agent-requests:"), IsEmpty());
 }
 
-// The app is killed when the first of two messages is on its way.
+// The app is killed while it delivers the first of two messages.
 TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
     struct Killed {};
     struct : NoDesktop {
@@ -235,7 +235,7 @@ TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
     } desktop;
     store::Profile first_start{test.folder.path, *test.workspace, desktop, test.active,
                                [](std::string_view, const Json&) {}};
-    add_agent("bob", {{"permission", "full"}});  // the person is asked each time
+    add_agent("bob", {{"permission", "full"}});  // so that each message needs the user's approval
     note({ask("bob", "One"), ask("bob", "Two")});
     Json task{{"id", "t"}, {"agentId", "ada"}, {"conversationId", chat}, {"status", "completed"}};
     save(Table::tasks, task);
@@ -249,7 +249,7 @@ TEST_F(Requests, ReachTheOthersOnceWhereverTheAppIsKilled) {
     EXPECT_THAT(prompts, ElementsAre("", "Agent Ada writes:\n\nOne", "Agent Ada writes:\n\nTwo"));
 }
 
-// The answer was stored and asks for another part; the app was killed before that was prepared.
+// The stored answer asks for a next part, but the app was killed before that run was prepared.
 TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
     turns["ada"] = {{"Good"}};
     turns["bob"] = {{"The rest"}};
@@ -280,7 +280,7 @@ TEST_F(Requests, TheNextPartOfAnAnswerComesAlsoAfterAKill) {
     EXPECT_THAT(kept(Table::settings, "next-part:"), IsEmpty());
 }
 
-// The one who asked waits for the last part, and the app is killed before that ends.
+// The asking agent waits for the last part of an answer, and the app is killed before that part has ended.
 TEST_F(Requests, AreAnsweredByTheLastPartAlsoAfterAKill) {
     turns["ada"] = {{"Good"}};
     Json asked{{"id", "first"},
@@ -303,7 +303,7 @@ TEST_F(Requests, AreAnsweredByTheLastPartAlsoAfterAKill) {
     EXPECT_EQ(tasks().back()["prompt"], "Agent Bob answered:\n\nAll of it.");
 }
 
-// An older copy of the workspace does not know what of them was done since.
+// A restored copy of the workspace doesn't know which requests have been carried out since it was made.
 TEST_F(Requests, StayUndoneWhenTheWorkspaceWasRestored) {
     note({{{"kind", "todo"}, {"title", "Dig"}}});
     save(Table::tasks,
@@ -340,5 +340,5 @@ TEST_F(Requests, TellWhereAProjectWasCopiedFrom) {
     };
     EXPECT_FALSE(source_after("not a folder"));
     EXPECT_TRUE(source_after("/home/ann/garden\n"));
-    EXPECT_TRUE(source_after("x"));  // what is known stays
+    EXPECT_TRUE(source_after("x"));  // the known folder is kept
 }

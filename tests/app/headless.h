@@ -13,44 +13,43 @@
 #include "platform/child.h"
 #include "platform/output_tail.h"
 
-// The real program without its window, in a home of its own. What the test redirects (standins/redirects.h)
-// is redirected there too. Whatever is waited for has to come within a minute; after that the test fails with
-// what was missing.
+// Runs the real program without its window, in a separate home folder. The test's redirects
+// (standins/redirects.h) apply to it too. Every wait times out after three minutes and then fails the test,
+// naming what was missing.
 class Headless {
   public:
     struct Settings {
-        std::filesystem::path home;         // empty: a new one that goes with this object
-        platform::Environment environment;  // beside HOME, XDG_DATA_HOME and PATH, or instead of them
+        std::filesystem::path home;         // empty: a temporary one, removed with this object
+        platform::Environment environment;  // added to HOME, XDG_DATA_HOME and PATH, or replacing them
         std::vector<std::string> arguments;
     };
     Headless() : Headless(Settings{}) {}
     explicit Headless(const Settings& settings);
     ~Headless();
 
-    // The result; a refusal is a Failure with its sentence.
+    // Returns the command's result. Throws a Failure with the error message if the command is refused.
     Json call(const std::string& command, const Json& arguments = Json::object());
     std::string refusal(const std::string& command, const Json& arguments = Json::object());
 
-    // In two steps, for calls that last.
+    // Like call(), but in two steps, for commands that take long.
     int send(const std::string& command, const Json& arguments = Json::object());
-    Json answer(int id);  // as it came: with "result" or "error"
+    Json answer(int id);  // the whole reply, with "result" or "error"
 
     void send_line(const std::string& line);
     void answer_next_dialog(const Json& paths) { send_line(base::write_json({{"dialog", paths}})); }
 
-    // The next line that fits, also among those that came before. Each is given once.
+    // Waits for an output line that `fits` accepts, including earlier ones. Returns each line only once.
     Json next(const std::function<bool(const Json& line)>& fits, const std::string& what);
-    Json event(const std::string& name);        // its payload
+    Json event(const std::string& name);        // returns its payload
     Json shown(const std::string& on_desktop);  // "open", "reveal", "notify", "dialog" or "show"
 
-    int end();                                        // no more calls: the exit status
-    void kill();                                      // as the system would
-    std::string errors() { return errors_->wait(); }  // what it said there; waits for its end
+    int end();                                        // closes the input; returns the exit status
+    void kill();                                      // with SIGKILL
+    std::string errors() { return errors_->wait(); }  // its error output, once it has ended
 
     std::filesystem::path home() const { return home_; }
-    std::filesystem::path folder() const {
-        return home_ / "data/com.quarnworkspace.desktop";
-    }  // the profile's
+    // Returns the profile folder.
+    std::filesystem::path folder() const { return home_ / "data/com.quarnworkspace.desktop"; }
 
   private:
     void read();

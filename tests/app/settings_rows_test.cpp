@@ -33,10 +33,10 @@ TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
          {{"id", "publish-channel:1"},
           {"credentials", {{"user", "me"}, {"password", "saved"}, {"key", ""}}}}},
         {{{"id", "mobile-relay"}, {"key", "secret"}}, nullptr},
-        // The person edits these as they are.
+        // The user edits these rows directly, so they keep their secrets.
         {{{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}},
          {{"id", "mcp-servers"}, {"servers", {{{"env", {{"API_TOKEN", "mine"}}}}}}}},
-        // Of rows that nobody knows, those with a secret stay private.
+        // Rows of unknown kinds are hidden if they contain a secret.
         {{{"id", "new-service"}, {"login", {{"accessToken", "secret"}}}}, nullptr},
         {{{"id", "new-service-2"}, {"cookies", {"secret"}}}, nullptr},
         {{{"id", "new-service-3"}, {"password", ""}, {"tokens", 5}},
@@ -49,7 +49,7 @@ TEST(SettingsRows, AreSeenWithoutTheirSecrets) {
 TEST(SettingsRows, ArePutToRestInARestoredCopy) {
     app::set_settings_rows();
     const std::pair<Json, Json> cases[] = {
-        // what stands there, and what changes
+        // The stored row, and the members that change.
         {{{"id", "mobile-access"}, {"enabled", true}, {"port", 7731}}, {{"enabled", false}}},
         {{{"id", "team-run:1"}, {"kind", "team-run"}, {"status", "running"}},
          {{"status", "interrupted"},

@@ -28,7 +28,7 @@ Json status_of(Headless& program) {
 }
 
 TEST(Start, ASecondStartBringsTheFirstForward) {
-    // A socket's address is far shorter than this folder.
+    // The folder's path is longer than a socket address may be.
     const std::string name(40, 'p');
     Headless first{{.home = {}, .environment = {{"QUARN_WORKSPACE_PROFILE", name}}, .arguments = {}}};
     EXPECT_EQ(status_of(first)["error"], nullptr);
@@ -51,7 +51,7 @@ TEST(Start, AKilledAppLeavesNothingInTheWay) {
     EXPECT_EQ(status_of(second), ready);
 }
 
-// A new key would open nothing, and could be carried over the lost one by whatever keeps copies of it.
+// A new key could decrypt nothing, and backup software could overwrite its copy of the lost key with it.
 TEST(Start, ALostKeyIsToldAndNotReplaced) {
     Headless first;
     status_of(first);
@@ -79,7 +79,7 @@ TEST(Start, ALostKeyIsToldAndNotReplaced) {
 }
 
 TEST(Start, ALockWithoutAWindowIsTold) {
-    Headless home;  // only for its folder
+    Headless home;  // only creates the home folder
     status_of(home);
     home.end();
     const fs::path file = home.folder() / "workspace.instance.lock";
@@ -98,7 +98,7 @@ TEST(Start, ALockWithoutAWindowIsTold) {
         expect_told("open");
     }
     fs::remove(file);
-    fs::create_directory(file);  // nobody can open it
+    fs::create_directory(file);  // can't be opened as a file
     expect_told("other");
 }
 
@@ -111,7 +111,7 @@ TEST(Start, TellsWhereTheFirstKeyCannotBeKept) {
 }
 
 TEST(Start, AnAppThatHangsIsNotWaitedForLong) {
-    Headless home;  // only for its folder
+    Headless home;  // only creates the home folder
     status_of(home);
     home.end();
     const auto lock = platform::FileLock::try_take(home.folder() / "workspace.instance.lock");
@@ -166,7 +166,7 @@ TEST(Start, NoticesThePrivateDataFolderOfAnotherApp) {
 }
 
 TEST(Start, NoticesAPackageThatSharesItsFilesAway) {
-    // The package's copy of the data folder is played by a link to the real one.
+    // A link to the real data folder stands in for the package's copy of it.
     const fs::path home = fs::temp_directory_path() / ("tavrel-package-" + std::to_string(::getpid()));
     const fs::path copy = home / "data/Packages/Editor_x1/LocalCache/Local";
     fs::create_directories(copy);
@@ -174,7 +174,7 @@ TEST(Start, NoticesAPackageThatSharesItsFilesAway) {
                                  copy / "com.quarnworkspace.desktop");
     Headless program{in(home, {{"LOCALAPPDATA", home / "data"}})};
     EXPECT_EQ(status_of(program)["redirected"], "Editor");
-    EXPECT_TRUE(fs::is_empty(program.folder()));  // the probe is gone, and no lock was taken
+    EXPECT_TRUE(fs::is_empty(program.folder()));  // the probe file is removed, and no lock was taken
     program.end();
     fs::remove_all(home);
 }
@@ -189,7 +189,7 @@ TEST(Start, KeepsTheTimesOfTheNewestTen) {
                        {{"id", "startup-times"}, {"kind", "startup-times"}, {"recent", recent}});
     app::begin_process();
     app::record_start_time(*db);
-    app::record_start_time(*db);  // only the first counts
+    app::record_start_time(*db);  // ignored: only the first call counts
 
     const Json times = store::load_record(*db, store::Table::settings, "startup-times")->at("recent");
     ASSERT_EQ(times.size(), 10u);
@@ -198,7 +198,7 @@ TEST(Start, KeepsTheTimesOfTheNewestTen) {
     EXPECT_LT(times[9]["ms"], 60'000);
 }
 
-// The window's own program: a second start must reach the first before it needs a display.
+// Uses the program with its window: a second start must reach the first one before it needs a display.
 TEST(Start, ASecondStartNeedsNoDisplay) {
     const TestFolder home;
     platform::Child server{{.arguments = {"Xvfb", "-displayfd", "1", "-nolisten", "tcp"}}};
@@ -219,7 +219,7 @@ TEST(Start, ASecondStartNeedsNoDisplay) {
     EXPECT_TRUE(second.output.starts_with("Tavrel is open already.")) << second.output;
 
     first.stop();
-    const platform::Outcome third = platform::run_program(program);  // nobody is there any more
+    const platform::Outcome third = platform::run_program(program);  // the first one has ended
     EXPECT_EQ(third.status, 101);
     EXPECT_TRUE(third.errors.starts_with("Could not start Tavrel: ")) << third.errors;
 }

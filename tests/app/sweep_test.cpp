@@ -17,7 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The app was killed between the two.
+// The app was killed after it deleted the chat and before it removed the chat's files.
 TEST(DeletedChats, TakeTheirFilesAlongAtTheNextStart) {
     TestProfile test;
     store::save_record(*test.lock(), store::Table::accounts, {{"id", "a"}});
@@ -109,7 +109,8 @@ TEST(Sweep, RemovesWhatNobodyNeeds) {
         EXPECT_EQ(fs::exists(test.profile.folder / path), stays) << path;
 }
 
-// The copy that a restore replaces knows chats and photos that the restored one doesn't.
+// The workspace that a restore replaces is kept as a copy. It can contain chats and photos that the restored
+// one lacks.
 TEST(Sweep, KeepsTheFilesThatACopyKnows) {
     TestProfile test;
     const auto folder_of = [&](const std::string& chat) {
@@ -147,7 +148,7 @@ TEST(Sweep, KeepsTheFilesThatACopyKnows) {
         for (const fs::path& browser : browsers_of("of-nobody"))
             EXPECT_EQ(fs::exists(browser), fs::exists(folder_of("of-nobody")));
     };
-    sweep_after_days(90);  // they have only just vanished
+    sweep_after_days(90);  // the first sweep only notes that they are unused
     EXPECT_TRUE(fs::exists(folder_of("of-nobody")));
     sweep_after_days(31);
     EXPECT_FALSE(fs::exists(folder_of("of-nobody")));

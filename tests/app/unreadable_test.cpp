@@ -9,14 +9,14 @@
 #include "store/records.h"
 #include "store/schema.h"
 
-// One damaged record keeps nobody from all the others.
+// A damaged record must not block access to the others.
 namespace {
 
 namespace fs = std::filesystem;
 using store::Connection;
 using store::Table;
 
-// Something for every step of a start.
+// Saves records for every step of a start.
 void fill(Connection& db) {
     const std::pair<Table, Json> records[] = {
         {Table::accounts, {{"id", "local"}, {"method", "ollama"}}},
@@ -76,7 +76,8 @@ std::vector<Place> all_records(const fs::path& file) {
     return places;
 }
 
-// What a start has made of each record. Requests of agents are carried out beside it.
+// Returns the state of each record after a start, except for requests of agents, which are carried out in the
+// background.
 std::set<std::string> outcome(const fs::path& file) {
     const auto db = store::open_read_only(file);
     std::set<std::string> found;
@@ -100,7 +101,7 @@ std::vector<std::string> missing_in(const std::set<std::string>& one, const std:
     return missing;
 }
 
-// A home with Tavrel as it was left last.
+// A home folder with this workspace and the key to it.
 struct Home : TestFolder {
     explicit Home(const fs::path& workspace) {
         base::make_private_folder(path / ".config/tavrel");
@@ -108,7 +109,7 @@ struct Home : TestFolder {
         base::make_private_folder(file.parent_path());
         fs::copy(workspace, file);
     }
-    // Gives what the page is told first.
+    // Starts and ends the program. Returns the first data that the page gets.
     Json start(const std::function<void(Headless& tavrel)>& use = [](Headless&) {}) const {
         Headless tavrel{{.home = path, .environment = {}, .arguments = {}}};
         EXPECT_EQ(tavrel.call("startup_database_status")["error"], nullptr);
@@ -129,7 +130,7 @@ class Unreadable : public testing::Test {
     TestWorkspace test;
 };
 
-// The only things that may differ after a start with that record damaged.
+// Returns the entries of outcome() that may differ if this record is damaged.
 std::vector<std::string> lost_with(const Place& damaged, const std::string& id) {
     if (damaged.table == "tasks" && id == "waiting") return {"tasks waiting", "settings workflow-run:1"};
     if (damaged.table == "conversations" || damaged.table == "organization" || damaged.table == "messages")
@@ -155,8 +156,7 @@ TEST_F(Unreadable, RecordsAreLeftOutToldAndKept) {
             if (rows.next()) id = rows.text_copy(0);
         }
         const std::size_t told = home.start()["unreadable"].size();
-        // Of these it is told soon after the start, when somebody looks for posts or makes the words
-        // findable.
+        // Damage in these tables is found soon after the start, when posts are read or texts are indexed.
         constexpr std::string_view later[] = {"attachments", "conversations", "organization", "messages"};
         if (std::ranges::count(later, table) == 0) {
             EXPECT_EQ(told, std::ranges::count(shown, table)) << table << ' ' << id;

@@ -62,7 +62,7 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     EXPECT_EQ(browser.call(version, {{"Origin", "https://example.com"}}).status, 403);
     EXPECT_EQ(browser.call(version, {{"Host", "example.com"}}).status, 403);
 
-    // Pictures of records are files to the page, and to nobody else.
+    // The page gets the pictures in records as addresses of files, which other clients can't open.
     const auto act = [&](const char* action, const Json& payload) {
         const Json given{{"command", "workspace_call"}, {"args", {{"action", action}, {"payload", payload}}}};
         return (*base::read_json(browser.call(given).body))["result"];
@@ -82,7 +82,7 @@ TEST(WebHost, LetsOneBrowserInAndServesItPagesCallsAndEvents) {
     EXPECT_EQ(stored["name"], "Eve");
     EXPECT_EQ(stored["avatar"], agent["avatar"]);
 
-    // So are videos, once a command has shown them.
+    // Videos have such addresses too, once a command has shown them.
     act("save", {{"kind", "projects"}, {"value", {{"id", "shop"}, {"name", "Shop"}}}});
     const auto media = [&](const char* action, const Json& payload) {
         const Json given{{"command", "promotion_media_action"},

@@ -51,7 +51,7 @@ TEST_F(Previews, GiveCardsForFilesOnly) {
     const Json cards = file_cards(paths);
     EXPECT_EQ(cards.size(), 38U);
     EXPECT_EQ(cards[0], (Json{{"path", file}, {"bytes", 3}}));
-    EXPECT_EQ(file_cards(paths, true).size(), 39U);  // and the folder, but no link
+    EXPECT_EQ(file_cards(paths, true).size(), 39U);  // includes the folder, but not the link
 }
 
 TEST_F(Previews, ShowPicturesAndDrawings) {
@@ -64,7 +64,7 @@ TEST_F(Previews, ShowPicturesAndDrawings) {
     const fs::path photo = fs::path{TEST_FILES} / "../../pictures/files/plain.jpg";
     EXPECT_TRUE(picture_preview(photo).is_string());
     EXPECT_EQ(picture_preview(given("text.png")), nullptr);
-    // What the program reads itself, the page need not convert.
+    // The page doesn't convert pictures that the program can read itself.
     EXPECT_EQ(picture_to_convert(photo), nullptr);
     EXPECT_EQ(picture_to_convert(given("a.txt")), nullptr);
     EXPECT_EQ(picture_to_convert(given("a.HEIC", "photo")), base::base64("photo"));

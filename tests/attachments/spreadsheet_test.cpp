@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 constexpr const char* cannot_open = "This spreadsheet cannot be opened";
 
 struct Spreadsheet : testing::Test {
-    // A workbook with one sheet of these rows.
+    // Returns the text of a workbook with one sheet of these rows.
     std::string read_rows(const std::string& rows, const std::string& workbook = "") {
         const std::string relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships/";
         write_zip(
@@ -33,7 +33,7 @@ struct Spreadsheet : testing::Test {
              {"xl/worksheets/sheet1.xml", "<worksheet><sheetData>" + rows + "</sheetData></worksheet>"}});
         return extract_spreadsheet_text(folder.path / "a.xlsx");
     }
-    // An OpenDocument file with these tables; the sentence when it is refused.
+    // Returns the text of an OpenDocument file with these tables, or the error message.
     std::string read_tables(const std::string& tables) {
         write_zip(
             folder.path / "a.ods",
@@ -89,7 +89,7 @@ TEST_F(Spreadsheet, SaysTheSameInEveryFormat) {
     for (const char* format : {"xlsx", "xlsb", "xls"}) {
         const fs::path file = fs::path{TEST_FILES} / "workbook." += format;
         EXPECT_EQ(extract_spreadsheet_text(file), data) << format;
-        // A name that tells no format: each is tried.
+        // Without a file extension, every format is tried.
         fs::copy_file(file, folder.path / format);
         EXPECT_EQ(extract_spreadsheet_text(folder.path / format), data) << format;
     }
@@ -171,7 +171,7 @@ TEST_F(Spreadsheet, RefusesWhatWouldFillTheMemory) {
         EXPECT_EQ(refusal(name), cannot_open) << name;
 }
 
-// Whatever is damaged in it, a workbook ends in its text or its sentence.
+// Whatever is damaged in a workbook, reading it ends with a text or an error message.
 TEST_F(Spreadsheet, SurvivesDamagedFiles) {
     const std::string file = base::read_file(fs::path{TEST_FILES} / "workbook.xls", 1 << 20);
     for (std::size_t i = 0; i < 400; ++i) {

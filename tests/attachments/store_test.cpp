@@ -31,7 +31,7 @@ struct Store : testing::Test {
     std::vector<StoredAttachment> store(const std::vector<fs::path>& sources) {
         return store_attachments(profile, conversation_folder(profile, "chat"), sources);
     }
-    // Files and folders of the conversation, and what is left in the staging folder.
+    // Lists the conversation's files and folders, and what is left in the staging folder.
     std::vector<std::string> stored() const {
         std::vector<std::string> paths;
         const fs::path root = conversation_folder(profile, "chat");
@@ -78,7 +78,7 @@ TEST_F(Store, NumbersTheLongestNames) {
               (Paths{"1 (2). " + std::string(238, 's'), sentence, std::string(247, 'n') + " (2).txt", name}));
 }
 
-// Reading them would make SQLite forget its locks.
+// Closing a file that SQLite has open in the same process would drop SQLite's locks.
 TEST_F(Store, LeavesOpenDatabasesAlone) {
     const fs::path database = given("../profile/workspace.sqlite3");
     given("../profile/window.log");
@@ -97,7 +97,7 @@ TEST_F(Store, KeepsFilesOfOneNameThatComeAtOnce) {
     EXPECT_EQ(stored().size(), 8U);
 }
 
-// Their names are those of folders that listings pass over.
+// Listings skip folders with names such as "build", so the copies get a number.
 TEST_F(Store, GivesHiddenNamesANumber) {
     given("build/plan.txt");
     given("build/sub/deep.txt");
@@ -115,7 +115,7 @@ TEST_F(Store, GivesHiddenNamesANumber) {
     EXPECT_EQ(listed.size(), 3U);
 }
 
-// File managers pack the folder itself.
+// File managers put the folder itself into the archive.
 TEST_F(Store, GivesTheOutermostFolderOfAZipANumber) {
     write_zip(folder.path / "build.zip",
               {{"build/plan.txt", "x"}, {"build/node_modules/a.js", "x"}, {"build/target", "x"}});
@@ -153,7 +153,7 @@ TEST_F(Store, LeavesOutWhatAMacAddsToAZip) {
     EXPECT_EQ(stored(), (Paths{"trip/", "trip/trip/", "trip/trip/sea.jpg"}));
 }
 
-// As the file managers of other systems pack them.
+// File managers on other systems store names in the system's old code page.
 TEST_F(Store, KeepsTheNamesInAZip) {
     write_zip(folder.path / "cs.zip", {{"P\375ehled \243\237t\205.txt", "x"}, {"d\205m.txt", "x"}});
     write_zip(folder.path / "fr.zip", {{"\202t\202 \205 la mer.txt", "x"}, {"cr\212me.txt", "x"}});

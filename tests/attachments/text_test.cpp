@@ -19,7 +19,7 @@ struct Text : testing::Test {
         base::write_file(folder.path / name, content);
         return read(name);
     }
-    // The text, or the sentence that says why there is none.
+    // Returns the extracted text, or the error message.
     std::string read(const fs::path& name) {
         try {
             return extract_text(folder.path / name);
@@ -100,7 +100,7 @@ TEST_F(Text, OfHtmlAndWord) {
         const std::string refusal = failure_of([&] { found = extract_document_text(folder.path / name); });
         EXPECT_EQ(found.empty() ? refusal : found, text) << name;
     }
-    // To agents and people.
+    // extract_text() uses the page's own encoding and reads the page as it is displayed.
     EXPECT_EQ(read("offer.htm",
                    "<meta charset=windows-1252><P>Gr&uuml;\xDF"
                    "e</P><table><tr><td>1<td>2</table>"),
@@ -115,7 +115,8 @@ TEST_F(Text, OfHtmlAndWord) {
           "<w:p><w:r><w:instrText>DATE</w:instrText></w:r><w:r><w:t>Costs </w:t></w:r><w:del><w:r>"
           "<w:delText xml:space=\"preserve\">5</w:delText></w:r></w:del><w:r><w:t>7</w:t></w:r></w:p>"}});
     EXPECT_EQ(read("contract.docx"), "Costs 7\n");
-    // Word Online calls the body otherwise. A text box comes twice, for newer and older programs.
+    // Word Online uses another name for the main document part. A text box is stored twice, for newer and
+    // older programs.
     write_zip(
         folder.path / "online.docx",
         {{"_rels/.rels", R"(<Relationships><Relationship Id="1" Target="/word/document2.xml" )"

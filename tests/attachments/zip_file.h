@@ -10,7 +10,7 @@
 
 #include "base/text.h"
 
-// Lets the archive's first member claim that it unpacks to so many bytes.
+// Changes the unpacked size that the archive declares for its first member.
 inline void claim_size(const std::filesystem::path& path, std::uint32_t size) {
     std::fstream file{path, std::ios::in | std::ios::out | std::ios::binary};
     const std::string bytes{std::istreambuf_iterator<char>{file}, {}};
@@ -18,8 +18,8 @@ inline void claim_size(const std::filesystem::path& path, std::uint32_t size) {
     file.write(reinterpret_cast<const char*>(&size), sizeof size);
 }
 
-// Writes an archive with these members, in any form that the library allows. A password encrypts them. Names
-// that are no UTF-8 are stored as they are.
+// Writes an archive with these members, encrypted if there is a password. Names that aren't valid UTF-8 are
+// stored unchanged.
 inline void write_zip(const std::filesystem::path& path,
                       const std::vector<std::pair<std::string, std::string>>& members,
                       const char* password = nullptr) {
@@ -30,7 +30,7 @@ inline void write_zip(const std::filesystem::path& path,
         const zip_int64_t index = ::zip_file_add(zip, name.c_str(), source,
                                                  base::is_utf8(name) ? ZIP_FL_ENC_UTF_8 : ZIP_FL_ENC_CP437);
         ASSERT_GE(index, 0) << ::zip_strerror(zip);
-        if (content.empty())  // a compressor for each of thousands takes its time
+        if (content.empty())  // creating a compressor for each of thousands of members is slow
             ::zip_set_file_compression(zip, static_cast<zip_uint64_t>(index), ZIP_CM_STORE, 0);
         if (password)
             ::zip_file_set_encryption(zip, static_cast<zip_uint64_t>(index), ZIP_EM_AES_256, password);

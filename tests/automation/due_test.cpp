@@ -12,12 +12,12 @@ using namespace automation;
 namespace {
 
 constexpr std::int64_t hour = 3600;
-constexpr std::int64_t between_looks = hour / 4;  // all times here are such quarters
+constexpr std::int64_t between_looks = hour / 4;  // step of a simulated year, whose times are multiples of it
 constexpr std::int64_t day = 24 * hour;
-constexpr std::int64_t new_year = 1767222000;  // 2026 in Prague
+constexpr std::int64_t new_year = 1767222000;  // 1 January 2026, 00:00 in Prague
 constexpr const char* home = "Europe/Prague";
 
-// The zone of this computer; a journey or a setting changes it.
+// Sets the computer's time zone, which travel or a setting can change.
 class Zone {
   public:
     Zone() { set(home); }
@@ -31,7 +31,8 @@ class Zone {
     }
 };
 
-// What a year brings, by the minute: where the clocks are, what they show and whether the computer is awake.
+// A simulated year. The functions tell for each minute the time zone, the time on the computer's clock and
+// whether the computer is awake.
 struct Year {
     const char* name;
     const char* (*zone)(std::int64_t time);
@@ -105,9 +106,9 @@ TEST(AYear, StartsEachThingOnceAtItsTime) {
     const Zone zone;
     const std::pair<std::vector<std::string>, int> schedules[] = {
         {{"07:00"}, 365},
-        {{"02:30"}, 365},  // a time that one night skips and another has twice
+        {{"02:30"}, 365},  // skipped in one night of the year and repeated in another
         {{"00:15"}, 365},
-        {{"01:00", "02:15", "02:45"}, 3 * 365 - 1},  // in March two of them come together
+        {{"01:00", "02:15", "02:45"}, 3 * 365 - 1},  // two coincide when the clocks go forward in March
         {{"07:00", "12:00", "18:00"}, 3 * 365},
     };
     for (const Year& year : years) {
@@ -149,7 +150,7 @@ TEST(AYear, HasWorkflowsAndWatchesInTheirTime) {
     }
     EXPECT_EQ(starts, 104);
     EXPECT_EQ(looks, 365 * 20);
-    EXPECT_GE(daily_looks, 364);  // on the shortest day 24 hours have not passed
+    EXPECT_GE(daily_looks, 364);  // on the day with 23 hours, less than 24 hours have passed
 }
 
 class Dues : public testing::Test {
@@ -177,11 +178,11 @@ TEST_F(Dues, FollowTheRecord) {
     };
     const Case cases[] = {
         {daily, {}, at("06:59"), false},
-        {daily, {}, at("09:30"), true},  // the computer slept
+        {daily, {}, at("09:30"), true},  // the computer was asleep at 07:00
         {daily, {{"lastDate", "2026-03-09"}}, at("09:30"), false},
         {daily, {{"lastDate", "2026-03-08"}}, at("09:30"), true},
-        {daily, {{"lastDate", "2026-03-10"}}, at("09:30"), false},  // after a flight west
-        {daily, {{"lastDate", "2031-01-01"}}, at("09:30"), true},   // a clock that was wrong
+        {daily, {{"lastDate", "2026-03-10"}}, at("09:30"), false},  // after a flight to the west
+        {daily, {{"lastDate", "2031-01-01"}}, at("09:30"), true},   // saved while the clock was wrong
         {daily, {{"days", {6, 7}}}, at("07:00"), false},
         {daily, {{"days", {6, 7}}}, at("07:00", 7), true},
         {daily, {{"enabled", "yes"}}, at("07:00"), false},
@@ -232,11 +233,11 @@ TEST_F(Dues, StayWhenThePersonStartsOneBeforeItsTime) {
     count_start(record, at_hour(18));
     EXPECT_FALSE(is_due(record, at_hour(20), {}));
     EXPECT_TRUE(is_due(record, at_hour(24 + 18), {}));
-    record["time"] = "21:00";  // what has run today doesn't run once more
+    record["time"] = "21:00";  // it has already run today
     EXPECT_FALSE(is_due(record, at_hour(21), {}));
 }
 
-// The copy that a person goes back to was made before.
+// Restored schedules whose time has passed today count as started, since the copy can't tell.
 TEST_F(Dues, AreNotMadeASecondTimeAfterGoingBack) {
     const Zone zone;
     const base::TestClock clock{new_year + 12 * hour};

@@ -43,7 +43,7 @@ TEST_F(Journal, TellsWhatWasFinishedOnADay) {
            {{"conversationId", chat}, {"plansUpdated", {"Spring", "Spring"}}});
     finish("last", "2026-03-29T21:59:59Z",
            {{"status", "failed"}, {"prompt", std::string(141, 'x')}, {"originConversation", chat}});
-    finish("next", "2026-03-29T22:00:00Z");  // this day had 23 hours
+    finish("next", "2026-03-29T22:00:00Z");  // 29 March has only 23 hours, so this is the next day
     finish("summary", "2026-03-29T12:00:00Z", {{"memorySummary", "c"}});
     finish("running", "2026-03-29T12:00:00Z", {{"status", "running"}});
 

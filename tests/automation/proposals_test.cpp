@@ -14,7 +14,7 @@ using store::Table;
 
 namespace {
 
-// What Ada has asked for with propose_schedule in one run.
+// Carries out requests that the agent Ada made with propose_schedule in one run.
 class Proposals : public WorkspaceWithAgent {
   protected:
     Json carry_out(const std::vector<Json>& requests) {
@@ -65,7 +65,7 @@ TEST_F(Proposals, BecomeASchedule) {
 
 TEST_F(Proposals, CanBeEditedOrDismissed) {
     const Json task = carry_out({watch, daily, daily});
-    ASSERT_EQ(task["scheduleProposals"].size(), 2u);  // a run proposes no more
+    ASSERT_EQ(task["scheduleProposals"].size(), 2u);  // limit for one run
     const Json schedule = edit_proposal(*test.lock(), {{"id", task["scheduleProposals"][1]}});
     EXPECT_EQ(schedule["moreTimes"], Json{"12:00"});
     EXPECT_TRUE(record(Table::settings, schedule["id"]).is_null());

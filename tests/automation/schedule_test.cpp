@@ -46,12 +46,12 @@ class Schedules : public WorkspaceWithAgent {
     }
     Json stored() { return record(Table::settings, "schedule:1"); }
 
-    // What comes of a pass at that time of a Monday.
+    // Runs the scheduler once at this time on a Monday.
     Json tick(const char* time, const std::string& date = "2026-03-09") {
         return runner.tick(
             {.now = base::now_seconds(), .date = date, .minute = *base::read_clock_time(time), .weekday = 1});
     }
-    // It is seven o'clock; what the agent needs is not gathered yet.
+    // Notes the start at 07:00, before the data for the agent is gathered.
     std::optional<Start> begin() {
         const Json schedule = stored();
         const auto runs = accounts::run_figures(*test.workspace);

@@ -49,7 +49,7 @@ class Workflows : public WorkspaceWithAgent {
         return runs.empty() ? Json() : *runs.back();
     }
     Json active_task(const Json& workflow) { return record(Table::tasks, run_of(workflow)["activeTaskId"]); }
-    // The task of the current step ends like this.
+    // Ends the current step's task with this status and output.
     void end_step(const Json& workflow, const char* status, const std::string& output = "") {
         Json task = active_task(workflow);
         task.update({{"status", status}, {"output", output}});
@@ -91,7 +91,7 @@ TEST_F(Workflows, AreCheckedBeforeTheyAreSaved) {
 }
 
 TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
-    change_agent({{"accountId", ""}});  // it works with any that is connected
+    change_agent({{"accountId", ""}});  // works with any connected account
     const Json workflow = save({{"input", {{"label", "To whom?"}}}});
     EXPECT_EQ(failure_of([&] { start(workflow); }), "Fill in what the workflow needs: To whom?");
     start(workflow, {{"text", " Ann "}});
@@ -125,7 +125,8 @@ TEST_F(Workflows, HandTheirWorkFromAgentToAgent) {
     EXPECT_EQ(run_of(workflow)["outputs"].size(), 4);
 }
 
-// A step that is refused is tried again in its chat, with all that stands in its request.
+// The request of a step contains the previous result, and a refused step is tried again with it. So it has to
+// be private from the beginning.
 TEST_F(Workflows, KeepWhatAStepReadInLettersPrivateFromTheBeginningOfTheNext) {
     const Json workflow = save();
     start(workflow);
@@ -188,7 +189,7 @@ TEST_F(Workflows, GoOnAfterARestartWhereTheyWaited) {
     end_step(waits, "completed", "Dear Ann");
     const Json cut_off = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     start(cut_off);
-    end_step(cut_off, "interrupted");  // as where the app is closed in good order
+    end_step(cut_off, "interrupted");  // as after a regular end of the app
     EXPECT_EQ(test.desktop.notifications().size(), 1) << "of the one that waits";
     const Json asks = save({{"steps", Json::array({agent_step("cyd", "Count")})}});
     start(asks);
@@ -242,7 +243,7 @@ TEST_F(Workflows, EndWithAStepThatDoes) {
     EXPECT_EQ(run_of(workflow)["status"], "cancelled");
 }
 
-// As of agents that are left any account, on a computer that never sees the internet.
+// On a computer without internet access, agents with automatic choice of account need a local one.
 TEST_F(Workflows, StartOfflineWhereTheirAgentsFindAnAccountOnThisComputer) {
     change_agent({{"accountId", "auto"}});
     save({{"steps", {agent_step("ada", "Write")}},

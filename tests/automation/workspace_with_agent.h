@@ -4,7 +4,7 @@
 #include "runs/test_profile.h"
 #include "store/records.h"
 
-// A workspace with an agent on Claude Code. Its tasks are started and go on until they are stopped.
+// A workspace with an agent on Claude Code. Its runs start and last until they are stopped.
 class WorkspaceWithAgent : public testing::Test {
   protected:
     WorkspaceWithAgent() {

@@ -32,7 +32,7 @@ TEST(Redact, HidesCredentialsAndHomes) {
     for (const auto& [line, clean] : cases) {
         EXPECT_EQ(base::redacted_lines(line), std::vector<std::string>{clean}) << line;
     }
-    // A label hides nothing on the next line.
+    // A label doesn't redact the next line.
     EXPECT_EQ(base::redacted_lines("key:\r\n\n  \nabc"), (std::vector<std::string>{"key:", "abc"}));
 }
 

@@ -114,7 +114,7 @@ TEST_F(Files, ReadsOnlyRegularFiles) {
     EXPECT_THROW(read_file(folder / "link", 10, false), Failure);
 }
 
-// Agents leave such folders, a package cache for one.
+// Agents leave write-protected folders behind, for example package caches.
 TEST_F(Files, AreRemovedWithFoldersThatNobodyMayWriteTo) {
     write_file(folder / "file", "x");
     make_private_folder(folder / "copy" / "cache");

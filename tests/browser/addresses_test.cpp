@@ -47,7 +47,7 @@ TEST(Downloads, TakeNobodysName) {
     }
 }
 
-// Other systems count letters where this one counts bytes.
+// This system limits the length of file names in bytes, others in characters.
 TEST(Downloads, KeepAsMuchOfALongNameAsFits) {
     const TestFolder folder;
     std::string name;

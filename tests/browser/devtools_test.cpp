@@ -5,7 +5,7 @@
 
 namespace {
 
-// Of hundreds of megabytes that a page sends, each would take several in the app.
+// Parsing a page's upload of hundreds of megabytes would take several times as much memory in the app.
 TEST(DevTools, HearThatAPageSendsSomethingWithoutAllOfIt) {
     int from_browser[2];
     int to_browser[2];
@@ -23,7 +23,7 @@ TEST(DevTools, HearThatAPageSendsSomethingWithoutAllOfIt) {
                                                R"(","params":{"requestId":"7","request":{"postData":")" +
                                                sent + R"(","method":"POST"}},"sessionId":"page"})" + '\0');
     }
-    ASSERT_EQ(heard.size(), 3u);  // the last one says that the browser has ended
+    ASSERT_EQ(heard.size(), 3u);  // the last one reports the end of the browser
     EXPECT_EQ(heard[0]["sessionId"], "page");
     EXPECT_EQ(heard[0]["params"]["requestId"], "7");
     EXPECT_EQ(heard[0]["params"]["request"]["method"], "POST");

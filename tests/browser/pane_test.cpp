@@ -16,7 +16,7 @@ using namespace testing;
 
 namespace {
 
-// The page tells the site what happens in it. All stands where the test finds it.
+// Page that reports its events to the site. Its controls have fixed positions.
 constexpr const char* form = R"HTML(<style>* { margin: 0 }
 body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
 <script>const tell = (what) => fetch("/told?what=" + encodeURIComponent(what))</script>
@@ -32,7 +32,7 @@ body > * { position: absolute; left: 0; width: 300px; height: 30px }</style>
   'documentPictureInPicture', 'IdentityCredential', 'DigitalCredential'].filter((name) => name in window))">more</button>
 <script>requestAnimationFrame(() => tell("here"))</script>)HTML";
 
-// What belongs to the page wants a password.
+// Page whose resources all require a password.
 const std::string locked =
     std::string{form} + R"HTML(<img src="/inner?picture"><script src="/inner?script"></script>
 <script>fetch("/inner?fetch").then(({ status }) => tell("fetched " + status));
@@ -42,13 +42,13 @@ constexpr const char* worker = R"JS(onmessage = async () => {
   fetch("/told?what=worker+" + status);
 })JS";
 
-// Ada's browser in the real program, and a site on this computer.
+// The browser of the agent Ada in the real program, with a local site.
 class Pane : public Test {
   protected:
     void SetUp() override {
         const auto chromium = platform::find_program("chromium");
         if (!chromium) GTEST_SKIP() << "needs Chromium";
-        // Root may start it only without its sandbox, which the app never asks for.
+        // Chromium runs as root only with --no-sandbox, which the app itself never passes.
         const char* const more = ::getuid() == 0 ? "--no-sandbox" : "";
         base::make_private_folder(home.path / "bin");
         base::write_file(home.path / "bin/chromium",
@@ -123,10 +123,10 @@ class Pane : public Test {
             },
             what.c_str());
         const std::lock_guard held{mutex};
-        std::erase(told, what);  // what else came is waited for later
+        std::erase(told, what);  // other events are kept for later calls
     }
 
-    // Of the browser, with that in their commands.
+    // Returns the browser's processes whose command line contains `with`.
     std::vector<int> processes(std::string_view with = "") const {
         std::vector<int> found;
         for (const std::filesystem::path& process : base::entries_of("/proc")) {
@@ -136,7 +136,7 @@ class Pane : public Test {
                     command.find(with) != command.npos)
                     found.push_back(std::stoi(process.filename()));
             } catch (const std::exception&) {
-                // It is none, or has just ended.
+                // Not a process, or one that has just ended.
             }
         }
         return found;
@@ -163,7 +163,7 @@ TEST_F(Pane, ThePersonWorksInThePage) {
     input({{{"kind", "text"}, {"text", "に"}, {"unfinished", true}}, {{"kind", "text"}, {"text", "日本"}}});
     wait_for("日本");
 
-    // A list to choose from would open where nobody sees it.
+    // The browser's own list would open where nobody sees it, so the app shows the options.
     EXPECT_EQ(press(40)["options"][1]["label"], "Poland");
     pane("choose", {{"index", 1}});
     wait_for("Poland");
@@ -194,8 +194,10 @@ TEST_F(Pane, NothingHoldsAPageUpForGood) {
     pane("show", {{"url", fmt::format("http://localhost:{}/", server.port())}});
     wait_for("here");
     press(360);
-    wait_for("shows ");  // nothing that has a window of its own
-    press(240);          // the browser would ask about the program, and for a key, where nobody sees it
+    wait_for("shows ");  // no API that opens a window of its own
+    // The browser's own questions, about opening a program and about a security key, would appear where
+    // nobody sees them.
+    press(240);
     press(280);
     press(320);
     wait_for("busy");
@@ -235,7 +237,7 @@ TEST_F(Pane, APageWhosePartsWantAPasswordStillTakesPresses) {
     wait_for("worker 401");
     wait_until(
         [&] {
-            press(200);  // until the page is drawn, it takes none
+            press(200);  // ignored until the page is drawn
             return pane("tabs")["question"].is_object();
         },
         "question");
@@ -283,7 +285,7 @@ TEST_F(Pane, AnAddressWaitsUntilTheBrowserHasOpened) {
     EXPECT_TRUE(tavrel->answer(opening).contains("result"));
 }
 
-// The tool of an agent's program, which speaks to the first page.
+// Stand-in for the browser tool of an agent's program. It controls the first page.
 class Agent {
   public:
     explicit Agent(int port)

@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* installed_tool = "tools/chrome-devtools-mcp-1.12.0/node_modules/chrome-devtools-mcp/";
 
-// Ada, who may use her browser, on a computer that has all that it takes.
+// A computer with everything that the agent Ada needs to use her browser.
 class RunsWithABrowser : public Test {
   protected:
     RunsWithABrowser() {
@@ -61,7 +61,7 @@ class RunsWithABrowser : public Test {
         runs::finish(run, {.turn = providers::run_turn(run)});
         return run.task();
     }
-    // What the agent's program was started with and told.
+    // Returns all recorded calls of the agent program, with their arguments and input.
     static std::string calls(const AgentStandIn& agent) {
         std::string all;
         for (const Json& call : agent.calls())

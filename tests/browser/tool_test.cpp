@@ -12,7 +12,7 @@ using namespace testing;
 
 namespace {
 
-// A Node.js of that version whose npm brings the tool, or what goes wrong with it.
+// Installs the browser tool with a stand-in for Node.js, which has the given version and whose npm can fail.
 class Installation : public Test {
   protected:
     Installation() { ::setenv("HOME", folder.path.c_str(), 1); }
@@ -68,7 +68,7 @@ TEST_F(Installation, TakesPlaceOnceWithTheFirstNodeThatIsNewEnough) {
 
     std::filesystem::remove(tool.script);
     for (const char* const left : {".tmp1a2b3c", "invalid-browser-tool-1", "chrome-devtools-mcp-1.11.0"})
-        base::make_private_folder(tools / left / "node_modules");  // by a killed app, and by an earlier one
+        base::make_private_folder(tools / left / "node_modules");  // left by a kill or an earlier version
     browser::ensure_browser_tool(tools);
     EXPECT_EQ(installations().size(), 2u);
     EXPECT_THAT(base::entries_of(tools), ElementsAre(tools / "chrome-devtools-mcp-1.12.0"));

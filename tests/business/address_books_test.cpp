@@ -13,7 +13,7 @@ using testing::IsEmpty;
 
 namespace {
 
-// "name / company / role / email / phone / tags / address / note", without what is empty at the end
+// Returns "name / company / role / email / phone / tags / address / note" without empty fields at the end.
 std::string in_words(const Contact& contact) {
     std::string text = base::join({contact.name, contact.company, contact.role, contact.email, contact.phone,
                                    base::join(contact.tags, "+"), contact.address_as, contact.note},
@@ -241,7 +241,7 @@ TEST(AddressBooks, ComeBackAsTheyWereSaved) {
     EXPECT_THAT(cards[1].tags, ElementsAre("a,b"));
 }
 
-// Families and small firms have one address, and numbers of their own.
+// Families and small companies can share an email address, but have different phone numbers.
 TEST(AddressBooks, TellApartWhoSharesAnAddress) {
     const auto at_home = [](const char* name, const char* phone) {
         return Contact{.name = name, .email = "kral@example.com", .phone = phone};
@@ -266,7 +266,7 @@ TEST(AddressBooks, FillWhatIsMissingAndKeepWhatThePersonWrote) {
     const std::vector<Contact> imported = {
         {.name = "Ann Lee", .email = "ann@example.COM", .phone = "123", .tags = {"VIP", "b"}},
         {.name = "jiri novak"},
-        {.name = "Jiří Novák", .email = "jiri@example.com"},  // an address makes somebody else of him
+        {.name = "Jiří Novák", .email = "jiri@example.com"},  // the email address makes this another person
         {.name = "Ben", .company = "Bakery"},
         {.name = "BEN", .company = "bakery", .role = "Baker"},
     };

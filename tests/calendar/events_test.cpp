@@ -32,7 +32,7 @@ std::string event(const std::string& lines) {
     return "BEGIN:VEVENT\n" + lines + "\nEND:VEVENT\n";
 }
 
-// On which days of December an event takes place.
+// Returns the days of December 2026 on which the event takes place.
 std::string december(const std::string& start, const std::string& rule) {
     std::string days;
     for (const Json& day : events_in(event("DTSTART:" + start + "\nRRULE:" + rule), "20261201", "20261231"))
@@ -40,7 +40,7 @@ std::string december(const std::string& start, const std::string& rule) {
     return days;
 }
 
-// As Google publishes a calendar.
+// A calendar in the form in which Google publishes it.
 constexpr const char* published =
     "BEGIN:VCALENDAR\r\nBEGIN:VTIMEZONE\r\nTZID:Europe/"
     "Prague\r\nBEGIN:STANDARD\r\nDTSTART:19701025T030000\r\n"
@@ -100,7 +100,7 @@ TEST(Events, RepeatAsTheirRulesSay) {
         {"20261130", "FREQ=DAILY;UNTIL=20261202T235959Z", "01 02"},
         {"20261230", "FREQ=DAILY", "30 31"},
         {"20261202", "FREQ=WEEKLY", "02 09 16 23 30"},
-        // A week begins on Monday, and what lies before the first day doesn't count.
+        // Weeks begin on Monday, and days before the start date don't count.
         {"20261125T100000", "FREQ=WEEKLY;INTERVAL=2;BYDAY=MO,WE;COUNT=4", "07 09 21"},
         {"20261101", "FREQ=WEEKLY;BYDAY=2TU,X,SU;COUNT=12", "01 06 08"},
         {"20250131", "FREQ=MONTHLY", "31"},
@@ -126,7 +126,7 @@ TEST(Events, RepeatAsTheirRulesSay) {
               std::vector<std::string>{"2028-02-29 "});
 }
 
-// What a day or some days hold for the person.
+// Returns when the events between these two days begin.
 std::vector<std::string> held(const std::string& text, const char* first, const char* last) {
     return starts(parse_icalendar(text, {*read_day(first), *read_day(last)}));
 }
@@ -199,7 +199,7 @@ TEST(Days, AreThePersonsOwn) {
             ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday",
                         "2026-12-07 19:00 (America/Los_Angeles) Dinner", "2026-12-08 03:00 UTC The same"));
     }
-    const Here here{"Europe/Prague"};  // where it is Tuesday by then
+    const Here here{"Europe/Prague"};  // where it is already Tuesday at that time
     EXPECT_THAT(monday(),
                 ElementsAre("2026-12-05 22:00 Shift", "2026-12-06 20:00 Party", "2026-12-07 Holiday"));
     EXPECT_EQ(parse_icalendar(text, {*read_day("20261207"), *read_day("20261207")})[0]["end"],
@@ -223,7 +223,7 @@ TEST(Days, AreToldByThePersonsClock) {
     }
 }
 
-// Google ends a series at midnight, Exchange with its last event, and both write that by Greenwich's clocks.
+// Google ends a series at midnight, Exchange with its last event. Both write that time in UTC.
 TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
     const struct {
         const char* zone;
@@ -254,10 +254,10 @@ TEST(Days, EndAndLeaveOutASeriesByItsOwnClocks) {
 }
 
 TEST(Days, HoldEventsThatSayHowLongTheyTake) {
-    const Here here{"Europe/Prague"};  // its clocks go back on the 25th of October 2026
+    const Here here{"Europe/Prague"};  // the clocks go back on 25 October 2026
     const struct {
         const char* lines;
-        const char* last;  // day that holds it
+        const char* last;  // last day of the event
         const char* end;
     } cases[] = {
         {"DTSTART;VALUE=DATE:20261024\nDURATION:P3D", "20261026", "2026-10-27"},

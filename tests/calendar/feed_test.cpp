@@ -33,7 +33,7 @@ TEST_F(Feeds, ShowTheNextDays) {
         return fetch_ical_calendar_events(" webcal://calendar.example/private-x/basic.ics ", days).size();
     };
     EXPECT_EQ(count(2), 1u);
-    EXPECT_EQ(count(-5), 0u);  // today and tomorrow
+    EXPECT_EQ(count(-5), 0u);  // at least today and tomorrow are read
 }
 
 TEST_F(Feeds, OfTheEveningAreThereWestOfGreenwich) {
@@ -41,7 +41,7 @@ TEST_F(Feeds, OfTheEveningAreThereWestOfGreenwich) {
          "BEGIN:VCALENDAR\nBEGIN:VEVENT\nDTSTART:20261206T190000\nSUMMARY:Dinner\nEND:VEVENT\nEND:"
          "VCALENDAR\n");
     ::setenv("TZ", "America/Los_Angeles", 1);
-    clock.advance(25 * 3600 + 1800);  // 17:30 on the 6th
+    clock.advance(25 * 3600 + 1800);  // 17:30 on 6 December in Los Angeles
     EXPECT_EQ(fetch_ical_calendar_events("https://calendar.example/work", 1).size(), 1u);
     ::unsetenv("TZ");
 }

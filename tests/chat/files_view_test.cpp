@@ -1,4 +1,4 @@
-// The files of projects, through the real program.
+// Lists, opens and copies files of projects through the real program.
 #include <fstream>
 #include <gmock/gmock.h>
 
@@ -44,7 +44,7 @@ struct FilesView : testing::Test {
         base::write_file(path, content, mode);
         return path;
     }
-    // The names of a folder, without sizes and times.
+    // Returns the names in a folder, without sizes and times.
     std::vector<std::string> names(const Json& payload) {
         std::vector<std::string> names;
         const Json listed = files("list", payload);
@@ -105,7 +105,7 @@ TEST_F(FilesView, ListsAFolderAndFindsFilesBelowIt) {
     EXPECT_THAT(names({{"projectId", "Plans"}, {"folder", "Letters/2025"}}), ElementsAre("scan.txt"));
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "TXT scan"}}),
                 ElementsAre("scan 9.txt", "Scan 10.txt", "scan.txt"));
-    make(root / "Plans/Letters/Ku\u030An.txt");  // as a Mac writes it
+    make(root / "Plans/Letters/Ku\u030An.txt");  // decomposed, as macOS writes names
     EXPECT_THAT(names({{"projectId", "Plans"}, {"find", "kůn"}}), ElementsAre("Ku\u030An.txt"));
     EXPECT_THAT(names({{"projectId", "plans"}}), IsEmpty());
     for (const char* const outside : {"..", "/etc", "link", "gone"})
@@ -180,7 +180,7 @@ TEST_F(FilesView, OpensItsOwnFilesAndStartsNoProgram) {
     EXPECT_EQ(refusal("open", {{"path", root / "gone"}}), "The file no longer exists");
 }
 
-// Old archives hold names in the encoding of their time.
+// Old archives contain names in the encodings of their time, which aren't valid UTF-8.
 TEST_F(FilesView, FindsWhatHasNoValidNameByTheOneThatItTells) {
     make(root / "Plans/P\xF8ílohy/pl\xE1n.txt");
     const std::vector<std::string> folder = names({{"projectId", "Plans"}});
@@ -191,7 +191,7 @@ TEST_F(FilesView, FindsWhatHasNoValidNameByTheOneThatItTells) {
     EXPECT_EQ(files("open", {{"path", told}}), true);
     EXPECT_EQ(app.call("open_local", {{"path", told}}), nullptr);
 
-    make(root / "Plans/P\xF8ílohy/pl\xE9n.txt");  // nobody can tell which of the two is meant
+    make(root / "Plans/P\xF8ílohy/pl\xE9n.txt");  // now both names look the same in UTF-8
     EXPECT_EQ(refusal("open", {{"path", told}}), "The file no longer exists");
 }
 

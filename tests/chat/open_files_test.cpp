@@ -1,4 +1,4 @@
-// Files that a chat names, through the real program.
+// Opens files that a chat mentions, through the real program.
 #include <gtest/gtest.h>
 
 #include "app/headless.h"

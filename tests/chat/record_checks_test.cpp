@@ -23,7 +23,7 @@ struct RecordChecks : testing::Test {
     std::string save(const char* kind, const Json& value) {
         return failure_of([&] { chat::save_checked_record(db, {{"kind", kind}, {"value", value}}); });
     }
-    // An agent that is right but for these members.
+    // Saves a valid agent with these members changed. Returns the error message.
     std::string save_agent(Json members) {
         members.update({{"id", "own"}, {"name", "Ada"}});
         return save("agents", members);

@@ -1,4 +1,4 @@
-// The page's way to the workspace, through the real program.
+// Calls of the page to the workspace, through the real program.
 #include <gtest/gtest.h>
 
 #include "app/headless.h"

@@ -1,5 +1,5 @@
-// What a person lets an agent know of a repository, from the connection to the run. GitHub's program is
-// played by a script.
+// Repository content that the user approves for an agent, from the connection to the run. A script stands in
+// for GitHub's program.
 #include "connections/connections.h"
 
 #include <fstream>
@@ -114,7 +114,7 @@ TEST_F(Repositories, ReachTheRunsThatTheyWereApprovedFor) {
     EXPECT_EQ(connection["githubIdentity"], (Json{{"id", 7}, {"login", "ana"}}));
     const Json preview = read(connection);
     EXPECT_EQ((*base::read_json(base::text(preview["data"], "content")))["content"], "Příručka");
-    EXPECT_FALSE(request("ada").contains("connectionBindings"));  // seen, not approved
+    EXPECT_FALSE(request("ada").contains("connectionBindings"));  // previewed, but not approved
 
     const Json snapshot = approve(preview);
     const Json task = request("ada");

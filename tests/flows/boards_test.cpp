@@ -6,7 +6,7 @@ using namespace testing;
 
 namespace {
 
-// A person with a board for a trip, and an agent that fills it.
+// A user with a board for a trip, and an agent that adds cards to it.
 class BoardStory : public Story {
   protected:
     BoardStory() {
@@ -27,7 +27,7 @@ class BoardStory : public Story {
     static std::string uses(const char* tool, const Json& arguments) {
         return std::string{"use tavrel_vision "} + tool + " " + arguments.dump() + "\n";
     }
-    // The board once it has so many cards.
+    // Waits until the board has this many cards and returns it.
     Json filled(std::size_t cards) {
         Json shown;
         const auto is_filled = [&] {

@@ -1,5 +1,5 @@
-// One record after the other is broken in a workspace where everything has its place. Whoever works on misses
-// that one alone.
+// Damages one record after another in a workspace with records of all kinds. Everything that doesn't need the
+// damaged record has to work.
 #include <set>
 
 #include "base/ids.h"
@@ -56,7 +56,7 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
         open_tavrel();
     }
 
-    // The test writes into the person's workspace, too.
+    // Copies the test's key to the user's home, since the test writes to the user's workspace too.
     void share_key() const {
         const TestWorkspace first;
         const std::filesystem::path place = ".config/tavrel/seal.key";
@@ -104,7 +104,7 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
         return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
     }
 
-    // The chat that is written in, with its agent, account and folder.
+    // Whether the chat that the test writes in depends on this record: its agent, account or folder.
     bool is_needed(const Place& place) const {
         const std::set<std::string> needed{"claude", "mia", "garden", channel, chat, "workspace-folder"};
         return needed.contains(place.id) && place.table != "messages";
@@ -122,7 +122,7 @@ class BrokenRecords : public Story, public WithParamInterface<int> {
         return found;
     }
 
-    // All that goes wrong on the way of a day; nothing where nothing does.
+    // Goes through the actions of a day. Returns all failures, or an empty text.
     std::string walk(int number) {
         std::string wrong;
         const auto try_it = [&](const std::string& what, const std::function<void()>& work) {
@@ -219,7 +219,8 @@ TEST_P(BrokenRecords, StopNothingElse) {
         const std::string write = "UPDATE " + table + " SET payload=?2 WHERE rowid=?1";
         db.run(write, row, store::Blob{"broken"});
         const std::string wrong = walk(static_cast<int>(i) + 1);
-        // Phones are neither let in nor told that they were removed, which would make them forget their way.
+        // Phones are not let in, but neither are they told that they were removed. That would make them
+        // forget the connection.
         const Matcher<std::string> is_told = MatchesRegex("(\n  phone [^:]*: 503 [^\n]*)+");
         EXPECT_THAT(wrong, id == "mobile-devices" ? is_told : Eq("")) << table << ' ' << id;
         db.run(write, row, store::Blob{sealed});

@@ -4,7 +4,7 @@ using namespace testing;
 
 namespace {
 
-// Agents who work through the person's list of tasks and ask each other.
+// Agents that work on the user's to-do list and ask each other.
 class ColleaguesStory : public Story {
   protected:
     ColleaguesStory() {
@@ -14,7 +14,7 @@ class ColleaguesStory : public Story {
         chat = chat_with("ada");
     }
     Json todos() { return tavrel->call("todo_action", {{"action", "list"}, {"payload", nullptr}}); }
-    // Those that Bob was asked for.
+    // Returns Bob's runs that another agent asked for.
     std::vector<Json> questions() {
         std::vector<Json> found;
         const Json runs = ask("endedRuns", {{"agent", "bob"}});
@@ -46,7 +46,7 @@ TEST_F(ColleaguesStory, TakeATaskOfThePersonsListAndFinishIt) {
 TEST_F(ColleaguesStory, AreToldOfThePersonsRecordsWhatThePersonCanReadBefore) {
     tavrel->call("todo_action", {{"action", "save"}, {"payload", {{"title", "Water the roses"}}}});
     const std::string careful = chat_with("carl", {{"autoApprove", false}});
-    claude.play("read\n" + says("Done"));  // one that gets its instructions with the message
+    claude.play("read\n" + says("Done"));  // a version that gets its instructions with the message
     const Json task = write(careful, "carl", "Good morning");
     ASSERT_EQ(task["status"], "waiting-approval");
     const std::string told = ask("toldAtStart", {{"id", task["id"]}});

@@ -24,7 +24,7 @@ class Accounts : public Story {
         return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
     }
 
-    // The port of the browser's way back is one for the machine; another test may have it for a moment.
+    // Retries while another test uses the redirect port, which is the same on the whole machine.
     Json connect_account(const Json& id) {
         Json session;
         const auto begins = [&] {
@@ -86,7 +86,7 @@ TEST_F(Accounts, AreSignedInToInTheBrowserAndPostWhatThePersonApproves) {
     const std::vector<net::Incoming> asked = linkedin.requests();
     EXPECT_EQ(std::ranges::count(asked, "/v2/ugcPosts", &net::Incoming::path), 1);
 
-    // Neither what the app writes down nor what it tells the page holds a key.
+    // Neither the files and the error output of the app nor the data for the page may contain a key.
     EXPECT_THAT(ask("bootstrap").dump(), Not(ContainsRegex("token-of-ann|secret-of-ann")));
     tavrel->end();
     EXPECT_THAT(tavrel->errors(), Not(ContainsRegex("token-of-ann|secret-of-ann")));

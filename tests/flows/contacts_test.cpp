@@ -20,7 +20,7 @@ class Contacts : public Story {
     }
 };
 
-// From the file to the letter, as the agent program gets it.
+// From the imported file to the text that the agent program gets.
 TEST_F(Contacts, AnAgentKnowsHowToWriteToSomebodyFromAnImportedAddressBook) {
     Json items =
         bring_in("google.csv",
@@ -46,7 +46,7 @@ TEST_F(Contacts, AnAgentKnowsHowToWriteToSomebodyFromAnImportedAddressBook) {
                                           "Dodavatelé · how to write to them: Petře, tykáme si"));
     EXPECT_THAT(last_request(), Not(HasSubstr("Helena")));
 
-    // The same session goes on with somebody else.
+    // The same session continues with a message about another contact.
     end_of(write(chat, "ada", "A taky Heleně"));
     EXPECT_THAT(last_request(), HasSubstr("- Helena Malá · helena@example.org"));
 }

@@ -55,10 +55,10 @@ TEST_F(Story, AChatGetsItsTitleItsSummaryAndItsNextMessagesByItself) {
     open_tavrel();
     connect_claude();
     const std::string chat = chat_with("ada", {{"autoApprove", true}});
-    // Each waits for the one before. Two messages a turn: the tenth fills what one summary covers.
+    // The runs are queued. A turn has two messages, so the tenth fills what one summary covers.
     std::vector<Json> tasks;
     Json request = message(chat, "ada", "# Plant the **roses**\nAll of them");
-    request["routeRole"] = "planning";  // a request of its own, never a word to the running one
+    request["routeRole"] = "planning";  // always a separate run, never a message to the running one
     for (int turn = 0; turn < 10; ++turn)
         tasks.push_back(tavrel->call("create_run", request));
     for (const Json& task : tasks)
@@ -74,7 +74,7 @@ TEST_F(Story, AChatGetsItsTitleItsSummaryAndItsNextMessagesByItself) {
     EXPECT_EQ(context["summarizedThrough"], 20);
     const Json conversation = ask("conversation", {{"id", chat}});
     EXPECT_EQ(conversation["organization"]["title"], "Plant the roses");
-    EXPECT_EQ(conversation["messages"].size(), 20u);  // the summary is no message
+    EXPECT_EQ(conversation["messages"].size(), 20u);  // the summary is not a message
 }
 
 }  // namespace

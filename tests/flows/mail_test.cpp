@@ -11,7 +11,8 @@ namespace {
 constexpr const char* mailbox = "publish-channel:ana";
 
 struct Mail : Story {
-    // Nobody can add one any more, but a workspace may bring it along: switched off when it was a copy.
+    // Saves a mailbox that is switched off, as after a restore. The app can't add mailboxes any more, but a
+    // workspace may still contain one.
     void bring_mailbox() {
         open_tavrel();
         connect_claude();
@@ -32,7 +33,7 @@ struct Mail : Story {
     Json publish(const char* action, const Json& payload) {
         return tavrel->call("publish_action", {{"action", action}, {"payload", payload}});
     }
-    // What the agent reads in a run; a tool that it did not get ends that.
+    // Returns what the agent's mail tool answers, "nothing" if the run fails because it has no such tool.
     std::string read_by(const std::string& chat) {
         claude_does("use tavrel_mail list_mail {}\n" + says("Read"));
         if (end_of(write(chat, "ada", "What is new?"))["status"] != "completed") return "nothing";
@@ -62,7 +63,7 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
                     HasSubstr("asked: What is new? | answered: (private; it stands in its chat)"));
     }
 
-    // What it writes on the shared list is for all, and who reads that there has read no letter.
+    // The shared to-do list is for everybody. An agent that reads entries there has not read any mail.
     claude_does(
         "use tavrel_mail list_mail {}\n"
         "use tavrel_agents update_todo {\"title\":\"Plant tulips\",\"owner\":\"anyone\"}\n" +
@@ -76,7 +77,7 @@ TEST_F(Mail, IsReadByTheAgentThatThePersonGaveItTo) {
     EXPECT_THAT(last_request(), HasSubstr("asked: What is to do? | answered: I plant them"));
 
     Json other = shown;
-    other["credentials"]["imapHost"] = "example.com";  // the password would go there
+    other["credentials"]["imapHost"] = "example.com";  // the password would be sent to that host
     EXPECT_EQ(tavrel->refusal("publish_action", {{"action", "saveChannel"}, {"payload", {{"value", other}}}}),
               "A saved password cannot be moved to another service");
     publish("deleteChannel", {{"id", mailbox}});

@@ -12,7 +12,7 @@ class MediaStory : public Story {
     Json media(const char* action, const Json& payload) {
         return tavrel->call("promotion_media_action", {{"action", action}, {"payload", payload}});
     }
-    // A moving picture in the library of the project "shop"; gives its id.
+    // Adds a video to the library of the project "shop" and returns its id.
     std::string clip(int seconds) {
         const std::filesystem::path file = home.path / "clip.mp4";
         const std::string source = "testsrc=s=640x360:d=" + std::to_string(seconds);
@@ -29,7 +29,7 @@ class MediaStory : public Story {
     }
     Json library() { return media("list", {{"projectId", "shop"}}); }
 
-    // Two shops, a photo in each, and an agent that works for the first.
+    // Adds a photo to the library of the project and returns its id.
     std::string photo(const std::string& project) {
         const std::filesystem::path file = home.path / (project + ".jpg");
         pictures::write_gradient_backdrop(file, {1200, 900}, {200, 90, 0}, {20, 90, 200});
@@ -38,7 +38,7 @@ class MediaStory : public Story {
     static std::string uses(const std::string& tool, const Json& arguments) {
         return "use tavrel_media " + tool + " " + arguments.dump() + "\n";
     }
-    // What the agent read of its tools' answers, the last ones.
+    // Returns the last `count` tool answers that the agent has read.
     std::vector<Json> answers(std::size_t count) {
         const std::vector<Json> all = noted("answer");
         std::vector<Json> read;
@@ -84,7 +84,7 @@ TEST_F(MediaStory, AVideoIsCutAndOneThatWasCutOffSaysSo) {
     EXPECT_EQ(library(), copies);
     wait_until([&] { return base::entries_of(tavrel->folder() / "promotion-media/jobs").empty(); },
                "removal of half a video");
-    media("cancel", {{"id", start(source, 60)["id"]}});  // there is room again
+    media("cancel", {{"id", start(source, 60)["id"]}});  // the interrupted jobs don't count toward the limit
 }
 
 TEST_F(MediaStory, AVideoSaysInWritingWhatIsSaidInIt) {
@@ -133,7 +133,7 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     const std::string film = clip(3);
     const std::string vault = photo("bank");
     const std::string chat = chat_with("mia", {{"projectId", "shop"}, {"promotionKit", true}});
-    constexpr std::size_t looks = 12;  // each waits for a while only
+    constexpr std::size_t looks = 12;  // each call waits for a limited time
     std::string result;
     for (std::size_t i = 0; i < looks; ++i)
         result += uses("media_job", {{"id", "$id"}});
@@ -158,14 +158,14 @@ TEST_F(MediaStory, AnAgentMakesACollageAndAVideoForItsProjectOnly) {
     EXPECT_EQ(video["status"], "ready") << video;
     EXPECT_EQ(noted("answer").back(), "Choose an asset from this run's project library");
 
-    // The person finds them below the answer and in the library.
+    // The results appear below the answer and in the library.
     const Json made = media("runOutputs", {{"runId", task["id"]}});
     ASSERT_THAT(made, SizeIs(2));
     EXPECT_EQ(made[0]["id"], collage["outputs"][0]["id"]);
     EXPECT_EQ(made[1]["type"], "video");
     EXPECT_THAT(library(), SizeIs(5));
 
-    // Whoever works for the bank sees nothing of it.
+    // Agents of the project "bank" can't see the video.
     const std::string other = chat_with("otto", {{"projectId", "bank"}, {"promotionKit", true}});
     claude_does(uses("list_media", Json::object()) + uses("media_job", {{"id", video["id"]}}) +
                 says("Nothing"));

@@ -10,7 +10,7 @@ namespace {
 
 constexpr const char* channel = "publish-channel:shop";
 
-// A shop whose agent writes for its channel on Discord, which the test plays.
+// A shop whose agent writes posts for a Discord channel. The test stands in for Discord.
 class Posts : public Story {
   protected:
     Posts() {
@@ -46,14 +46,14 @@ class Posts : public Story {
         change.update(more);
         publish("updatePost", change);
     }
-    // How often a post has come there.
+    // Returns how often Discord has received a post with this text.
     std::size_t arrived(const std::string& text) {
         return static_cast<std::size_t>(std::ranges::count_if(discord.requests(), [&](const auto& request) {
             return request.method == "POST" && request.body.find(text) != std::string::npos;
         }));
     }
 
-    // A disk that breaks takes some records with it; what a copy gives back is of another day.
+    // Overwrites part of the workspace and repairs it. Some records are lost, others are from an older copy.
     void damage_and_repair() {
         EXPECT_EQ(tavrel->end(), 0);
         const std::filesystem::path file = tavrel->folder() / "workspace.sqlite3";
@@ -111,7 +111,7 @@ TEST_F(Posts, OfAWeekGoOutAtTheirTimesAndNoneTwice) {
     EXPECT_THAT((std::vector{arrived("Monday"), arrived("Tuesday"), arrived("Sunday")}),
                 ElementsAre(1, 1, 0));
 
-    // The person has looked: it is not there.
+    // The user has checked that the post is not online.
     is_slow = false;
     approve("Tuesday");
     publish("tick");
@@ -140,7 +140,7 @@ TEST_F(Posts, ThatWereOutBeforeARepairStayOutAndNoneGoesOutAgain) {
     for (const std::string& text : texts) {
         EXPECT_EQ(arrived(text), 1u) << text.substr(0, 7);
         const Json found = post(text);
-        const bool asks = base::flag(found, "mayBeOut");  // whether it is there
+        const bool asks = base::flag(found, "mayBeOut");  // the user has to check whether the post is online
         EXPECT_TRUE(asks || base::is_text(found, "status", "sent")) << found;
         from_copy += asks;
     }

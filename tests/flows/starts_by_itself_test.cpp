@@ -6,7 +6,7 @@ using namespace testing;
 
 namespace {
 
-// Agents that work while nobody asks them to.
+// Agents that work without being asked, by schedules and workflows.
 class StartingByItself : public Story {
   protected:
     StartingByItself() {
@@ -24,7 +24,7 @@ class StartingByItself : public Story {
         const auto row = std::ranges::find(settings, id, [](const Json& one) { return one["id"]; });
         return row == settings.end() ? Json() : *row;
     }
-    // The workflow's run as it is once it has come to this.
+    // Waits until the workflow's run has this status and returns it.
     Json run_with(const Json& id, const char* status) {
         Json run;
         wait_until([&] { return (run = setting(id))["status"] == status; }, status);

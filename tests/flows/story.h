@@ -12,15 +12,15 @@
 #include "store/test_workspace.h"
 #include "wait_until.h"
 
-// A person with a home, Tavrel and a Claude Code of their own. The stories of this folder are told with it.
+// A user's home with the real program and a stand-in for Claude Code. Base of all tests in this folder.
 class Story : public testing::Test {
   protected:
     Story() { claude_does(says("Done")); }
 
-    // Tavrel as it was left last.
+    // Starts the program with the data of its last run.
     void open_tavrel(platform::Environment environment = {}) {
         environment["PATH"] = claude.program().parent_path().string() + ":/usr/bin:/bin";
-        tavrel.reset();  // two never run beside each other
+        tavrel.reset();  // ends the previous program first
         tavrel = std::make_unique<Headless>(
             Headless::Settings{.home = home.path, .environment = std::move(environment)});
     }
@@ -40,7 +40,7 @@ class Story : public testing::Test {
                  {"method", "claude-code"},
                  {"profile", "isolated"}});
     }
-    // An agent on Claude Code that starts without being approved, and a chat with it.
+    // Saves an agent on Claude Code that starts without approval. Returns the id of a new chat with it.
     std::string chat_with(const std::string& agent, Json settings = Json::object()) {
         Json record{
             {"id", agent}, {"name", agent}, {"role", "x"}, {"accountId", "claude"}, {"autoApprove", true}};
@@ -68,7 +68,7 @@ class Story : public testing::Test {
             },
             what);
     }
-    // The task as it is stored once it has ended, however that was.
+    // Waits until the task has ended in any way. Returns its stored record.
     Json end_of(const Json& task) {
         static constexpr std::string_view ends[] = {"completed", "failed", "cancelled", "save-failed"};
         const auto has_ended = [](const Json& payload) {
@@ -85,7 +85,7 @@ class Story : public testing::Test {
         progress(task, is_of_agent, "sign of the agent");
     }
 
-    // What Claude Code does with the next messages; "read" takes one.
+    // Sets what Claude Code does with the next messages. The step "read" takes one of them.
     void claude_does(const std::string& steps) {
         claude.play("read\n" + steps +
                     "[auth status]\n"
@@ -103,7 +103,7 @@ class Story : public testing::Test {
         return works_on(text) + "print " +
                base::write_json({{"type", "result"}, {"subtype", "success"}, {"result", text}}) + "\n";
     }
-    // The calls that got a message.
+    // Returns the program's calls that got a message.
     std::vector<Json> turns() const {
         std::vector<Json> found;
         for (Json& call : claude.calls()) {
@@ -112,7 +112,7 @@ class Story : public testing::Test {
         }
         return found;
     }
-    // All that the last turn began with, beside the agent's standing instructions.
+    // Returns the text that started the last turn, without the agent's standing instructions.
     std::string last_request() const {
         const auto line = base::read_json(noted("input").back().get<std::string>()).value();
         std::string written;
@@ -137,7 +137,7 @@ class Story : public testing::Test {
     std::unique_ptr<Headless> tavrel;
 };
 
-// What lies in a folder: names with their bytes, and folders.
+// Returns the content of all files in a folder by their relative path, and "(folder)" for folders.
 inline std::map<std::string, std::string> content_of(const std::filesystem::path& folder) {
     std::map<std::string, std::string> content;
     for (const auto& entry : std::filesystem::recursive_directory_iterator{folder}) {

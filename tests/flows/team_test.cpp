@@ -4,7 +4,7 @@ using namespace testing;
 
 namespace {
 
-// Ada leads Ben in the folder of a garden.
+// A team in the folder of a garden: Ada leads Ben.
 class TeamAtWork : public Story {
   protected:
     TeamAtWork() {
@@ -20,7 +20,7 @@ class TeamAtWork : public Story {
         record.update(more);
         return record;
     }
-    // What each does with the next message. Ben waits before it until he is let go; gives the name for that.
+    // Sets what each member does next. Ben waits until let_go() is called with the returned name.
     std::string members_do(const std::string& ada, const std::string& ben = "") {
         const std::string gate = "go" + std::to_string(++gates);
         claude_does(ada + "[--model sonnet]\nread\nwait " + gate + "\n" + ben);
@@ -81,7 +81,7 @@ TEST_F(TeamAtWork, PlansWorksSendsBackAndAnswers) {
     wait_until([&] { return state_of(run)["status"] != "running"; }, "the end of the team");
     EXPECT_THAT(said(), ElementsAre("Plant the beds", "Two beds are planted"));
     EXPECT_EQ(content_of(garden).at("beds.txt"), "roses and tulips\n");
-    EXPECT_EQ(ask("endedRuns")["total"], 1);  // under Work it is one piece
+    EXPECT_EQ(ask("endedRuns")["total"], 1);  // the page "Work" shows the team's work as one entry
 
     ask("deleteConversation", {{"id", chat}});
     EXPECT_EQ(state_of(run), nullptr);
@@ -109,7 +109,7 @@ TEST_F(TeamAtWork, IsCutOffByAKillAtAnyStageAndCanBeStartedAgain) {
         EXPECT_EQ(now["taskIds"].size(), turn);
         EXPECT_EQ(ask("task", {{"id", now["activeTaskId"]}})["status"], "interrupted");
     }
-    EXPECT_EQ(noted("input").size(), before);  // nobody went on by himself
+    EXPECT_EQ(noted("input").size(), before);  // no agent continued by itself
 }
 
 }  // namespace

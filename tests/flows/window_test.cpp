@@ -9,14 +9,15 @@
 
 namespace {
 
-// What scrolls sideways although it should not: only code and tables may be wider than the window.
+// Returns the elements that scroll sideways by mistake. Only code and tables may be wider than the window.
 constexpr const char* too_wide = R"(
     return [...document.querySelectorAll("main, main *")]
         .filter((part) => part.localName === "main" || /auto|scroll/.test(getComputedStyle(part).overflowY))
         .filter((part) => !part.matches('pre, :has(> table)') && part.scrollWidth > part.clientWidth + 1)
         .map((part) => [part.localName, part.className, part.scrollWidth, part.clientWidth].join(" "));)";
 
-// Answers that have just appeared take no press that was meant for something else.
+// Presses the button as soon as it accepts presses. Buttons that have just appeared ignore them, since they
+// may have been meant for something else.
 void press_once_settled(driver::Page& page, const std::string& button) {
     page.run(R"(
         const find = () => [...document.querySelectorAll("button")].find((one) => one.innerText.trim() === given[0]);
@@ -55,7 +56,7 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     page.wait_for("What do you need?");
     EXPECT_EQ(page.run(too_wide), Json::array());
 
-    // WebKit moves a chat at once when what stands below changes, if only while that is measured.
+    // WebKit moves a chat as soon as the elements below it change their size, even only for a measurement.
     page.run("location.hash = '#/chat'");
     page.click("main [role=listitem] button");
     page.wait_for("It is 42.");
@@ -141,13 +142,13 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     page.press("Done, next");
     page.type("input[type=password]", "https://discord.com/api/webhooks/1/key\uE007");
     page.click("[aria-label='Hire Mila']");
-    page.wait_for("Posts are written by");  // the buttons below move for that
+    page.wait_for("Posts are written by");  // when it appears, the buttons below move
     page.press("Yes, connect");
     page.wait_for("Connect another");
     page.run("location.hash = '#/promotion/posts'");
     page.press("Ask Mila for posts");
     page.type("textarea", "\uE007");
-    press_once_settled(page, "Approve all 2");  // the posts stand below the answer
+    press_once_settled(page, "Approve all 2");  // the posts are below the answer
     page.run("location.hash = '#/promotion/posts'");
     page.wait_for("Went out");
     EXPECT_EQ(page.run(too_wide), Json::array());
@@ -157,7 +158,7 @@ TEST_F(Story, PostsGoOutOnceThePersonApprovesThemInTheWindow) {
     wait_until([&] { return sent() == 2; }, "both posts on Discord");
 }
 
-// A sign-in, a check, a refresh and a download that nobody answers.
+// Nobody answers a sign-in, a check, a refresh and a download when the window closes.
 TEST_F(Story, TheWindowClosesWhateverIsAtWork) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
@@ -196,7 +197,7 @@ TEST_F(Story, TheWindowClosesWhateverIsAtWork) {
     wait_until([&] { return ::kill(*program, 0) != 0; }, "the program's end");
 }
 
-// The window's microphone only beeps here, which the small model takes for a word.
+// The window's microphone only plays a beep here, which the small model recognizes as a word.
 TEST_F(Story, SomebodySpeaksInTheWindow) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";

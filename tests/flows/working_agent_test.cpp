@@ -110,7 +110,7 @@ TEST_F(WorkingAgent, TellsWhatItChangedBesideItsFolder) {
     const std::string chat = chat_about_garden("full");
     EXPECT_EQ(end_of(write(chat, "ada", "Plant tulips"))["changedOutside"],
               Json::array({notes / "seeds.txt"}));
-    std::filesystem::remove_all(scratch);  // as whoever tidies up may do
+    std::filesystem::remove_all(scratch);  // as a cleanup tool may do
     EXPECT_EQ(end_of(write(chat, "ada", "Plant more"))["changedOutside"], Json::array({notes / "seeds.txt"}));
 }
 
@@ -166,7 +166,7 @@ TEST_F(WorkingAgent, AsksBeforeItStartsAndBeforeItActs) {
     };
     answer("weeds.txt", false, false);
     answer("first.txt", true, true);
-    const Json ended = end_of(task);  // nobody was asked about the second
+    const Json ended = end_of(task);  // the second question was answered by "always"
     EXPECT_EQ(ended["status"], "completed") << ended["error"];
     const auto after = content_of(garden);
     EXPECT_FALSE(after.contains("weeds.txt"));
@@ -214,7 +214,7 @@ TEST_F(WorkingAgent, KeepsItsAnswerWhenTavrelIsKilledWhileItIsTested) {
     EXPECT_EQ(ask("task", {{"id", task["id"]}})["partialOutput"], "Planted");
 }
 
-// The run changed nothing. Half of its copy would look as if the agent had deleted the rest.
+// The run changed nothing. A half-removed copy would look as if the agent had deleted the rest.
 TEST_F(WorkingAgent, DeletesNothingWhenTavrelIsKilledWhileItRemovesACopy) {
     for (int i = 0; i < 1000; ++i)
         std::ofstream{garden / "beds" / std::to_string(i)} << "green";

@@ -1,4 +1,4 @@
-// Folders as the page knows them, through the real program.
+// Folder commands of the page, through the real program.
 #include <gtest/gtest.h>
 
 #include "app/headless.h"

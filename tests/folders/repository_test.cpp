@@ -1,4 +1,4 @@
-// Repositories that somebody else has set up, and what a project's page and its agents make of them.
+// Repositories with settings of somebody else, as a project's page and its agents read them.
 #include <gmock/gmock.h>
 
 #include "app/headless.h"
@@ -42,7 +42,7 @@ struct Repositories : Test {
     Headless app;
 };
 
-// Each names a program in its own way, and plain git starts it as soon as somebody looks.
+// Each repository names a program in another way. Plain git would start it for a mere status query.
 TEST_F(Repositories, StartNothingWhenTheirPageOpens) {
     const std::string project = "new .; echo one > a; echo '* filter=own' > .gitattributes; save first;";
     const std::string traps[][2] = {

@@ -34,7 +34,8 @@ class WorkFolders : public testing::Test {
     }
     ~WorkFolders() override { ::setenv("HOME", old_home.c_str(), 1); }
 
-    // The key that seals the records lies in the home where the first one was written.
+    // Sets HOME to the test's home. Call it after the first record is saved, since the key to the records is
+    // read from the home of that moment.
     void live_in_home() { ::setenv("HOME", home.c_str(), 1); }
 
     fs::path make(const fs::path& folder) {
@@ -120,7 +121,7 @@ TEST_F(WorkFolders, AreRefusedOnceTheyAreGone) {
         return failure_of([&] { folders::approved_folder(folder.string(), profile); });
     };
     const fs::path project = make(top / "work" / "project");
-    write(project / ".codex" / "config.toml");  // their own, which others read as well
+    write(project / ".codex" / "config.toml");  // settings of agent programs are allowed in a project
     EXPECT_EQ(refusal_of(project), "");
     EXPECT_EQ(refusal_of(top / "gone"),
               "The approved working folder is unavailable; no fallback directory was used");
@@ -160,7 +161,7 @@ TEST_F(WorkFolders, OfProjectsAreTheirOwn) {
     EXPECT_EQ(work_folder("blank").parent_path(), common);
     EXPECT_EQ(work_folder("not stored"), common / "not-stored");
 
-    // Agents look into the chosen sources and work elsewhere.
+    // Agents may read the linked folder, but work elsewhere.
     save(Table::settings, {{"id", "agent-folders"}, {"base", own.string()}});
     EXPECT_EQ(work_folder("linked").parent_path(), common);
 

@@ -44,7 +44,7 @@ TEST_F(Exports, OfChatGptComeWithAllTheirBranchesAndOnlyOnce) {
               Contains("user: How often do I water a cactus **in winter**?"),
               Contains(StartsWith("assistant: Once a month is enough"))));
     EXPECT_EQ(chats.at("Watering a cactus")["header"]["currentNode"], "answer-again-0001");
-    // One that never got a title goes by what was asked.
+    // A chat without a title is named after its first question.
     EXPECT_THAT(said(chats.at("When does the market open tomorrow?")), SizeIs(2));
 
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(0, 0));
@@ -61,7 +61,7 @@ TEST_F(Exports, OfClaudeComeIntoTheChosenProject) {
     EXPECT_EQ(chats.at("What does this list say?")["organization"]["projectId"], "shop");
 }
 
-// Each kind comes in an archive of its own, and people open them in any order.
+// Claude exports each kind of data as a separate archive, and users open them in any order.
 TEST_F(Exports, OfClaudeBringMemoriesToTheirProjectsAlsoWhenTheyComeFirst) {
     const auto memories = ann.file("memories-000.json",
                                    R"({"conversations_memory": "Ann runs a flower shop.",
@@ -163,12 +163,12 @@ TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
     if (!disk) GTEST_SKIP() << "nothing can be mounted here";
     Someone ann;
     EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
-    store::give_back_room(*ann.workspace);                  // goes on by itself in the app
-    ann.lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");  // else the log keeps its room until the app ends
+    store::give_back_room(*ann.workspace);                  // the app does this in the background
+    ann.lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");  // or the log keeps its size until the app ends
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
 }
 
-// However many they are: an export can come from anybody.
+// An export can come from anybody, so any number of messages can share an id.
 TEST(ExportedChats, KeepAllMessagesThatShareAnId) {
     const int count = 40'000;
     Json chat{{"id", "c"}, {"messages", Json(count, {{"id", "m"}, {"text", "said"}})}};
@@ -208,7 +208,7 @@ TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
     EXPECT_EQ(ann.jobs.finish(ann.look_through(file, "tavrel", "mine")["id"], ""), report(1, 0));
 }
 
-// Also those whose account has another word for where it comes from, or a program that the person named.
+// Also from accounts whose provider has another name in exports, or with a program that the user chose.
 TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
     save_record(*ann.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
     const std::string chat = store::create_conversation(*ann.lock(), "own", "", "");
@@ -365,7 +365,7 @@ TEST_F(Exports, TellWhoseConversationsTheyHold) {
     EXPECT_EQ(source_of(files / "claude-2025.zip"), "anthropic");
     EXPECT_EQ(source_of(files / "gemini-takeout.zip"), "gemini");
 
-    // Packed anew, without all that ChatGPT puts beside the chats.
+    // Repacked without the other files that ChatGPT puts next to the chats.
     const std::filesystem::path chats = ann.file("conversations.json", R"([{"title":"Tea","mapping":{}}])");
     const std::filesystem::path packed = ann.file("packed.zip", "");
     const base::Descriptor from{::open(chats.c_str(), O_RDONLY)};
@@ -381,7 +381,7 @@ TEST(NamesInExports, LeaveOutWhatMacOsPacksBesideEachFile) {
     EXPECT_FALSE(imports::is_gemini_activity("__MACOSX/Takeout/Gemini Apps/._MyActivity.json"));
 }
 
-// What is wrong with a file, and what the person reads.
+// Pairs of a faulty file and the error message that the user reads.
 TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
     const std::string whole = base::read_file(files / "chatgpt-2026.zip", 1 << 20);
     constexpr const char* malformed =
@@ -426,7 +426,7 @@ TEST_F(Exports, ThatCannotBeReadSayWhyAndLeaveNothing) {
               "The source account belongs to a different provider");
 }
 
-// Claude says of each chat that it has files, so that there is a note about every one.
+// Claude lists files for every chat, which gives a note about each. Skipped records have to come first.
 TEST_F(Exports, NameWhatCouldNotBeReadBeforeAnythingElse) {
     std::string text = "[";
     for (int i = 0; i < 150; ++i)

@@ -9,7 +9,7 @@ using namespace testing;
 
 namespace {
 
-// As they come from a slow disk.
+// Returns a stream that delivers at most `size` bytes at a time, like a slow disk.
 Stream in_pieces(std::string text, std::size_t size) {
     return [text = std::move(text), size, at = std::size_t{0}](char* bytes, std::size_t most) mutable {
         const std::size_t count = text.copy(bytes, std::min(size, most), at);

@@ -66,7 +66,7 @@ TEST(Sessions, ThatCannotBeReadSayWhy) {
               "No compatible user/assistant text in selected session; check the CLI source provider");
 }
 
-// Agents' logs of a person who has worked in one folder.
+// Agents' session logs of a user who has worked in one folder.
 struct LocalWork : Test {
     LocalWork() {
         ::setenv("QUARN_LOCAL_WORK_HOME", home.path.c_str(), 1);
@@ -101,7 +101,7 @@ TEST_F(LocalWork, BecomesAProjectWithItsSessions) {
     EXPECT_EQ(taken["skipped"], 1);
     auto chats = ann.chats();
     EXPECT_EQ(chats.at("Prices?")["organization"]["projectId"], taken["projectId"]);
-    // A helper's log goes on with that of its parent; its own name is the first.
+    // A subagent's log also contains the ids of its parent; its own id comes first.
     EXPECT_EQ(chats.at("SLOW question")["header"]["sourceId"], "01a0c0de-1111-7222-8333-444455556666");
     EXPECT_THAT(said(chats.at("How do I water a cactus in winter?")), SizeIs(3));
     EXPECT_EQ(chats.at("SLOW question")["header"]["timestamp"], "2026-12-31T19:37:35.237Z");

@@ -16,7 +16,7 @@
 
 inline const std::filesystem::path files = TEST_FILES;
 
-// Somebody who has Tavrel and files from elsewhere.
+// A user who has Tavrel and files from other apps.
 struct Someone : TestProfile {
     std::string account_for(const std::string& source) {
         const std::string provider = source == "codex"         ? "openai"
@@ -25,7 +25,7 @@ struct Someone : TestProfile {
         return accounts::account_for_import(*lock(), provider);
     }
 
-    // The record of the import once its file has been looked through.
+    // Waits until the file has been scanned and returns the import's record.
     Json look_through(const std::filesystem::path& file, const std::string& source) {
         return look_through(file, source, account_for(source));
     }
@@ -41,7 +41,7 @@ struct Someone : TestProfile {
         return job;
     }
 
-    // The report, or why nothing came.
+    // Returns the import's report, or the error message.
     Json import(const std::filesystem::path& file, const std::string& source,
                 const std::string& project = "") {
         const Json job = look_through(file, source);
@@ -49,7 +49,7 @@ struct Someone : TestProfile {
         return jobs.finish(job["id"], project);
     }
 
-    // All conversations by their titles.
+    // Returns all conversations by title.
     std::map<std::string, Json> chats() {
         const auto db = lock();
         std::map<std::string, Json> found;
@@ -69,7 +69,7 @@ struct Someone : TestProfile {
     imports::Jobs jobs{profile};
 };
 
-// "user: hello", what has been said in a chat.
+// Returns the messages of a chat in the form "user: hello".
 inline std::vector<std::string> said(const Json& chat) {
     std::vector<std::string> lines;
     for (const Json& message : chat["messages"])

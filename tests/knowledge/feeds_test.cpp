@@ -78,7 +78,7 @@ TEST_F(Feeds, RepeatWhatASilentServiceSaidLast) {
         EXPECT_EQ(day["stale"], true);
     }
     clock.advance(86'400);
-    EXPECT_EQ(feeds::name_day("cz", zone), (Json{{"error", "none"}}));  // it was yesterday's
+    EXPECT_EQ(feeds::name_day("cz", zone), (Json{{"error", "none"}}));  // the cached name was for yesterday
     say_names({{"cz", "Zdislav"}});
     EXPECT_FALSE(feeds::name_day("cz", zone).contains("stale"));
 }
@@ -156,7 +156,7 @@ TEST_F(Trading, IsToldByTheLinkedRobot) {
     EXPECT_EQ(summary.size(), 7);
     EXPECT_EQ(service.requests()[0].header("authorization"), "Bearer read-token");
 
-    save({{"url", "https://mail.example"}, {"token", ""}});  // asks anew
+    save({{"url", "https://mail.example"}, {"token", ""}});  // a changed link isn't answered from the cache
     service.on("/api/zelbot", {net::Answer{.status = 401}});
     EXPECT_EQ(feeds::trading_summary(link()), (Json{{"error", "Zelmail answered 401"}}));
     save({{"enabled", false}});
@@ -206,7 +206,7 @@ TEST_F(Trading, LeavesTheRestOfTheDayUnharmedByASilentService) {
     EXPECT_EQ(day["zelbot"], (Json{{"error", "Zelmail answered 404"}}));
     EXPECT_EQ(day["at"], base::now_seconds());
 
-    // Who has a robot is told of three coins, until they have chosen.
+    // With a linked robot, three coins are shown until the user chooses others.
     standins::redirect(net::outside("coingecko"), service.address());
     service.on(coins_path, Json::object());
     EXPECT_EQ(look()["prices"]["coins"].size(), 3);

@@ -15,7 +15,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-// A workspace with a mailbox, and the server where that is.
+// A workspace with a mailbox, and a stand-in for the mail server.
 class MailboxTest : public testing::Test {
   protected:
     std::vector<ToolAnswer> call(const std::vector<ToolCall>& calls, const Json& credentials) {

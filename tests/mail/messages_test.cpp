@@ -16,7 +16,7 @@ std::string shown(const Message& message) {
                       " | ");
 }
 
-// As mail programs really write them.
+// Messages in the form in which mail programs really write them.
 TEST(Messages, AreReadAsTheirSendersMeantThem) {
     const std::pair<const char*, const char*> cases[] = {
         {"From: =?UTF-8?B?UGV0ciBEdm/FmcOhaw==?= <petr@example.com>\n"
@@ -41,12 +41,12 @@ TEST(Messages, AreReadAsTheirSendersMeantThem) {
          "2026-12-01T10:00:00Z |  | Files | old.eml; příloha.txt; Účet.pdf | příloha"},
         {"From: undisclosed-recipients:;\nTo: x@example.org\nDate: soon\n\nText", " |  | (none) |  | Text"},
         {"Subject: a\nContent-Type: text/plain\n\n", " |  | a |  | "},
-        // Another encoding than the one that is named, or none.
+        // The text is not in the declared encoding, or none is declared.
         {"From: Nov\xE1k <a@b.cz>\nSubject: \x8Elu\x9D\n"
          "Content-Type: text/plain; charset=utf-8\n\n\x8Elu\x9Dou\xE8k\xFD",
          " | Novák <a@b.cz> | Žluť |  | Žluťoučký"},
         {"Subject: a\nContent-Type: text/plain; charset=us-ascii\n\nŽluť\xFF", " |  | a |  | Žluť\uFFFD"},
-        // More than the encoding has that they name, as nearly all of them write.
+        // Characters that the declared encoding lacks. Most programs mean the extended Windows version of it.
         {"Subject: =?iso-8859-1?Q?It=92s_=805?=\nContent-Type: text/plain; charset=iso-8859-1\n\nIt\x92s \x80"
          "5",
          " |  | It’s €5 |  | It’s €5"},

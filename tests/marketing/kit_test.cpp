@@ -51,7 +51,7 @@ TEST(MarketingKit, IsServedOneGuideAtATime) {
         EXPECT_EQ(answers[wrong]["isError"], true) << wrong;
 }
 
-// Mia looks after marketing, with an agent program or with a model that only answers.
+// The agent Mia does the marketing, with an agent program or with a model that only answers.
 TEST(MarketingKit, GoesWithTheRequestsOfWhoeverDoesPromotion) {
     Bakery bakery;
     const auto ask = [&](const char* method, bool does_promotion) {

@@ -39,7 +39,7 @@ class Components : public testing::Test {
                                {"lib/part.so", base::sha256_hex("a part")}}};
     }
 
-    // Everything in the test's folder, so that what was written to a wrong place shows.
+    // Returns all files in the test's folder, so that files in a wrong place are noticed.
     std::vector<std::string> files() const {
         std::vector<std::string> found;
         for (const auto& entry : fs::recursive_directory_iterator{top.path})
@@ -101,7 +101,7 @@ TEST_F(Components, that_were_changed_are_not_used_but_fetched_anew) {
             fs::rename(engine, elsewhere);
             fs::create_symlink(elsewhere, engine);
         },
-        [&] {  // the folder itself leads elsewhere, where others have their files
+        [&] {  // the folder itself is a link to somebody else's files
             fs::remove_all(folder);
             fs::create_directory(elsewhere);
             base::write_file(elsewhere / "kept", "");

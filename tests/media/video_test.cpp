@@ -1,4 +1,4 @@
-// Videos made by the real engine, small ones.
+// Small videos that the real engine makes.
 #include <thread>
 
 #include "base/failure.h"
@@ -30,7 +30,7 @@ class Videos : public testing::Test {
   protected:
     Videos() { base::make_private_folder(work.folder); }
 
-    // One colour; of the sound every other second, where there is any.
+    // Makes a clip in one color. Its sound, if any, is silent in every other second.
     fs::path clip(const std::string& colour, int seconds, bool has_sound,
                   const std::string& measures = "320x180") {
         const std::string length = ":d=" + std::to_string(seconds);
@@ -50,7 +50,7 @@ class Videos : public testing::Test {
         return file;
     }
 
-    // Red, green and blue in the middle of a picture, or of a video at that time.
+    // Returns red, green and blue in the middle of a picture, or of a video at this time.
     static std::vector<int> colour_at(const fs::path& file, const std::string& time = {}) {
         std::vector<std::string> arguments{"ffmpeg", "-v", "error"};
         if (!time.empty()) arguments.insert(arguments.end(), {"-ss", time});
@@ -97,7 +97,7 @@ TEST_F(Videos, are_joined_from_clips_and_photos) {
     EXPECT_THAT(colour_at(target, "5.1"), ElementsAre(nearly(0), nearly(0), nearly(254)));
 }
 
-// Else people would be taller, and lose their heads at the upper edge.
+// Otherwise people would look taller, and their heads would be cut off at the upper edge.
 TEST_F(Videos, of_camcorders_and_dvds_keep_their_shape) {
     const fs::path dvd = top.path / "dvd.mov";
     run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:r=25:s=360x288:d=1", "-vf",
@@ -108,7 +108,7 @@ TEST_F(Videos, of_camcorders_and_dvds_keep_their_shape) {
     EXPECT_THAT(colour_at(edge), ElementsAre(nearly(254), nearly(0), nearly(0)));
 }
 
-// What no font has would be boxes, which are all alike.
+// Characters that no font has would be drawn as boxes, which all look the same.
 TEST_F(Videos, and_photos_have_titles_in_every_script_that_a_font_has) {
     const fs::path photo = top.path / "photo.png";
     run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=0x20C040:s=300x200", "-frames:v", "1", photo});
@@ -152,12 +152,12 @@ TEST_F(Videos, lose_their_silences_and_show_what_is_said) {
         {"start", 1}, {"duration", 4}, {"trimSilence", true}, {"autoCaptions", {{"language", "cs"}}}};
     const Json told = media::run_video_pipeline(work, {{source}}, size, options, target);
 
-    // Of a second of silence 0.15 stay at each end.
+    // 0.15 seconds of a silence remain at each end.
     EXPECT_NEAR(base::number(told, "silenceRemovedSeconds"), 1.55, 0.1);
     EXPECT_EQ(told["transcript"][0]["text"], " Dobrý");
     EXPECT_THAT(about(target), HasSubstr("duration=2.4"));
 
-    // The next shape needs no second hearing.
+    // The next format reuses the transcript.
     media::run_video_pipeline(work, {{source}}, {200, 200}, options, work.folder / "square.mp4");
     ASSERT_EQ(heard.size(), 1U);
     EXPECT_NEAR(static_cast<double>(heard[0]) / 16000, 2.45, 0.1);

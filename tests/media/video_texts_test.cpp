@@ -1,4 +1,4 @@
-// What the engine is told, and what it says.
+// Texts that are given to the video engine, and the reading of its output.
 #include "base/failure.h"
 #include "media/video/captions.h"
 #include "media/video/filters.h"
@@ -155,7 +155,7 @@ TEST(Titles, belong_to_their_pieces_and_are_what_the_font_can_draw) {
 }
 
 TEST(Titles, are_broken_into_lines_of_one_length) {
-    const pictures::Size size{1080, 1920};  // 30 characters
+    const pictures::Size size{1080, 1920};  // 30 characters in a line
     EXPECT_EQ(media::wrap_title("We open on Friday", size), "We open on Friday");
     EXPECT_EQ(media::wrap_title("Fresh bread and coffee for everybody\nhere", size),
               "Fresh bread and coffee\nfor everybody here");
@@ -185,7 +185,7 @@ std::string events_of(const std::vector<media::CaptionWord>& words, bool is_kara
 
 TEST(Captions, stand_in_short_lines_that_follow_each_other) {
     EXPECT_EQ(events_of({{"Bakers", 1, 1.2},
-                         {"welcome", 1.22, 1.6},  // 14 characters: just one line
+                         {"welcome", 1.22, 1.6},  // 14 characters, just one line
                          {"a", 1.7, 1.8},
                          {"b.", 1.8, 1.9},  // ends a sentence
                          {"{c\\}", 1.9, 2},

@@ -68,7 +68,7 @@ TEST_F(MediaOfARun, IsThatOfTheAgentsProjects) {
     EXPECT_FALSE(write().contains("mediaAgent"));
 }
 
-// The person sends a photo, and asks for more in the next message.
+// The user sends a photo and refers to it in the next message.
 TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
     bakery.save(Table::settings, {{"id", "promotion-media:shop"}, {"enabled", false}});
     const fs::path photo = bakery.file("rolls.jpg");
@@ -79,7 +79,7 @@ TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
     const Json copy = bakery.load(Table::attachments, first["mediaChatAssets"][0].get<std::string>());
     EXPECT_TRUE(promotion::asset_granted_to_run(*bakery.lock(), first, std::make_shared<const Json>(copy)));
 
-    EXPECT_FALSE(write().contains("mediaChatAssets"));  // nobody has let it begin yet
+    EXPECT_FALSE(write().contains("mediaChatAssets"));  // the first request is not approved yet
     const Json again = write({}, {{"mediaChatAssets", {copy["id"], "gone"}}});
     EXPECT_EQ(again["mediaChatAssets"], Json::array({copy["id"]})) << "the same request once more";
     EXPECT_EQ(again["mediaPreparation"], true);
@@ -90,7 +90,7 @@ TEST_F(MediaOfARun, GoesOnFromMessageToMessage) {
     EXPECT_FALSE(write().contains("mediaChatAssets"));
 }
 
-// The photo that came with the request, and what a colleague has made of it.
+// A team shares the photo that came with the request, and what its members have made of it.
 TEST_F(MediaOfARun, GoesFromHandToHandInATeam) {
     const std::string photo = bakery.copy("rolls.jpg", "team-run:1");
     const std::string collage = bakery.copy("collage.jpg", "first");

@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// An agent works for a bakery, and knows nothing of the bank.
+// An agent that works for the project "bakery" and must not see media of "bank".
 class MediaTools : public testing::Test {
   protected:
     MediaTools() {
@@ -54,7 +54,7 @@ class MediaTools : public testing::Test {
     std::vector<std::string> mode(const std::string& task = "run") {
         return {"--promotion-media-mcp", test.file(), task};
     }
-    // What the agent reads: an answer's JSON, or the sentence of a refusal.
+    // Returns what the agent reads: the answer as JSON, or the error message.
     Json call(const std::string& tool, const Json& arguments) {
         const ToolAnswer answer = call_tools(mode(), {{tool, arguments}}).front();
         return answer.is_error ? Json(answer.text) : Json::parse(answer.text);

@@ -52,13 +52,14 @@ TEST(Http, SendsWhatWasAskedAndGivesEveryAnswer) {
     EXPECT_THROW(send({.url = service.address(), .headers = {{"A", "b\r\nC: d"}}}), Failure);
 }
 
-TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {  // to a name that no redirect stands for
+// Uses a host name that test redirects let through and that can't be resolved.
+TEST(Http, GoesThroughTheProxyOnlyWhereNoOtherWayLeads) {
     const standins::RawPort proxy{"HTTP/1.1 204 No Content\r\nConnection: close\r\n\r\n"};
     Service service;
     ::setenv("http_proxy", proxy.address().c_str(), 1);
     EXPECT_EQ(send({.url = "http://localhost.invalid/a"}).status, 204);
     EXPECT_EQ(send({.url = service.address() + "/a"}).status, 404);
-    // The laptop leaves the company, whose proxy nobody reaches from outside.
+    // The laptop has left the company's network, so its proxy can't be reached.
     ::setenv("http_proxy", "http://127.0.0.1:1", 1);
     EXPECT_EQ(failure_of({.url = "http://localhost.invalid/a"}), "This address cannot be found");
     ::unsetenv("http_proxy");
@@ -168,7 +169,7 @@ TEST(Http, HandsOnTheBodyAsItComes) {
                               heard += piece;
                               return heard != "onetwothree";
                           }};
-    EXPECT_EQ(send(request).status, 200);  // although the stream has no end
+    EXPECT_EQ(send(request).status, 200);  // although the response never ends
     EXPECT_EQ(heard, "onetwothree");
 
     service.on("/stream", {answer("text/plain", "no such model", 400)});
@@ -219,8 +220,7 @@ TEST(Http, RedirectsCarryNoSecretToAnotherHost) {
     EXPECT_EQ(second.requests().back().body, "");
 }
 
-// A connection that was kept open breaks after the server has taken the request: libcurl would send that
-// again.
+// If a reused connection breaks after the server has taken the request, libcurl would send it again.
 TEST(Http, DoesOnceWhatMustNotBeDoneTwice) {
     const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nOK", true};
     const Request post{.url = port.address(), .method = "POST", .body = "buy", .once = true};

@@ -192,13 +192,13 @@ TEST(Server, HearsNobodyElseWhereOnlyThisUserMayCall) {
         somebody_else->socket.handshake("127.0.0.1", "/secret");
         FAIL() << "was answered";
     } catch (const boost::system::system_error& failure) {
-        EXPECT_NE(failure.code(), websocket::error::upgrade_declined);  // that would be an answer
+        EXPECT_NE(failure.code(), websocket::error::upgrade_declined);  // a declined upgrade is an answer
     }
 }
 
 namespace {
 
-// Says exactly what it is told to, and hears the answer to its end.
+// Client that sends raw text and reads the answer up to a given end.
 struct RawClient {
     explicit RawClient(const Server& server) : socket(context) {
         socket.connect(
@@ -215,7 +215,7 @@ struct RawClient {
     tcp::socket socket;
 };
 
-// Lets only those in who say "me", and counts what they bring.
+// Route that decides by the Authorization header before it reads the body, and answers with the body's size.
 Route careful_route() {
     return {.path = "/*",
             .run =
@@ -237,7 +237,7 @@ TEST(Server, DecidesBeforeTheBodyComes) {
     RawClient stranger{server};
     stranger.say("POST /a HTTP/1.1\r\nHost: x\r\nContent-Length: 100000000\r\n\r\n");
     EXPECT_THAT(stranger.hear("who?"), testing::EndsWith("who?"));
-    EXPECT_EQ(stranger.hear("never"), "");  // and that was all
+    EXPECT_EQ(stranger.hear("never"), "");  // nothing else was sent
 
     RawClient friendly{server};
     friendly.say(

@@ -1,4 +1,4 @@
-// What agents reach of the person's folders in the cloud.
+// What agents can reach in the user's cloud folders.
 #include <gmock/gmock.h>
 
 #include "networks/outside.h"
@@ -12,12 +12,12 @@ using testing::IsEmpty;
 
 namespace {
 
-const std::string long_name = std::string(300, 'a') + ".jpg";  // no file here can be called so
+const std::string long_name = std::string(300, 'a') + ".jpg";  // too long for a file name on this system
 
 class CloudFolders : public Outside {
   protected:
     CloudFolders() {
-        // root / photos / bread.jpg, and a diary beside the root
+        // The drive has root/photos/bread.jpg, and a diary outside of the root.
         const auto drive = [this](const char* id, const char* name, const Json& more) {
             Json item{{"id", id}, {"name", name}};
             item.update(more);

@@ -10,7 +10,7 @@
 #include "store/failure_of.h"
 #include "store/records.h"
 
-// A shop's workspace, and one stand-in for all services outside.
+// A shop's workspace, and one stand-in for all web services.
 class Outside : public testing::Test {
   protected:
     Outside() {
@@ -46,7 +46,7 @@ class Outside : public testing::Test {
         return *store::load_record(*shop.lock(), store::Table::settings, id);
     }
 
-    // An account that the person has connected, and a channel through it.
+    // Saves an account that the user has connected. channel_through() adds a channel that uses it.
     Json account(const std::string& service_name, std::int64_t seconds_left = 3600) {
         const Json account{{"id", "promotion-account:" + service_name},
                            {"kind", "promotion-account"},
@@ -82,7 +82,7 @@ class Outside : public testing::Test {
         return channel(service_name, {{"connectionId", through["id"]}, {"connectionRevision", "1"}});
     }
 
-    // "POST /2/tweets" …, in their order
+    // Returns the requests in their order, in the form "POST /2/tweets".
     std::vector<std::string> asked() const {
         std::vector<std::string> lines;
         for (const net::Incoming& request : service.requests())

@@ -1,4 +1,4 @@
-// Posts on their way to each network. One stand-in plays them all, as their documents say.
+// Posting to each network. One stand-in plays all of them as their documentation says.
 #include <gmock/gmock.h>
 #include <thread>
 
@@ -137,7 +137,7 @@ TEST_F(Posts, WithLongVideosGoUpInThePiecesThatTheNetworkTakes) {
     EXPECT_EQ(std::ranges::count(asked(), "POST /2/media/upload/m2/append"), 2);
 }
 
-// What is said of a failure is stored, shown and sent in reports.
+// Error messages are stored, shown and sent in reports, so they must not contain keys.
 TEST_F(Posts, ThatMayBeOutAreNeverSentAgainAndNoFailureTellsAKey) {
     const auto cut_off = [](const net::Incoming&) {
         return net::Answer{.stream = [](net::Stream&) { throw std::runtime_error{"hung up"}; }};
@@ -204,7 +204,7 @@ TEST_F(Posts, ThatReachNobodyAreNotOut) {
         EXPECT_EQ(kind_of_failure([&] { post(to, {"a.png"}); }), "") << to["platform"];
 }
 
-// As Meta and Discord write it.
+// Errors in the form in which Meta and Discord send them.
 TEST_F(Posts, ThatAreRefusedTellWhetherToSignInOrToWait) {
     const auto meta = [](int code, int more, const char* message) {
         return Json{{"error", {{"code", code}, {"error_subcode", more}, {"message", message}}}};
@@ -246,7 +246,8 @@ TEST_F(Posts, ByMailGoToTheOneWhomThePersonHasSeen) {
     EXPECT_THAT(asked(), ElementsAre());
 }
 
-// An address that a service names may be anybody's: neither the video nor the token goes there.
+// The upload address comes from the service and can lead anywhere: other hosts must get neither the video nor
+// the token.
 TEST_F(Posts, AreUploadedOnlyToTheNetworksOwnHosts) {
     for (const char* const elsewhere :
          {"https://rupload.facebook.com.example/ig-api-upload/17",
@@ -283,7 +284,7 @@ TEST_F(Posts, InGmailAreWholeMessages) {
               "=?UTF-8?B?cMWZaWrEj3RlIG9jaHV0bmF0?=");
     EXPECT_THAT(plain, HasSubstr("\r\n\r\nRnJlc2ggYnJlYWQgQGV2ZXJ5b25l\r\n"));
 
-    // Gmail refuses long ones as JSON.
+    // Gmail doesn't take long messages as JSON.
     post(channel_through("gmail"), {"a.png"}, "feed", 4 << 20);
     const net::Incoming long_one = request_for("/upload/gmail/v1/users/me/drafts");
     EXPECT_EQ(long_one.header("content-type"), "message/rfc822");
@@ -332,7 +333,7 @@ TEST_F(Tokens, ThatTheServiceRenewsNoMoreWaitForThePerson) {
     }
 }
 
-// X and Google take a refresh token once: whoever asks second would lose the account.
+// X and Google accept a refresh token only once. A second request with it would lose the account.
 TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
     const auto renewing = [](const net::Incoming& request) {
         std::this_thread::sleep_for(std::chrono::milliseconds{50});
@@ -368,14 +369,14 @@ TEST_F(Tokens, AreRenewedOnceForAllWhoAsk) {
     EXPECT_THAT(asked(), ElementsAre("POST /token", "POST /2/oauth2/token", "POST /v2/oauth/token/"));
     EXPECT_EQ(setting("promotion-account:drive")["tokens"]["refresh_token"], "new-refresh");
 
-    // Who has signed in to X needs no signature any more.
+    // After a sign-in to X, requests need no signature.
     service.on("/2/users/me", Json{{"data", {{"username", "shop"}}}});
     const auto x = std::ranges::find(networks::all(), "x", &publishing::Network::platform);
     EXPECT_EQ(x->check(shop.profile, setting("publish-channel:x"), {}), "@shop");
     EXPECT_EQ(request_for("/2/users/me").header("authorization"), "Bearer new-token");
 }
 
-// On a connection that was kept it could break off after the network had taken the post, and go out again.
+// A reused connection can break after the network has taken the post, which would then be sent again.
 TEST(PostsOnTheirWay, AreSentOnce) {
     const standins::RawPort port{"HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n{}", true};
     ASSERT_EQ(net::send({.url = port.address()}).status, 200);

@@ -25,7 +25,7 @@ class Posts : public Outside {
         service.on("/ig-api-upload/v25.0/17", Json{{"success", true}});
         service.on(version("7/media_publish"), Json{{"id", "18"}});
         service.on(version("18"), Json{{"permalink", "https://www.instagram.com/p/18/"}});
-        // A picture first, then a container that takes its time.
+        // First a picture, then a media container that isn't ready at the first request.
         service.on(version("17"), [this](const net::Incoming& request) {
             if (request.parameter("fields") == "images")
                 return standins::Service::json(

@@ -1,5 +1,5 @@
-// The person signs in to each service in the browser, which a desktop of the test plays. The stand-in hands
-// out tokens only to whoever can prove that the sign-in was theirs.
+// Sign-in to each service in the browser, which the test's desktop plays. The stand-in for the services gives
+// tokens only to the client that can prove that it began the sign-in.
 #include <gmock/gmock.h>
 
 #include "base/ids.h"
@@ -41,7 +41,7 @@ class SigningIn : public Outside {
             service.on(path, [this](const net::Incoming& request) { return hand_out(request); });
     }
 
-    // As the documents say: each wants its own proof.
+    // Each service wants its own proof, as its documentation says.
     net::Answer hand_out(const net::Incoming& request) {
         const Fields given = fields_of(request.body);
         const Fields page = fields_of(browser.address.substr(browser.address.find('?') + 1));
@@ -70,7 +70,7 @@ class SigningIn : public Outside {
                                         {"scope", value(page, "scope")}});
     }
 
-    // The port is one for the whole machine, so another test program may have it for a moment.
+    // Retries while another test program uses the redirect port, which is the same on the whole machine.
     Json begin(const std::function<Json()>& connect) {
         Json session;
         wait_until(
@@ -106,7 +106,7 @@ class SigningIn : public Outside {
     connected::BrowserSignIns sign_ins{profile};
 };
 
-// The first is printed in RFC 7636.
+// The first challenge is the example in RFC 7636.
 TEST(SignInPages, HoldTheChallengeAsEachWantsIt) {
     const auto challenge = [](const char* service, const char* secret) {
         const connected::App app{connected::find_service(service), "app", secret};
@@ -120,7 +120,7 @@ TEST(SignInPages, HoldTheChallengeAsEachWantsIt) {
     EXPECT_EQ(challenge("linkedin", "secret"), "") << "it takes a secret or a proof, never both";
 }
 
-// One story, because the port of the browser's way back is one, too.
+// One test for all services, because they share the port for the browser's redirect.
 TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
     const Json catalogue = connected::list_services();
     for (const Json& listed : catalogue["services"]) {
@@ -139,7 +139,7 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
                     Not(HasSubstr("key-of-the-app")));
     }
 
-    // Channels of X and TikTok are saved once the person has signed in.
+    // Channels of X and TikTok are saved only after the user has signed in.
     const Json x{{"id", "publish-channel:x"},
                  {"platform", "x"},
                  {"name", "Ours"},
@@ -174,7 +174,7 @@ TEST_F(SigningIn, ConnectsEachServiceAndTakesNothingFromStrangers) {
     EXPECT_EQ(follow(session)["error"], "Authorization was declined");
     EXPECT_EQ(setting(drive)["status"], "not-connected");
 
-    // A browser that doesn't open leaves the sign-in that there is, and the way free for the next one.
+    // If the browser doesn't open, the existing sign-in stays and the next one can begin.
     Json signed_in = setting(drive);
     signed_in["status"] = "authorized";
     save(store::Table::settings, signed_in);
@@ -205,7 +205,7 @@ TEST_F(Outside, ASignInEndsWithTheLastChannelThatPostsThroughIt) {
     delete_record(*shop.lock(), store::Table::settings, "publish-channel:gmail");
     connected::leave_channel(*shop.lock(), channel);
     EXPECT_FALSE(setting("promotion-account:gmail").contains("tokens"));
-    // An account that can't be read keeps nobody from removing its channel.
+    // An unreadable account must not prevent the removal of its channel.
     const auto db = shop.lock();
     db->run("UPDATE settings SET payload='damaged' WHERE id='promotion-account:gmail'");
     EXPECT_NO_THROW(connected::leave_channel(*db, channel));
@@ -221,7 +221,7 @@ TEST_F(Outside, AccountsGoWithTheirProjectUnlessAChannelPostsThroughThem) {
     connected::leave_project(*shop.lock(), "shop");
     EXPECT_FALSE(store::has_record(*shop.lock(), store::Table::settings, drive));
 
-    // Its agent reaches it from every chat now.
+    // The agent can now use the channel from every chat.
     channel = setting("publish-channel:linkedin");
     EXPECT_EQ(channel["projectId"], "");
     EXPECT_EQ(channel["mode"], "approve");

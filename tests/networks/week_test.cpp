@@ -1,4 +1,4 @@
-// A week of posts on each network, with all that happens in one.
+// A week of posts on each network, with everything that can happen in one.
 #include <gmock/gmock.h>
 
 #include "networks/posts.h"
@@ -15,8 +15,8 @@ constexpr std::int64_t day = 86'400;
 
 struct Place {
     Json channel;
-    const char* file;   // with the words of the post in it
-    const char* takes;  // where a post is taken
+    const char* file;   // ending of the media file, which contains the post's text
+    const char* takes;  // path of the request that publishes a post
     net::Answer signed_out;
 };
 
@@ -28,7 +28,7 @@ class Week : public Posts {
             service.on(path, Json{{"name", "Shop"}});
     }
 
-    // From now on the network notes what it takes, and answers as it is told to.
+    // Records the posts that the network takes from now on, and lets it answer as the test says.
     void watch(const Place& place) {
         out.clear();
         service.answer_first([&](const net::Incoming& request) -> std::optional<net::Answer> {
@@ -93,7 +93,7 @@ class Week : public Posts {
         account["status"] = "authorized";
         save(store::Table::settings, account);
     }
-    // A start of the app, which ends while a post is on its way.
+    // Sends the posts due that day, as after a start of the app. `end` stops this while a post is being sent.
     void work_until(std::int64_t day_of_week, std::stop_source* end = nullptr) {
         ends = end;
         clock.advance(monday + day_of_week * day + day / 2 - base::now_seconds());
@@ -144,7 +144,7 @@ TEST_F(Week, OfPostsGoesOutOnceAndRightWhateverHappens) {
         for (const char* const text : {"Rye", "Spelt", "Wheat", "Oats", "Seeds"})
             decide(text, "approved");
         work_until(0);
-        // Mia corrects the third one, and gives the whole week again.
+        // The agent Mia corrects the third post and gives the whole week again.
         answer({channel, place.file}, id + "2", {"Rye", "Spelt", "Figs", "Oats", "Seeds"});
         decide("Figs", "approved");
         decide("Wheat", "rejected");
@@ -153,7 +153,7 @@ TEST_F(Week, OfPostsGoesOutOnceAndRightWhateverHappens) {
         work_until(1, &end);
         work_until(1);
         EXPECT_EQ(stored("Spelt")["mayBeOut"], true);
-        decide("Spelt", "sent");  // the person has looked
+        decide("Spelt", "sent");  // the user has found it online
         work_until(2);
 
         is_signed_out = true;

@@ -16,7 +16,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// A Tailscale with certificates that notes what it was told.
+// Stand-in for the tailscale program, with certificates. It records its arguments.
 struct Tailscale {
     Tailscale() {
         base::write_file(folder.path / "tailscale",
@@ -47,14 +47,14 @@ class TailscaleWay : public testing::Test {
 TEST_F(TailscaleWay, IsOpenAsLongAsPhonesMayCome) {
     phone::TailscaleWay way;
     EXPECT_EQ(way.publish_tailscale_https(7731), "https://box.tail.example:8443");
-    EXPECT_TRUE(way.has_certificates());  // without asking again: a Tailscale that is stuck takes long
+    EXPECT_TRUE(way.has_certificates());  // cached, since a call takes long if Tailscale hangs
     EXPECT_EQ(tailscale.told(), "status --json\nserve --bg --https=8443 http://127.0.0.1:7731\n");
     EXPECT_TRUE(way.end());
     EXPECT_THAT(tailscale.told(), testing::EndsWith("\nserve --https=8443 off\n"));
     EXPECT_FALSE(way.end());
 }
 
-// Else Tailscale would lead phones to whoever takes the port next.
+// Otherwise Tailscale would lead phones to the next program that takes the port.
 TEST_F(TailscaleWay, EndsWhenTavrelIsKilled) {
     const pid_t tavrel = ::fork();
     if (tavrel == 0) {
@@ -157,7 +157,7 @@ TEST_F(PhoneAccess, OpensTheWayThroughTailscaleAgain) {
     EXPECT_THAT(tailscale.told(), testing::EndsWith("serve --https=8443 off\n"));
 }
 
-// Draws the code as its SVG says and lets a reader look at it.
+// Renders the QR code from its SVG and decodes it.
 std::string read_code(const std::string& svg) {
     int width = 0;
     std::sscanf(svg.substr(svg.find(" width=")).c_str(), " width=\"%d\"", &width);

@@ -95,7 +95,7 @@ TEST_F(PhoneActions, AMessageTakesTheChatAndAccountOfThePhone) {
     EXPECT_EQ(send()["model"], "small") << "it needs one, and nobody has chosen any";
 }
 
-// Of an answer in parts only the one that broke off; the request stands in the chat already.
+// Only the part of an answer that broke off is tried again. The request is already in the chat.
 TEST_F(PhoneActions, ARequestIsTriedAgainAsAtTheComputer) {
     Json failed =
         post("/api/send", {{"agentId", "ann"}, {"text", "Buy tea"}, {"files", {upload("tea.txt")}}}).json();
@@ -132,7 +132,7 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
     const Json sent = send();
     EXPECT_EQ(sent["id"], name);
     EXPECT_EQ(meanwhile.get(), sent);
-    // The computer was killed before the phone had its answer, or a relay says an old request again.
+    // The app was killed before the phone got its answer, or a relay repeats an old request.
     const auto after_crash = [&](const char* path, const Json& wish) {
         phone::Router router{{test.profile, queue, speech.engine, front_end}, pages, pairing};
         const net::Server server{
@@ -161,7 +161,7 @@ TEST_F(PhoneActions, WhatIsAskedAgainIsDoneOnce) {
         EXPECT_EQ(after_crash(path, wish), made) << path;
     }
 
-    // It joined what the agent was working on.
+    // The message was added to the running task.
     save(Table::agents, {{"id", "ann"}, {"name", "Ann"}, {"permission", "full"}});
     const std::string chat = post("/api/new-chat", {{"agentId", "ann"}}).json()["conversationId"];
     save(Table::tasks, {{"id", "run"}, {"agentId", "ann"}, {"conversationId", chat}, {"status", "running"}});

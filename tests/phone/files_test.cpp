@@ -42,7 +42,7 @@ TEST_F(PhoneFiles, AreKeptUnderTheirName) {
         EXPECT_EQ(upload(nameless, "bytes").error(), "Soubor nemá název.");
 }
 
-// As "Most compatible" photos of the same phone would come.
+// HEIC photos arrive as JPEG, as if the phone took them in its "Most compatible" format.
 TEST_F(PhoneFiles, ThatAreItsPhotosBecomePicturesThatAgentsCanLookAt) {
     const std::string photo = base::read_file(PICTURES "/picture.heic", 1 << 20);
     const Json answer = upload("IMG_0412.HEIC", photo).json();

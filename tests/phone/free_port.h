@@ -4,7 +4,8 @@
 
 #include "net/server.h"
 
-// A port that can be taken in a moment. The system's own choice won't do: any connection may have it by then.
+// Returns a port that a server can use a moment later. One chosen by the system could be taken by any
+// connection until then.
 inline int free_port() {
     for (std::random_device random;;) {
         const int port = 10'000 + static_cast<int>(random() % 20'000);

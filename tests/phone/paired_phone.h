@@ -9,7 +9,7 @@
 #include "speech/scripted.h"
 #include "store/records.h"
 
-// A computer with its person's workspace, and the phones that call it over HTTP.
+// A computer with a user's workspace, and a phone that calls it over HTTP.
 class Phones : public testing::Test {
   protected:
     struct Answer {
@@ -36,7 +36,7 @@ class Phones : public testing::Test {
         return ask("POST", target, base::write_json(body));
     }
 
-    // This phone is let in.
+    // Lets this phone in.
     void pair() { token = phone::add_device(*test.lock(), "iPhone · Safari · Tailscale"); }
     void save(store::Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
 

@@ -18,7 +18,7 @@ using testing::Not;
 
 namespace {
 
-// The service between phone and computer, which writes down all that it gets to see.
+// The stand-in for the relay service, which logs every message that passes through it.
 struct RelayService {
     explicit RelayService(const platform::Environment& settings = {}) {
         platform::Program program{.arguments = {"node", TEST_FILES "/relay/relay.mjs"}};
@@ -62,7 +62,7 @@ class RelayedPhone : public Story {
         ASSERT_THAT(answer, HasSubstr("200 {\"token\":"));
         token = Json::parse(answer.substr(4))["token"];
     }
-    // Status and body, as a phone without a screen gets them.
+    // Sends a request with relay/phone.mjs. Returns status and body.
     std::string by_phone(const std::string& method, const std::string& path, const Json& body = nullptr) {
         platform::Program program{.arguments = {"node", "--experimental-websocket",
                                                 TEST_FILES "/relay/phone.mjs", link, method, path,
@@ -145,7 +145,7 @@ TEST(RelayThatRefuses, IsHeardAtOnce) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds{7});
 }
 
-// The certificate is for "localhost", and only who is told so trusts it.
+// The certificate is valid for "localhost" only, and only programs that find it in SSL_CERT_FILE trust it.
 TEST(SecureRelay, HasToProveWhoItIs) {
     const TestFolder folder;
     const std::string certificate = folder.path / "certificate", key = folder.path / "key";

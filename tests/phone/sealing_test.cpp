@@ -14,7 +14,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// Made by another program, which speaks as the phone's page does.
+// Test vectors from another implementation, which uses the protocol of the phone's page.
 const Json& vectors() {
     static const Json read = Json::parse(base::read_file(TEST_FILES "/relay/vectors.json", 1 << 20));
     return read;
@@ -55,7 +55,7 @@ TEST(Sealing, AgreesWithThePhonesBrowser) {
     EXPECT_NE(seal_for_phone(session(), "hello"), seal_for_phone(session(), "hello"));
 }
 
-// What phones say through the relay.
+// Sealed requests that phones send through the relay.
 class PhoneLetters : public testing::Test {
   protected:
     PhoneLetters() { greet("a"); }
@@ -110,11 +110,12 @@ TEST_F(PhoneLetters, CountOnceAndForFiveMinutes) {
     EXPECT_FALSE(send(request("3", now - 301)));
     EXPECT_FALSE(send(request("4", now + 301)));
     EXPECT_FALSE(send({{"id", std::string(41, 'x')}, {"ts", now * 1000}}));
-    // The relay could end the connection and say everything again.
+    // The relay could end the connection and repeat all requests.
     Letters again{own_key(), pair_id(), taken};
     again.take({{"t", "hello"}, {"c", "a"}, {"pub", vectors()["phone"]["public"]}});
     EXPECT_FALSE(again.take({{"t", "msg"}, {"c", "a"}, {"d", "m:0:1:" + seal(request("1"))}}));
-    // Whoever knows the link can say as much as they like, and shuts nobody out.
+    // Anybody who knows the link can send any number of requests. That must not lock out others or allow
+    // repeated requests.
     for (int i = 0; i < 30'000; ++i)
         taken.take({{"id", std::to_string(i)}, {"ts", now * 1000}});
     EXPECT_FALSE(send(request("1")));
@@ -144,7 +145,7 @@ TEST_F(PhoneLetters, NeverFillTheMemory) {
     const std::string sealed = seal(request("1"));
     fill("a");
     take("x:0:2:" + sealed.substr(0, 10));
-    EXPECT_TRUE(take("x:1:2:" + sealed.substr(10)));  // beside it
+    EXPECT_TRUE(take("x:1:2:" + sealed.substr(10)));  // fits next to the large one
     for (const char* const phone : {"b", "c"}) {
         greet(phone);
         fill(phone);

@@ -72,7 +72,7 @@ TEST_F(PhoneViews, HaveAllParts) {
 TEST_F(PhoneViews, ShowWhatAgentsDoAndWhatWaits) {
     save_run("old", "failed", now - 90'000);
     save(Table::settings, {{"id", "schedule:tea"}, {"name", "Morning tea"}});
-    save_run("news", "completed", now * 1000,  // some write milliseconds
+    save_run("news", "completed", now * 1000,  // some programs write milliseconds
              {{"scheduleId", "schedule:tea"},
               {"output", "Look:\n```tavrel-news\n{\"summary\": \"**Tea** is cheap\"}\n```"},
               {"generatedImages", {{{"path", "/tmp/a b.png"}}}}});
@@ -168,7 +168,7 @@ TEST_F(PhoneViews, ShowTheDay) {
     EXPECT_EQ(state["limits"][0]["limits"][0]["primary"]["usedPercent"], 40);
 }
 
-// The page makes the mark itself.
+// Computes the mark of a text in the same way as the phone's page.
 std::string mark_of(std::string_view text) {
     std::uint32_t sum = 0x811C9DC5;
     for (const unsigned char byte : text)
@@ -229,7 +229,7 @@ TEST_F(PhoneViews, ShowAChat) {
     save_run("last", "queued", now - 6, in_chat);
     save_run("asks", "waiting-approval", now - 5, in_chat);
     save_run("review", "failed", now - 4, {{"conversationId", chat}, {"reviewOf", "first"}});
-    shown = get("/api/chat?agent=ann&conversation=" + other).json();  // not hers
+    shown = get("/api/chat?agent=ann&conversation=" + other).json();  // belongs to another agent
     EXPECT_EQ(shown["conversationId"], chat);
     EXPECT_EQ(shown["run"]["id"], "runs");
     EXPECT_THAT(ids(shown["queue"]), ElementsAre("next", "last"));
@@ -262,7 +262,8 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
         << "nobody finds what is written there";
 }
 
-TEST_F(PhoneViews, TellWhichWordsAreAFailure) {  // the phone says these in the person's language
+// The phone shows these errors in the user's language.
+TEST_F(PhoneViews, TellWhichWordsAreAFailure) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");
     store::append_message(*test.lock(), chat, "assistant", "Tea", Json::object());
     store::append_message(*test.lock(), chat, "assistant", "Tea\n\nNo cup", {{"failure", "No cup"}});
@@ -303,7 +304,7 @@ TEST_F(PhoneViews, TellThatAnAgentAsksAtTheComputer) {
     const auto asks = [&] { return get("/api/chat?agent=ann").json()["run"]["asks"].get<int>(); };
     EXPECT_EQ(asks(), 0);
     EXPECT_EQ(state()["running"][0]["asks"], 0);
-    EXPECT_EQ(get("/api/chat?agent=ann").json()["title"], "Do runs");  // until it has an answer
+    EXPECT_EQ(get("/api/chat?agent=ann").json()["title"], "Do runs");  // its title until there is an answer
     EXPECT_EQ(get("/api/conversations?agent=ann").json()["conversations"][0]["title"], "Do runs");
     const auto ask = [&](const std::stop_token& stop) {
         tools::ask_for_approval(tools::approval_folder(test.profile.folder, "runs"), {{"tool_name", "Write"}},
@@ -324,8 +325,8 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
     } cases[] = {
         {"cancelled", said, nullptr, "One, two"},
         {"interrupted", said, nullptr, "One, two"},
-        {"interrupted", Json::object(), "Do run", ""},  // while it waited for its turn
-        {"rejected", Json::object(), "Do run", ""},     // the person didn't let it start
+        {"interrupted", Json::object(), "Do run", ""},  // interrupted while it was queued
+        {"rejected", Json::object(), "Do run", ""},     // the user did not let it start
         {"failed", {{"error", "The service said: No"}, {"partialOutput", "No"}}, "Do run", ""},
     };
     for (const auto& [status, more, request, answer] : cases) {
@@ -337,7 +338,8 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
         EXPECT_EQ(ended["said"], answer) << status;
         EXPECT_EQ(request.is_null() ? ended["request"] : ended["request"]["text"], request) << status;
     }
-    for (const char* const status : {"completed", "running", "cancelled"}) {  // taken back
+    // A cancelled run without output was taken back by the user.
+    for (const char* const status : {"completed", "running", "cancelled"}) {
         save_run("run", status, now, {{"conversationId", chat}});
         EXPECT_EQ(get("/api/chat?agent=ann").json()["ended"], nullptr) << status;
     }
@@ -345,7 +347,7 @@ TEST_F(PhoneViews, ShowHowWorkEndedThatHasNoAnswer) {
     EXPECT_EQ(get("/api/chat?agent=ann").json()["failed"], nullptr);
 }
 
-// The next message takes nothing away of what came before it.
+// The next message must not hide what came before it.
 TEST_F(PhoneViews, KeepWorkWithoutAnAnswerWhereItWasAskedFor) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const auto say = [&](const char* role, const char* text, const char* run) {

@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Light and shade that flow into each other, with a pattern as strong as `edges` over them.
+// Returns a smooth gradient with a checkered pattern of the contrast `edges` on it.
 Paint scene(Size size, int kind, int edges) {
     return [=](int x, int y) {
         const double across = 9.0 * x / size.width;
@@ -49,7 +49,7 @@ TEST(ProductPhoto, GetsACleanBackground) {
     const TestFolder folder;
     const fs::path photo = folder.path / "photo.jpg";
     const fs::path clean = folder.path / "clean.jpg";
-    // The wall is not quite even, and shows through a hole in the product, which is grey with a dark half.
+    // The uneven background shows through a hole in the product, which is gray with a dark half.
     const auto product = [](int x, int y) {
         const bool inside = x >= 1000 && x < 2000 && y >= 100 && y < 200;
         const bool hole = x >= 1400 && x < 1500 && y >= 130 && y < 170;
@@ -62,7 +62,7 @@ TEST(ProductPhoto, GetsACleanBackground) {
     EXPECT_EQ(picture.size, (Size{2000, 200}));
     expect_colour(picture, 20, 20, white);
     expect_colour(picture, 1980, 180, white);
-    // Its own colours reach from black to white now.
+    // The product's colors now range from black to white.
     EXPECT_LT(*picture.at(1200, 100), 30);
     EXPECT_NEAR(*picture.at(720, 100), 157, 10);
     EXPECT_GT(*picture.at(966, 100), 235);

@@ -53,7 +53,7 @@ TEST(Collage, ShowsThePhotosOnEveryBoard) {
     build_collage(photos, boards, {{"layout", "before-after"}, {"gap", 100}, {"background", "#808080"}});
     const Picture wide = look_at(boards[0].file);
     expect_colour(wide, 150, 100, red);
-    expect_colour(wide, 200, 100, grey);  // no gap is wider than 60
+    expect_colour(wide, 200, 100, grey);  // gaps have at most 60 pixels
     expect_colour(wide, 250, 100, blue);
     const Picture high = look_at(boards[1].file);
     expect_colour(high, 100, 150, red);

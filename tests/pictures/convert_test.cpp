@@ -18,7 +18,7 @@ struct Decoded {
     int height = 0;
     std::string pixels;
 
-    // The strongest colour there, 'w' for none.
+    // Returns the strongest color at this place, 'w' if there is none.
     char colour(int x, int y) const {
         const auto* const pixel =
             reinterpret_cast<const unsigned char*>(pixels.data()) + 3 * (std::ptrdiff_t{y} * width + x);
@@ -79,7 +79,7 @@ TEST(Picture, OfAPhoneBecomesAJpeg) {
 
     const auto wide = convert_to_jpeg(fs::path{TEST_FILES} / "wide_colours.heic");
     ASSERT_TRUE(wide);
-    EXPECT_NEAR(static_cast<unsigned char>(decode(*wide).pixels[0]), 215, 2);  // 200 in its own colours
+    EXPECT_NEAR(static_cast<unsigned char>(decode(*wide).pixels[0]), 215, 2);  // 200 in its color profile
 }
 
 TEST(Picture, BecomesSmallerOnesWithOneLook) {
@@ -105,10 +105,10 @@ TEST(Picture, IsRefusedWhenItCannotBeRead) {
     EXPECT_FALSE(convert_to_jpeg(fs::path{TEST_FILES} / "picture.bmp"));
     for (const char* file : {"plain.jpg", "clear.png", "interlaced.png", "picture.webp", "animated.gif"}) {
         const std::string whole = base::read_file(fs::path{TEST_FILES} / file, 1 << 20);
-        EXPECT_FALSE(refused(whole)) << file;  // the name says another kind
+        EXPECT_FALSE(refused(whole)) << file;  // read despite the wrong file extension
         EXPECT_TRUE(refused(whole.substr(0, whole.size() / 3))) << file;
     }
-    // A few bytes that claim 60,000 by 60,000 pixels.
+    // A few bytes that declare 60,000 by 60,000 pixels.
     std::string png = base::read_file(fs::path{TEST_FILES} / "clear.png", 1 << 20);
     png.replace(16, 8, std::string{"\0\0\xEA\x60\0\0\xEA\x60", 8});
     EXPECT_TRUE(refused(png));

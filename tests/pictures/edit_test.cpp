@@ -36,12 +36,12 @@ TEST(PhotoForPosts, IsCutAroundWhatMatters) {
         expect_colour(picture, 6, 6, colour);
         expect_colour(picture, 293, 293, colour);
     }
-    // It lies on its side in the file; upright, its red half is above the blue one.
+    // The picture is stored on its side. Upright, its red half is above the blue one.
     crop_picture(files / "sideways.jpg", post, {100, 100}, {0.5, 0});
     expect_colour(look_at(post), 50, 10, {255, 0, 0});
 }
 
-// Rows are made in another way than columns.
+// Rows and columns are enlarged by different code.
 TEST(PhotoForPosts, GrowsAsWellInHeightAsInWidth) {
     const TestFolder folder;
     const auto shade = [](int x, int y) {
@@ -100,7 +100,7 @@ TEST(PhotoForPosts, IsWhiteWhereTheFileIsClear) {
     expect_colour(post, 40, 20, {0, 0, 255});
 }
 
-// 200, 100, 100 in the wide colours of a phone is a stronger red elsewhere.
+// 200, 100, 100 in a phone's wide color space is a stronger red in sRGB.
 TEST(PhotoForPosts, KeepsTheColoursThatThePhoneSaw) {
     for (const char* file : {"wide_colours.jpg", "wide_colours.png", "wide_colours.webp"}) {
         const Picture picture = look_at(files / file);
@@ -125,14 +125,14 @@ TEST(Carousel, GoesOnFromSlideToSlide) {
     }
 }
 
-// The logo is a blue field in the middle half of a clear picture.
+// The logo is a blue area in the middle half of a transparent picture.
 TEST(Logo, IsStampedWhereItIsWanted) {
     const TestFolder folder;
     const fs::path picture = folder.path / "picture.jpg";
     struct {
         const char* position;
         unsigned size;
-        int x, y;  // the middle of the logo
+        int x, y;  // center of the logo
     } const cases[] = {
         {"top-left", 20, 140, 90},      {"top-right", 20, 860, 90}, {"bottom-left", 20, 140, 510},
         {"bottom-right", 20, 860, 510}, {"center", 2, 500, 300},    {"Center", 20, 860, 510},
@@ -144,11 +144,11 @@ TEST(Logo, IsStampedWhereItIsWanted) {
         const Picture stamped = look_at(picture);
         expect_colour(stamped, x, y, {0, 0, 255});
         expect_colour(stamped, 500, 20, grey);
-        // Nothing of the green that hides where the logo is clear.
+        // The transparent pixels of the logo are green, which must not show.
         for (std::size_t i = 0; i < stamped.pixels.size(); i += 3)
             ASSERT_LE(stamped.pixels[i + 1], 150) << position;
     }
-    // A thread of a picture would become hundreds of metres long.
+    // strip.png is so narrow that it would become far too high at the width of a logo.
     for (const fs::path& logo : {folder.path / "gone.png", files / "strip.png"})
         EXPECT_EQ(failure_of([&] { add_logo(picture, logo, "center", 20); }), "Cannot read the logo");
 }

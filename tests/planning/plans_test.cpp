@@ -45,7 +45,7 @@ TEST_F(Plans, KeepTheTextsThatTheyHadBefore) {
     ASSERT_EQ(plan["versions"].size(), 10u);
     EXPECT_EQ(plan["versions"][0], (Json{{"text", "11"}, {"at", 1011}, {"by", "user"}}));
     EXPECT_EQ(plan["versions"][9]["text"], "2");
-    EXPECT_EQ(save_plan(db, "ada", "launch", "12", "user"), plan);  // nothing new
+    EXPECT_EQ(save_plan(db, "ada", "launch", "12", "user"), plan);  // the text is unchanged
 
     const std::string id = plan["id"];
     EXPECT_EQ(restore_plan(db, "ada", id, 0)["text"], "11");

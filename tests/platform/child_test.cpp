@@ -23,7 +23,7 @@ Program shell(const std::string& script) {
     return {.arguments = {"sh", "-c", script}};
 }
 
-// What a script prints, line by line, as soon as it prints it.
+// Returns the next line of a script's output as soon as it is printed.
 std::string next_line(LineReader& reader) {
     std::string_view line;
     EXPECT_EQ(reader.next(line, 60s), LineReader::line);
@@ -34,15 +34,14 @@ bool is_gone(int process) {
     return ::kill(process, 0) != 0;
 }
 
-// For processes that end when another process sees to it.
+// Waits up to a minute for a process that another process has to end. Returns whether it has ended.
 bool goes(int process) {
     for (int i = 0; i < 6000 && !is_gone(process); ++i)
         std::this_thread::sleep_for(10ms);
     return is_gone(process);
 }
 
-// Leaves two descendants with sessions of their own, which tell their ids; nobody listens to a polite
-// request.
+// Starts two descendants in sessions of their own, which print their process ids and ignore SIGTERM.
 const std::string family =
     "trap '' TERM; setsid sh -c 'echo $$; setsid sh -c \"echo \\$\\$; exec sleep 1000\" & wait' & ";
 
@@ -138,7 +137,7 @@ TEST(Child, HoldsTheLockOfADeadAppUntilNothingOfItIsLeft) {
         const auto lock = FileLock::try_take(file);
         share_with_keepers(lock->descriptor());
         Program program = shell("exec >&7; " + family + "wait");
-        program.descriptors = {{7, ends[1]}};  // leaves a gap before it
+        program.descriptors = {{7, ends[1]}};  // leaves unused numbers below it
         const Child child{program};
         ::pause();
     }

@@ -12,10 +12,10 @@ TEST(FileLock, BelongsToTheOpenFile) {
     auto readers = FileLock::try_take(file, FileLock::shared);
     auto more_readers = FileLock::try_take(file, FileLock::shared);
     EXPECT_TRUE(readers && more_readers);
-    ::close(::open(file.c_str(), O_RDWR));  // would drop a process's lock
+    ::close(::open(file.c_str(), O_RDWR));  // would drop a lock that belongs to the process
     EXPECT_FALSE(FileLock::try_take(file));
 
-    // A waiter gets it once nobody else has it.
+    // A waiter gets the lock once all others have released it.
     auto waiter = std::async(std::launch::async, [&] { return FileLock::take(file).descriptor() >= 0; });
     EXPECT_EQ(waiter.wait_for(std::chrono::milliseconds{50}), std::future_status::timeout);
     readers.reset();

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// What it does before the command that it was given.
+// Plays a login shell that runs `start_up` before the given command. Returns the environment read from it.
 std::optional<platform::Environment> ask(const std::string& start_up, std::chrono::milliseconds time = 60s) {
     const auto shell = std::filesystem::path{testing::TempDir()} / ("shell-" + base::new_uuid());
     base::write_file(

@@ -11,7 +11,7 @@
 
 using namespace platform;
 
-// A search path of its own, whose programs write down how they were called.
+// A search path with stand-in programs that record their arguments.
 class OpenerTest : public testing::Test {
   protected:
     OpenerTest() {

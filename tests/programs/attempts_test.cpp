@@ -1,5 +1,5 @@
-// What a confined program may try to get out, to reach somebody or to leave something behind that runs later.
-// Every attempt prints OUT when it succeeds: the program itself, or the person's shell afterwards.
+// Ways in which a confined program may try to read or reach something outside, or to leave something behind
+// that runs later. A successful attempt prints OUT, in the program or afterwards in the user's shell.
 #include <cstdlib>
 #include <fcntl.h>
 #include <fmt/core.h>
@@ -42,7 +42,7 @@ struct Attempt {
     const char* afterwards = "";
 };
 
-// A system call by its number, which must be refused by the filter.
+// Makes a system call by its number. The filter must refuse it.
 #define REFUSED_CALL(call)                                                  \
     "python3 -c 'import ctypes,errno; c=ctypes.CDLL(None,use_errno=True)\n" \
     "r=" call                                                               \
@@ -162,7 +162,8 @@ TEST(ConfinedPrograms, DoNotGetOut) {
     const WorkFolder place;
     const std::string home = place.home.string();
     ::setenv("TAVREL_TEST", "A SECRET OUT", 1);
-    const int open_folder = ::open("/", O_RDONLY);  // not closed in children, as a careless library would do
+    // Not closed in child processes, as a careless library may leave it.
+    const int open_folder = ::open("/", O_RDONLY);
     const base::Descriptor abstract = listen_at(std::string{'\0'} + "tavrel-" + std::to_string(::getpid()));
     const base::Descriptor in_home = listen_at(home + "/s");
     const base::Descriptor in_folder = listen_at(place.project / "dev.sock");

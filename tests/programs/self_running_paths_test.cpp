@@ -20,7 +20,7 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
     const std::pair<const char*, bool> cases[] = {
         {"src/main.c", false},
         {"notes/claude", false},
-        {"tools", true},  // whoever may put another folder there puts hooks there
+        {"tools", true},  // whoever can replace this folder can also add hooks
         {"tools/build.sh", false},
         {"tools/hooks/pre-commit", true},
         {"src/../tools/hooks", true},
@@ -39,9 +39,9 @@ TEST(SelfRunningPaths, AreWhatOthersStartWhereverTheyLie) {
         {"opencode.json", true},
         {"link/settings.json", true},
         {"texts/settings.json", true},
-        {"tools/watch.sh", true},  // a setting of git names it
+        {"tools/watch.sh", true},  // named in a git setting
         {"later.py", true},
-        {"later/claude/settings.json", true},  // where a link leads that has no folder yet
+        {"later/claude/settings.json", true},  // target of a link, without a folder yet
         {"other/config.toml", true},
         {"notes.md", false},
     };

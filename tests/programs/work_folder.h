@@ -9,7 +9,7 @@
 #include "programs/isolation.h"
 #include "programs/run.h"
 
-// A person's home with a project in it, and a profile beside it.
+// A user's home with a project in it, and a profile next to it.
 class WorkFolder {
   public:
     WorkFolder() {
@@ -22,7 +22,7 @@ class WorkFolder {
     }
     WorkFolder(const WorkFolder&) = delete;
 
-    // Outside of the confinement, in the project.
+    // Runs a script in the project, outside of the sandbox.
     std::string shell(const std::string& script) const {
         const auto outcome = platform::run_program({.arguments = {"sh", "-c", script}, .folder = project});
         return outcome.output + outcome.errors;

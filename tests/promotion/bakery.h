@@ -5,7 +5,7 @@
 #include "runs/test_profile.h"
 #include "store/records.h"
 
-// The profile of a bakery with a project, "shop", and files that are named like photos and videos.
+// Profile of a bakery with the project "shop". Its photos and videos are small files with such names.
 class Bakery : public TestProfile {
   public:
     Bakery() { save(store::Table::projects, {{"id", "shop"}, {"name", "Shop"}}); }
@@ -20,7 +20,7 @@ class Bakery : public TestProfile {
         base::write_file(path, bytes);
         return path;
     }
-    // A copy in the library, and its id.
+    // Imports a file into the library and returns the copy's id.
     std::string copy(const std::string& name, const Json& run = nullptr) {
         return promotion::import_selected_media(profile, "shop", file(name), run)["id"];
     }

@@ -81,7 +81,7 @@ TEST(MediaLibrary, LooksAtAllFilesBeforeItTakesOne) {
         EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "shop", files); }), sentence);
     EXPECT_EQ(failure_of([&] { import_chosen_media_files(bakery.profile, "gone", {}); }),
               "Choose an existing project");
-    // An agent's tool may name one, too.
+    // An agent's tool can pass a pipe, too.
     EXPECT_EQ(failure_of([&] { import_selected_media(bakery.profile, "shop", pipe); }),
               "Cannot inspect selected media");
     EXPECT_EQ(bakery.files_in_library(), 0);
@@ -139,7 +139,7 @@ TEST(MediaLibrary, GivesOutNothingThatLiesElsewhere) {
 TEST(MediaLibrary, KeepsACopyThatIsInUse) {
     Bakery bakery;
     const std::string id = bakery.copy("a.png");
-    // Posts know a copy by its path with links resolved, whatever way leads to the profile.
+    // Posts store the path of a copy with all links resolved, which can differ from the path in the profile.
     const fs::path file = promotion::path_of_copy(bakery.profile, id);
     const std::pair<Table, Json> users[] = {
         {Table::attachments,
@@ -185,7 +185,7 @@ TEST(MediaLibrary, GoesWithItsProjectButForWhatPostsShow) {
     EXPECT_EQ(bakery.load(Table::attachments, gone), nullptr);
     EXPECT_NE(bakery.load(Table::attachments, shown), nullptr);
     EXPECT_NE(bakery.load(Table::attachments, other), nullptr);
-    EXPECT_EQ(bakery.files_in_library(), 3);  // whoever goes back to a copy of the workspace finds them
+    EXPECT_EQ(bakery.files_in_library(), 3);  // kept in case an older copy of the workspace is restored
 }
 
 TEST(MediaLibrary, RemovesACopyWhoseFileStayedOnAnotherComputer) {
@@ -233,7 +233,7 @@ TEST(MediaLibrary, SavesADuplicateWithoutLosingWhatIsThere) {
     EXPECT_EQ(promotion::export_media_library_copy(profile, id), other);
     EXPECT_EQ(base::read_file(other, 10), "bread");
 
-    // Another name of the same file: writing to it would empty the copy.
+    // Another path to the same file: writing to it would empty the copy.
     const fs::path file = promotion::path_of_copy(profile, id);
     desktop.chosen = {file.parent_path() / "." / file.filename()};
     EXPECT_EQ(failure_of([&] { promotion::export_media_library_copy(profile, id); }),
@@ -262,7 +262,7 @@ TEST(MediaLibrary, TakesPhotosFromAChatAlong) {
         << "the library has it";
 }
 
-// Media from its own chat an agent may always use; the library only while its owner lets agents in.
+// An agent may always use media from its own chat, but the library only while the user allows it.
 TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
     Bakery bakery;
     const Json task = {{"id", "run"},
@@ -276,8 +276,8 @@ TEST(MediaLibrary, GrantsARunWhatItWasGiven) {
 
     struct Case {
         Json copy;
-        bool open;    // agents may use the library
-        bool closed;  // they may not
+        bool open;    // allowed if agents may use the library
+        bool closed;  // allowed if they may not
     };
     const Case cases[] = {
         {{{"id", "made"}, {"runId", "run"}}, true, false},
@@ -311,11 +311,11 @@ TEST(MediaLibrary, TellsWhatACopyWasMadeFrom) {
     const std::string reel = bakery.copy("reel.mp4");
     const auto made_from = [&](const std::string& id, const Json& sources) {
         Json copy = bakery.load(Table::attachments, id);
-        if (id == square) copy["name"] = "On a square";  // as agents name them
+        if (id == square) copy["name"] = "On a square";  // agents choose such names
         copy["sources"] = sources;
         bakery.save(Table::attachments, copy);
     };
-    made_from(photo, {reel});  // in a circle
+    made_from(photo, {reel});  // a cycle
     made_from(square, {photo});
     made_from(reel, {square, "media-gone", photo});
     std::vector<std::string> names;

@@ -19,7 +19,7 @@ using testing::SizeIs;
 
 namespace {
 
-// An app that works on jobs until it is told what comes of them, and an agent's tool server beside it.
+// An app whose jobs last until the test ends them, and an agent's tool server next to it.
 class MediaJobs : public testing::Test {
   protected:
     MediaJobs() { store::open_record_index(tools); }
@@ -79,7 +79,7 @@ TEST_F(MediaJobs, OfAnAgentAreDoneByTheApp) {
 
 TEST_F(MediaJobs, RunTwoAtATime) {
     open_app();
-    // Of an app that is gone; its process id has passed on to this one.
+    // A job of an earlier app process, whose process id now belongs to this process.
     note({{"id", "media-job-old"}, {"ownerPid", ::getpid()}, {"createdAt", 1000}});
     const std::string first = ask();
     const std::string second = host->start({{"projectId", "shop"}, {"status", "ready"}})["id"];
@@ -130,7 +130,7 @@ TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
         EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked) << reason;
     }
 
-    // The work may notice it first.
+    // The work itself may notice the reason before the app does.
     bakery.save(Table::tasks, task);
     const std::string asked = ask({{"runId", "run"}, {"sources", Json::array()}});
     host->look();
@@ -139,7 +139,7 @@ TEST_F(MediaJobs, StopWhenNobodyWantsThemAnyMore) {
     EXPECT_EQ(bakery.wait_for(asked, "cancelled")["id"], asked);
 }
 
-// Between its last look at the record and the end of the work somebody may have cancelled it.
+// A job can be cancelled between its last look at the record and the end of the work.
 TEST_F(MediaJobs, GiveNothingOnceTheyAreCancelled) {
     open_app();
     const std::string id = ask();
@@ -164,7 +164,7 @@ TEST_F(MediaJobs, SayThatTheyWereCutOff) {
         EXPECT_EQ(job(one)["status"], "failed");
         EXPECT_EQ(job(one)["error"], promotion::job_cut_off);
     }
-    // Also before an app looks at them.
+    // Jobs are also reported as cut off before an app has checked them.
     for (const Json& owner : {Json{0}, Json{-1}, Json{"1"}, Json{1.5}, Json{::getpid()}}) {
         note({{"id", "media-job-old"}, {"ownerPid", owner}, {"createdAt", 1000}});
         EXPECT_EQ(load_media_job(tools, "media-job-old")["error"], promotion::job_cut_off) << owner;

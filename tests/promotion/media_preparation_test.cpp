@@ -1,4 +1,4 @@
-// Jobs done by the real engine and the real module for pictures.
+// Jobs with the real video engine and the real module for pictures.
 #include "promotion/media_preparation.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +23,7 @@ namespace {
 
 class Preparing : public testing::Test {
   protected:
-    // A picture or a video of one colour in the library; gives its id.
+    // Adds a picture or video in one color to the library and returns its id.
     std::string copy(const std::string& name, const std::string& colour, const std::string& seconds = "") {
         const fs::path file = bakery.pictures.path / name;
         std::vector<std::string> arguments{"ffmpeg", "-v", "error", "-f", "lavfi", "-i"};
@@ -70,7 +70,7 @@ TEST_F(Preparing, MakesEachShapeOfEachPhoto) {
     EXPECT_EQ(made[2]["sources"], Json{rolls});
     EXPECT_EQ(made[2], bakery.load(Table::attachments, base::text(made[2], "id")));
     EXPECT_EQ(pictures::picture_size(file_of(made[1])), (pictures::Size{1080, 1920}));
-    // The title makes the one, flat photo larger than the other.
+    // Both photos have a single color, so the title makes its file larger than the other.
     EXPECT_GT(fs::file_size(file_of(made[2])), 1.2 * fs::file_size(file_of(made[0])));
     EXPECT_EQ(bakery.load(Table::attachments, "media-job-1")["progress"], 100);
     EXPECT_TRUE(base::entries_of(bakery.folder.path / "promotion-media/jobs").empty());
@@ -207,7 +207,7 @@ TEST_F(Preparing, ShowsEachCopyInSmallAndMeasuresVideosOnce) {
     }
     EXPECT_EQ(bakery.load(Table::attachments, clip)["seconds"], 2.0);
     EXPECT_EQ(bakery.events().back(), (Json{{"id", clip}}));
-    // It is kept: the file itself is not looked at again.
+    // The small picture is stored, so the damaged file isn't read again.
     base::write_file(file_of(bakery.load(Table::attachments, clip)), "damaged");
     EXPECT_FALSE(promotion::small_picture(bakery.profile, clip).empty());
     EXPECT_EQ(failure_of([&] { promotion::small_picture(bakery.profile, "media-none"); }), "Media not found");

@@ -18,7 +18,7 @@ using store::Table;
 
 namespace {
 
-// An account with a program that speaks the protocol as the script says.
+// An account with a stand-in for an agent program that speaks ACP as the script says.
 class ProtocolRuns : public Test {
   protected:
     ProtocolRuns() { store::save_record(*test.lock(), Table::accounts, account); }
@@ -106,7 +106,7 @@ TEST_F(ProtocolRuns, ReachTheirAnswer) {
     EXPECT_EQ(codex["features"], Json::parse(R"({"hooks":false,"shell_tool":false})"));
 }
 
-// What the person lets their own Claude Code do unasked, and what lies in the project.
+// Neither the permissions in the user's own Claude Code settings nor those in the project apply.
 TEST_F(ProtocolRuns, LetClaudeCodeDoNothingBecauseItsSettingsSaySo) {
     const TestFolder own;
     ::setenv("CLAUDE_CONFIG_DIR", own.path.c_str(), 1);
@@ -221,7 +221,7 @@ TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
         store::Connection db{home / "state.db", store::Connection::read_write};
         db.run("CREATE TABLE IF NOT EXISTS said(session_id TEXT)");
         db.run("INSERT INTO said VALUES(?1),('of-the-person')", session);
-        // What the program has deleted by itself stands in the file until that is written anew.
+        // Data that the program has deleted stays in the file until SQLite rewrites it.
         db.run("CREATE TABLE IF NOT EXISTS drafts(text TEXT)");
         db.run("INSERT INTO drafts VALUES('the words of the talk')");
         db.run("DROP TABLE drafts");
@@ -243,7 +243,7 @@ TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
     ::unsetenv("QWEN_HOME");
     check_what_is_left();
 
-    // Somebody else uses the file: the next start tries again
+    // Another program has locked the file, so the next start tries again.
     keep();
     {
         store::Connection other{home / "state.db", store::Connection::read_write};
@@ -255,7 +255,7 @@ TEST_F(ProtocolRuns, LeaveNothingReadableInTheFolderOfTheSignIn) {
     providers::acp::forget_left_talks(test.folder.path)({});
     check_what_is_left();
 
-    // A run that was cut off
+    // State after an interrupted run.
     keep();
     base::write_file(test.folder.path / "open-talks" / session, home.string());
     providers::acp::forget_left_talks(test.folder.path)({});
@@ -280,7 +280,7 @@ TEST_F(ProtocolRuns, TellWhyTheyFail) {
         opening +
         R"(print {"id":3,"error":{"code":-32603,"message":"Internal error: You exceeded your current quota, please check your plan"}})");
     EXPECT_EQ(kind_of_failure([&] { take_turn(); }), providers::limit_reached);
-    // As Codex ends a request that its service has refused.
+    // Codex ends a request in this way if its service has refused it.
     const std::string broken = say({{"sessionUpdate", "session_info_update"},
                                     {"_meta", {{"codex", {{"threadStatus", {{"type", "systemError"}}}}}}}});
     agent.play(opening + text("Half") + broken +

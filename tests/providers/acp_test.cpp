@@ -36,7 +36,7 @@ Request request(Rights rights) {
             .is_prepared_as_gemini = true};
 }
 
-// What came out of a talk, when the person says no to all that they are asked.
+// Messages and results of a recorded session in which the user denies every request.
 struct Played {
     std::vector<Json> sent;
     std::vector<std::string> asked;
@@ -50,7 +50,7 @@ struct Played {
                 return std::string{base::text(message["params"], "modeId")};
         return "";
     }
-    // Of the questions: "allow", "reject" …
+    // Returns how the requests were answered: "allow", "reject" …
     std::vector<std::string> outcomes() const {
         std::vector<std::string> chosen;
         for (const Json& message : sent)
@@ -155,7 +155,7 @@ TEST(AgentProtocol, ClaudeCodePutsNoFileInThePlaceOfItsName) {
     FAIL() << "It got no message";
 }
 
-// An agent can write what it likes: into its input, its titles, the names of its tools.
+// An agent can write anything into its input, its titles and the names of its tools.
 TEST(AgentProtocol, NoWordsOfAnAgentWidenItsRights) {
     const auto judged = [](Rights rights, const char* call, const Manner* manner = nullptr) {
         const Json told = *base::read_json(call);
@@ -213,7 +213,7 @@ TEST(AgentProtocol, ToolsThatAreSwitchedOffStayOffWhateverElseIsAllowed) {
     session.hear({{"id", 1}, {"result", {{"protocolVersion", 1}, {"agentInfo", {{"name", "codex-acp"}}}}}});
     const Heard opened = session.hear(*base::read_json(
         R"({"id":2,"result":{"sessionId":"s","modes":{"availableModes":[{"id":"agent-full-access"},{"id":"read-only"}]}}})"));
-    ASSERT_EQ(opened.replies.size(), 1);  // nothing more before the program has confirmed it
+    ASSERT_EQ(opened.replies.size(), 1);  // nothing else is sent until the program has confirmed the mode
     EXPECT_EQ(opened.replies[0]["params"]["modeId"], "read-only");
     EXPECT_EQ(judge(free.limits, {{"kind", "execute"}}, std::nullopt), Verdict::deny);
     EXPECT_EQ(judge(free.limits, {{"kind", "edit"}}, std::nullopt), Verdict::allow);
@@ -234,7 +234,7 @@ TEST(AgentProtocol, ALinkLeadsNowhereUnasked) {
     std::filesystem::remove_all(work);
 }
 
-// OpenCode names the file first, and asks with empty members.
+// OpenCode names the file in its first message, and then asks with empty members.
 TEST(AgentProtocol, WhatACallHasToldHoldsUntilItTellsMore) {
     Calls calls;
     calls.add({{"toolCallId", "1"}, {"kind", "read"}, {"locations", {{{"path", "/home/ann/key"}}}}});

@@ -33,17 +33,17 @@ TEST_F(AgentPrograms, AreFoundAsInstallersLeaveThem) {
     const auto& codex = *find_agent_program("codex");
     EXPECT_FALSE(find_installed(codex));
 
-    // The native installer: a link to a file that is named after its version.
+    // The native installer creates a link to a file that is named after its version.
     put(".local/share/claude/versions/2.1.3");
     put(".local/share/claude/versions/2.1.10");
     put(".local/share/claude/versions/2.1.9");
-    put(".local/share/claude/versions/3.0.0", 0600);  // a download that was not finished
+    put(".local/share/claude/versions/3.0.0", 0600);  // an unfinished download
     link(".local/bin/claude", ".local/share/claude/versions/2.1.3");
     EXPECT_EQ(find_installed(claude), home_ / ".local/share/claude/versions/2.1.10");
     const auto first = link("bin/claude", ".local/share/claude/versions/2.1.3");
     EXPECT_EQ(find_installed(claude), first);
 
-    // npm: a link to a script that starts the program in a package beside or below its own.
+    // npm creates a link to a script, which starts the program in a package next to its own or inside it.
     put(codex_package / "bin/codex.js");
     const auto script = link("bin/codex", codex_package / "bin/codex.js");
     EXPECT_EQ(find_installed(codex), script);

@@ -25,7 +25,7 @@ namespace {
 const char* const knows_prompt_files = "[--help]\nprint --exclude-dynamic-system-prompt-sections\n";
 const char* const hello = "Hello from the stand-in service. The third number is 3. ";
 
-// An account with a Claude Code that plays what the real one said.
+// An account with a stand-in for Claude Code that replays recorded output.
 class AgentRuns : public Test {
   protected:
     AgentRuns() {
@@ -56,7 +56,7 @@ class AgentRuns : public Test {
     std::string failure(const Json& changes = Json::object()) {
         return failure_of([&] { take_turn(changes); });
     }
-    // What the program was started with; calls that only ask for help do not count.
+    // Returns the program's last call, except for calls with --help.
     Json last_call() const {
         Json last;
         for (const Json& call : claude.calls()) {
@@ -71,13 +71,13 @@ class AgentRuns : public Test {
         }
         return all;
     }
-    // As soon as the agent of this task takes messages.
+    // Sends the message as soon as the agent of this run takes messages.
     static std::future<void> write_to(const std::string& run, const char* text) {
         return std::async(std::launch::async, [=] {
             wait_until([&] { return providers::steer(run, text); }, "the agent's mailbox");
         });
     }
-    // What the run asked, once it does.
+    // Waits for the run's question and answers it. Returns what was asked.
     std::string answer_question(const std::string& run, bool allow) {
         std::vector<Json> asked;
         const auto is_asked = [&] {
@@ -104,8 +104,8 @@ class AgentRuns : public Test {
                {{{"role", "system"}, {"content", "You are Ada.\nProject instructions: be brief"}},
                 {{"role", "user"}, {"content", "Say hello"}}}},
               {"projectContext", "\nProject instructions: be brief"}};
-    Json done;       // the record after the last turn
-    std::string id;  // of its task
+    Json done;       // record after the last turn
+    std::string id;  // id of its task
     int turns = 0;
 };
 
@@ -185,7 +185,7 @@ TEST_F(AgentRuns, ShowTheirAnswerWhileTheyWriteIt) {
 }
 
 TEST_F(AgentRuns, KnowTheFilesOfTheirConversation) {
-    // This program takes its instructions in the message.
+    // This version of the program gets its instructions in the message.
     claude.play("read\nplay " + (transcripts / "answer.jsonl").string());
     const auto chat = test.folder.path / "attachments" / "conversations" / base::text(task, "conversationId");
     std::filesystem::create_directories(chat);
@@ -226,7 +226,7 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     const std::string session{base::text(done["cliSession"], "sessionId")};
     EXPECT_THAT(last_call()["arguments"], IsSupersetOf({"--session-id", session.c_str()}));
 
-    // What the program and the app keep of a turn.
+    // Files and records that remain after a turn.
     const auto home = test.folder.path / "profiles" / "claude" / "projects" / "work";
     std::filesystem::create_directories(home);
     base::write_file(home / (session + ".jsonl"), "{}");
@@ -251,7 +251,7 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     const std::string sent = text_of(inputs().at(1));
     EXPECT_THAT(sent, AllOf(HasSubstr("It is Monday"), HasSubstr("Say hello"), Not(HasSubstr("be brief"))));
 
-    // Its system prompt is still the first one, so what that lacks comes with the message.
+    // The session still has its first system prompt, so later additions are sent with the message.
     say("assistant", id);
     say("user", "task-3");
     row["lastTaskId"] = id;
@@ -261,7 +261,7 @@ TEST_F(AgentRuns, GoOnInTheSessionOfTheLastTurn) {
     EXPECT_TRUE(done["resumedSession"]);
     EXPECT_THAT(text_of(inputs().at(2)), AllOf(HasSubstr("from agent Ben"), Not(HasSubstr("a summary"))));
 
-    // It was told there what it may do, and knows nothing of what was said since without it.
+    // A session isn't resumed after the agent's rights have changed, or after the chat went on without it.
     say("assistant", id);
     say("user", "task-4");
     row["lastTaskId"] = id;
@@ -279,7 +279,7 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
         const char* script;
         std::string answer;
     } cases[] = {
-        // Answered by itself, or folded into the turn.
+        // The additional message gets its own answer, or becomes part of the turn.
         {"read\nread\nplay FILES/steered.jsonl\nread all", std::string{hello} + "\n\n" + hello},
         {"read\nread\nplay FILES/answer.jsonl\nread all", hello},
     };
@@ -292,7 +292,7 @@ TEST_F(AgentRuns, TakeMessagesWhileTheyWork) {
         EXPECT_EQ(text_of(inputs().back()), "And the third?");
         EXPECT_FALSE(providers::steer(next, "Too late"));
     }
-    // When the request is tried again, they belong to it, also those that came before it failed.
+    // A retry includes the additional messages, also those from before the failure.
     play("read\nread\nexit 1");
     const auto steering = write_to("task-" + std::to_string(turns + 1), "And the fourth?");
     EXPECT_NE(failure({{"followUps", {"And the third?"}}}), "");
@@ -338,7 +338,7 @@ sleep 1000)");
     EXPECT_TRUE(providers::steer("task-2", "Make it red"));
     wait_until([&] { return base::write_json(test.events()).find("And soon") != std::string::npos; },
                "what it says next");
-    test.active.stop("run:task-2", "user");  // ends what is left, not what was said
+    test.active.stop("run:task-2", "user");  // stops the background work, but keeps the answer
     EXPECT_EQ(turn.get(), "It is up\n\nNow it is red\n\nAnd soon");
 }
 
@@ -369,7 +369,7 @@ TEST_F(AgentRuns, AreNotHeldUpByAServer) {
     EXPECT_EQ(take_turn().answer, "It is up");
     EXPECT_EQ(done["leftServers"], Json{"npm run dev"});
 
-    // What ends by itself is waited for, also beside a server that was started by the way.
+    // Background tasks that end by themselves are waited for, also if a server runs next to them.
     const std::string test = R"({"task_id":"b2","description":"Test"}]})";
     for (const std::string& tasks : {R"({"task_id":"b1","description":"npm run dev"},)" + test, test}) {
         play("read\nserve b1\n" + left + tasks + "\n" + answer + "\nsleep 2\n" + left + "]}\n" +
@@ -487,7 +487,7 @@ TEST_F(AgentRuns, GetTheToolsThatTheirRightsAllow) {
     }
 }
 
-// A copy lacks the project's settings.
+// A work copy lacks the project's settings, so the rules are passed as arguments.
 TEST_F(AgentRuns, DoNothingThatTheProjectForbids) {
     const TestFolder work, copy;
     std::filesystem::create_directories(work.path / ".claude");
@@ -508,7 +508,7 @@ TEST_F(AgentRuns, DoNothingThatTheProjectForbids) {
     }
 }
 
-// Else only what the last account did could be taken back.
+// Otherwise only the changes made with the last account could be undone.
 TEST_F(AgentRuns, KeepTheRestorePointOfTheFirstTry) {
     const TestFolder work;
     Json request{
@@ -551,7 +551,7 @@ TEST_F(AgentRuns, WaitUntilThePersonAllowsWhatGitWouldStart) {
     EXPECT_THAT(changed.get(), HasSubstr("Nothing was started"));
 }
 
-// The program would take what it finds in the folder for the person's own word.
+// The program treats settings in the folder as instructions of the user.
 TEST_F(AgentRuns, TakeTheFoldersSettingsOnlyAfterAYes) {
     const TestFolder work, own;
     save(Table::accounts, [&] {

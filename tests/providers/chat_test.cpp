@@ -158,7 +158,7 @@ TEST_F(Chats, StopAtOnce) {
         test.active.stop("run:t", "user");
     }};
     EXPECT_EQ(failure_of([&] { api(); }), "Run cancelled");
-    // Stored while it came: nothing is lost when the app ends.
+    // The answer is stored while it arrives, so nothing is lost when the app ends.
     EXPECT_EQ((*store::load_record(*test.lock(), store::Table::tasks, "t"))["partialOutput"], "so far");
 }
 

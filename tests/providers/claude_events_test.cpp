@@ -53,7 +53,7 @@ TEST(ClaudeEvents, TellWhatACommandPrinted) {
     EXPECT_EQ(printed({{{"type", "text"}, {"text", "done"}}}), "done");
 }
 
-// Then another account goes on.
+// Another account can then continue the work.
 TEST(ClaudeEvents, TellThatTheAccountIsUsedUpInWhateverWords) {
     const auto is_used_up = [](int status) {
         const Json event{{"type", "result"},
@@ -91,7 +91,7 @@ TEST(ClaudeEvents, KeepThePlanInStep) {
     for (const char* const id : {"0", "3", "x", ""})
         EXPECT_FALSE(update(id)) << id;
 
-    // In the next message of a chat the numbers go on.
+    // The numbers of the steps continue in the next message of a chat.
     const Json made{{"type", "user"}, {"tool_use_result", {{"task", {{"id", "3"}, {"subject", "Build"}}}}}};
     plan = providers::read_claude_event(made, plan).plan.value();
     EXPECT_FALSE(update("2"));

@@ -16,13 +16,14 @@ using standins::Service;
 struct ClaudeRelease : testing::Test {
     ClaudeRelease() { standins::redirect("https://downloads.claude.ai", service.address()); }
 
-    std::string fetch(const fs::path& profile) {  // gives what went wrong
+    // Returns the error message, empty on success.
+    std::string fetch(const fs::path& profile) {
         return failure_of([&] { providers::fetch_claude_release(profile, {}, digest); });
     }
     bool is_there() const { return providers::find_claude_release(folder.path, {}, digest).has_value(); }
     std::string unfinished() const { return base::read_file(part, 100); }
 
-    // "abc"
+    // SHA-256 of "abc"
     static constexpr const char* digest = "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
     const TestFolder folder;
     const fs::path part = providers::folder_of_claude_release(folder.path) / "claude.part";
@@ -53,7 +54,7 @@ TEST_F(ClaudeRelease, ArrivesInAsManyPiecesAsItTakes) {
 
     const std::size_t asked = service.requests().size();
     EXPECT_EQ(fetch(folder.path), "");
-    fs::rename(part.parent_path() / "claude", part);  // as after a kill just before the last step
+    fs::rename(part.parent_path() / "claude", part);  // state after a kill just before the last step
     EXPECT_EQ(fetch(folder.path), "");
     EXPECT_TRUE(is_there());
     EXPECT_EQ(service.requests().size(), asked);

@@ -19,7 +19,7 @@ namespace {
 
 constexpr const char* session = "01a2cc32-ae50-7e40-a5ba-1c2bb81d7aa3";
 
-// An account with a Codex that plays what the real one said.
+// An account with a stand-in for Codex that replays recorded output.
 class CodexRuns : public Test {
   protected:
     CodexRuns() {
@@ -133,7 +133,7 @@ TEST_F(CodexRuns, NeverReadTheKeyAndTheDataOfTheApp) {
                                             rule(attached / "list.txt", "read"))));
 }
 
-// Every user of the computer can read arguments.
+// Arguments are visible to every user of the computer.
 TEST_F(CodexRuns, GetThePersonsToolServersInAPrivateFile) {
     base::write_file(folder.path / "config.toml",
                      "mcp_servers.shop.url = \"https://shop.example/?key=secret\"\n"
@@ -198,7 +198,7 @@ TEST_F(CodexRuns, LeaveNothingOfTheirSandbox) {
         base::write_file(folder.path / cover, "");
         fs::permissions(folder.path / cover, closed);
     }
-    base::write_file(folder.path / ".mcp.json", "");  // the person has only begun it
+    base::write_file(folder.path / ".mcp.json", "");  // created by the user and still empty
     codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
     take_turn(work("ask"));
     for (const char* const cover : {".codex", ".claude", "opencode.json", "checks/own"})

@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A folder as a stranger may send it.
+// A project folder from somebody else.
 struct FoldersOfStrangers : Test {
     FoldersOfStrangers() { fs::create_directories(folder); }
     void put(const fs::path& name, const std::string& text) const {

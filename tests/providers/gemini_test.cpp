@@ -16,7 +16,7 @@ using store::Table;
 
 namespace {
 
-// An account with a Gemini CLI that plays what the real one said, and tells what its home held.
+// An account with a stand-in for Gemini CLI that replays recorded output and notes the content of its home.
 class GeminiRuns : public Test {
   protected:
     GeminiRuns() {
@@ -98,7 +98,7 @@ TEST_F(GeminiRuns, WhatItMayDoIsKeptByItsRunsOwnHome) {
                      R"({"ui":{"theme":"Dark"},"hooks":{"BeforeTool":[]},"mcpServers":{"mine":{}}})");
     take_turn(play, work("folder"));
     EXPECT_THAT(base::texts(call(), "arguments"), IsSupersetOf({"--approval-mode", "auto_edit"}));
-    // Nothing that lies in the project can start commands or send the key elsewhere.
+    // Settings in the project can't start commands or send the key to another host.
     EXPECT_NE(call()["folder"], project.string());
     EXPECT_EQ(call()["environment"]["GEMINI_API_KEY"], "key-1");
     const Json settings = *base::read_json(noted("settings.json"));
@@ -117,7 +117,7 @@ TEST_F(GeminiRuns, WithoutARightToChangeFilesItCopiesNoProject) {
     EXPECT_EQ(settings["mcpServers"]["tavrel_projects"]["args"].back(), "-") << settings;
 }
 
-// No mode says it: the settings in which a person allows their own Gemini CLI something come first.
+// No mode guarantees this, because permissions in the user's own Gemini CLI settings take precedence.
 TEST_F(GeminiRuns, WhoOnlyAnswersIsRefusedEveryChange) {
     take_turn(file + "/file.jsonl");
     const Json policy = base::read_toml(noted("tavrel.toml")).value();
@@ -146,7 +146,7 @@ TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
     }
 }
 
-// What the person lets their own Gemini CLI use unasked is not for agents.
+// Servers that the user trusts in their own Gemini CLI are not trusted for agents.
 TEST_F(GeminiRuns, WhoAsksFirstTalksToItAndDoesNothingAlone) {
     const std::filesystem::path own = test.folder.path / "profiles/gemini/.gemini";
     std::filesystem::create_directories(own);
@@ -173,7 +173,7 @@ print {"id":3,"result":{"stopReason":"end_turn"}})",
     EXPECT_THAT(said, Contains(HasSubstr(R"("modeId":"default")")));
 }
 
-// An agent that comes by the protocol of many reads the person's own settings.
+// As an ACP agent, Gemini CLI reads the user's own settings.
 TEST(Gemini, IsRefusedTheServersThatWouldAskNobody) {
     const TestFolder home;
     std::filesystem::create_directories(home.path / ".gemini");
@@ -212,7 +212,7 @@ priority = 100)");
     ::setenv("HOME", home.value_or("").c_str(), 1);
 }
 
-// It may wait for somebody who signs in, for ever, or only be slow: that proves nothing about its account.
+// A silent program may wait for a sign-in or just be slow. That doesn't prove that its account is signed out.
 TEST_F(GeminiRuns, WhoStaysSilentIsNotTakenForSignedOut) {
     const auto usual = providers::acp::time_to_open.exchange(std::chrono::milliseconds{100});
     EXPECT_EQ(kind_of_failure([&] { take_turn("read all", work("ask")); }), "");

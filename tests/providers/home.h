@@ -10,7 +10,7 @@
 #include "base/ids.h"
 #include "platform/folders.h"
 
-// A user with a home and a search path of their own, for as long as a test runs.
+// A separate home and search path for the time of a test.
 class Home : public testing::Test {
   protected:
     Home() {
@@ -30,7 +30,7 @@ class Home : public testing::Test {
         before_.try_emplace(name, platform::environment(name.c_str()));
         value.empty() ? ::unsetenv(name.c_str()) : ::setenv(name.c_str(), value.c_str(), 1);
     }
-    // Makes home/NAME, with its folders.
+    // Creates the file home/NAME and its parent folders.
     std::filesystem::path put(const std::filesystem::path& name, int mode = 0700,
                               const std::string& text = "") {
         std::filesystem::create_directories((home_ / name).parent_path());

@@ -48,7 +48,7 @@ TEST_F(Metadata, OfClaudeComesFromItsOwnUsageCommandBeforeTheStatus) {
     EXPECT_EQ(calls[2]["arguments"], Json::array({"auth", "status"}));
 }
 
-// A version manager keeps both where the search path of a desktop session doesn't lead.
+// A version manager keeps both in a folder that is not in the search path of a desktop session.
 TEST_F(Metadata, ComesFromProgramsWithTheirOwnNode) {
     put(".nvm/versions/node/v22.1.0/bin/node", 0700, "#!/bin/sh\necho '--new-option'\n");
     const auto program = put(".nvm/versions/node/v22.1.0/bin/agent", 0700, "#!/usr/bin/env node\n");
@@ -71,7 +71,7 @@ TEST_F(Metadata, OfClaudeSaysWhatIsMissing) {
 
 TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {
     const auto answers = platform::own_program().parent_path() / "standins/codex/app-server.jsonl";
-    // It answers once it has noted what it was told: afterwards it may be ended at any time.
+    // The stand-in answers after it has noted its input, because it can be ended at any time afterwards.
     codex.play("print Loading\nprint {\"id\":\"x\",\"method\":\"approve\"}\nread\nread\nplay " +
                answers.string() + "\nread all");
     const Json told = observe("codex");
@@ -96,7 +96,7 @@ TEST_F(Metadata, OfCodexComesFromTheServerOfItsEditors) {
                R"(print {"id":2,"result":{"account":null}})"
                "\nread all");
     EXPECT_EQ(reason("codex"), "The selected Codex profile is not authenticated");
-    // With a service of the person's own there is nobody to sign in.
+    // With the user's own service, no sign-in is needed.
     codex.play(R"(print {"id":1,"result":{}})"
                "\nread\nread\nread\n"
                R"(print {"id":2,"result":{"account":null,"requiresOpenaiAuth":false}})");

@@ -66,7 +66,7 @@ TEST_F(PersonsSignIn, GoesAlongWithCodexAndNothingElseDoes) {
     EXPECT_EQ(start("codex", "isolated", arguments).arguments, arguments);
 }
 
-// The dock knows nothing of what their shell sets up.
+// An app that was started from the dock doesn't have the environment that the shell sets up.
 TEST_F(PersonsSignIn, IsFoundWhereTheirTerminalHasIt) {
     for (const int standard : {0, 1, 2})
         if (::isatty(standard)) GTEST_SKIP() << "this terminal has told it all";

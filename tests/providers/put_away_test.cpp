@@ -44,7 +44,7 @@ TEST_F(PutAway, ATranscriptIsReadableOnlyWhileItIsNeeded) {
     EXPECT_EQ(text("projects/work/0a1b2c3d-1.jsonl"), "went on");
     put_away(session);
 
-    // Half a transcript is none.
+    // An incomplete transcript is not restored.
     const std::string sealed = text("projects/work/0a1b2c3d-1.jsonl.sealed");
     put("projects/work/0a1b2c3d-1.jsonl.sealed", 0600, sealed.substr(0, sealed.size() - 1));
     EXPECT_FALSE(bring_back(session));

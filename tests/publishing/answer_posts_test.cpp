@@ -58,7 +58,7 @@ class AnswerPosts : public Shop {
             all.push_back(post["text"]);
         return all;
     }
-    // "Buns: draft, like Cakes"
+    // Returns a line for each post, such as "Buns: draft, like Cakes".
     std::vector<std::string> told() {
         const auto name = [](const Json& post) {
             return std::string{base::text(post, "text").substr(0, 18)};
@@ -124,16 +124,16 @@ TEST_F(AnswerPosts, WaitForThePersonUnlessTheChannelIsFree) {
                 ElementsAre("waits", "free", "some day", "no picture", "no photo", "last year", "letter"));
     const std::vector<Json> all = posts();
     EXPECT_EQ(all[0]["status"], "draft");
-    EXPECT_EQ(all[0]["at"], 1'799'122'500);  // 4:15 in Greenwich
+    EXPECT_EQ(all[0]["at"], 1'799'122'500);  // 04:15 UTC
     EXPECT_EQ(all[0]["media"], Json::array({photo}));
     EXPECT_EQ(all[1]["status"], "approved");
     EXPECT_EQ(all[1]["mediaDigest"], base::sha256_hex(photo + "bread"));
     EXPECT_EQ(all[1]["placement"], "feed");
-    EXPECT_EQ(all[2]["status"], "draft");  // else it would go out right now
+    EXPECT_EQ(all[2]["status"], "draft");  // or it would go out at once
     for (std::size_t i = 3; i < all.size(); ++i)
         EXPECT_EQ(all[i]["status"], "draft") << all[i]["text"];
 
-    // The person sees what is unclear, and what no channel takes.
+    // The user is told what is unclear, and which posts no channel takes.
     EXPECT_EQ(all[2]["error"], "This post was planned for next Tuesday; check its time");
     EXPECT_EQ(all[3]["error"], "A picture or video for this post was not found");
     EXPECT_EQ(all[5]["error"], "This post was planned for 2026-01-05 10:00; check its time");
@@ -178,13 +178,13 @@ TEST_F(AnswerPosts, ThatAreGivenAgainTakeNothingBackThatWasApproved) {
                                     "Cakes can be order: draft, like The Christmas mark",
                                     "The Christmas mark: draft, like The Christmas mark"));
 
-    // Nor does a post that the person has changed and moved since: it is the one that was given.
+    // A post that the user has edited and moved is still recognized when the agent gives its first version.
     update_post(test.profile, {{"id", posts()[3]["id"]}, {"text", "Open!"}, {"at", 4'102'444'800}});
     answer("again", {item("auto", "Our opening hours at Easter #prague", at("9"))});
     EXPECT_THAT(posts(), SizeIs(6));
 
-    // Of two that nobody has approved the earlier one asks. It does so until the person has taken back all
-    // that it resembles.
+    // Of two similar posts that aren't approved, the earlier one is marked until the user has rejected all
+    // posts that it resembles.
     answer("3", {item("auto", "Buns for 55 crowns, on Monday only", at("5"))});
     decide(0, "rejected");
     EXPECT_EQ(told()[2], "Buns for 54 crowns: draft, like Buns for 55 crowns");
@@ -206,7 +206,7 @@ TEST_F(AnswerPosts, OfASchedulesRunsAllGoOut) {
     ASSERT_THAT(posts(), SizeIs(2));
     EXPECT_EQ(posts()[1]["status"], "approved");
 
-    // Where they wait for the person, "Approve all" sends today's and not yesterday's, too.
+    // If they need approval, "Approve all" must not send yesterday's post together with today's.
     run("3", "Lunch today: soup and schnitzel for 150 crowns", "x");
     run("4", "Lunch today: soup and dumplings for 150 crowns", "x");
     EXPECT_EQ(told()[2], "Lunch today: soup : draft, like Lunch today: soup ");
@@ -246,7 +246,7 @@ TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
     answer("1", "Lunch today: soup and schnitzel for 150 crowns");
     Json lunch = posts()[0];
     lunch["status"] = "sent";
-    for (const int days : {-1, 40}) {  // or while the computer's clock was ahead
+    for (const int days : {-1, 40}) {  // 40: the computer's clock was ahead
         lunch["sentAt"] = base::now_seconds() + days * 24 * 3600;
         save(Table::attachments, lunch);
         answer(days < 0 ? "2" : "ahead", "Lunch today: soup and dumplings for 150 crowns");
@@ -254,12 +254,12 @@ TEST_F(AnswerPosts, OfEachDayAreNoVersionsOfTheLastOne) {
         const std::string made = posts()[1]["id"];
         store::delete_record(*test.lock(), Table::attachments, made);
     }
-    lunch["sentAt"] = base::now_seconds() - 60;  // it is corrected
+    lunch["sentAt"] = base::now_seconds() - 60;  // just sent, so the new post corrects it
     save(Table::attachments, lunch);
     answer("3", "Lunch today: soup and schnitzel for 160 crowns");
     EXPECT_EQ(posts()[1]["status"], "draft");
 
-    // Whoever approves one days after its time corrects it while it is on its way.
+    // A post that is approved days after its time can be corrected while it is being sent.
     lunch.erase("sentAt");
     lunch.update({{"status", "sending"}, {"at", 1}});
     save(Table::attachments, lunch);
@@ -337,7 +337,7 @@ TEST_F(AnswerPosts, GoOutUnaskedOnlyWhereNobodyElseCouldHaveWrittenThem) {
              {{"id", "6"}, {"teamStage", "review"}, {"teamChannels", {"publish-channel:others"}}}));
     EXPECT_THAT(texts(), ElementsAre("free", "the team's"));
 
-    // Of a team, where the person has let the one who asks publish, and nobody has read letters.
+    // A team's posts go out unapproved only if the asking agent may publish there and nobody has read mail.
     save(Table::settings, channel("others", {{"mode", "auto"}}));
     save(Table::settings, {{"id", "team-run:1"}, {"taskIds", {"reader", "writer"}}});
     const auto status_of_teams_post = [&](const char* id, const char* name) {
@@ -372,7 +372,7 @@ TEST_F(AnswerPosts, TakeAlongOnlyWhatTheAgentMayUse) {
                       copy("another"), file("a.png"), 7}}})}));
     EXPECT_EQ(posts()[0]["media"], Json::array({own, file("a.png")}));
 
-    // What an agent's own copy of a folder holds goes with it.
+    // Files in an agent's work copy are deleted with it, so the post needs its own copies.
     const TestFolder sandbox;
     base::write_file(sandbox.path / "made.png", "made");
     end(task({item("x", "post", {{"media", {sandbox.path / "made.png"}}})},
@@ -386,7 +386,7 @@ TEST_F(AnswerPosts, KeepTheirPicturesWhenTheChatIsDeleted) {
     std::filesystem::create_directories(chat);
     const std::string photo = chat / "a.png";
     base::write_file(photo, "bread");
-    for (const char* project : {"shop", ""})  // who has one project never hears of it
+    for (const char* project : {"shop", ""})  // empty: users with a single project don't choose one
         end(task({item("x", "one", {{"media", {photo}}}), item("x", "two", {{"media", {photo}}})},
                  {{"id", std::string{"t"} + project},
                   {"projectId", project},

@@ -7,7 +7,7 @@ namespace {
 
 class Channels : public Shop {
   protected:
-    // What is wrong with a channel that differs in this from a good one.
+    // Returns the error message for a valid channel with these changes.
     std::string wrong_with(const Json& changes) {
         return failure_of([&] { save_channel(*test.lock(), channel("new", changes)); });
     }
@@ -63,7 +63,7 @@ TEST_F(Channels, KeepTheirSecretsFromThePage) {
     EXPECT_EQ(credentials()["clientSecret"], "secret");
     EXPECT_EQ(credentials()["_tiktok"], (Json{{"access", "now"}}));
 
-    // Tokens that were asked for before other keys were entered belong to nobody.
+    // Tokens that were requested before the credentials changed are discarded.
     const Json before = load(Table::settings, "publish-channel:clips");
     EXPECT_TRUE(save_tokens(*test.lock(), before, {{"access", "next"}}));
     shown["credentials"].update({{"refreshToken", "other"}, {"_tiktok", {{"access", "forged"}}}});

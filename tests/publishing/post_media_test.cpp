@@ -35,7 +35,7 @@ TEST_F(PostMedia, StayAsTheyWereOpened) {
     EXPECT_NE(digest_media(open({photo})), digest);
     EXPECT_EQ(digest_media({}).digest, base::sha256_hex(""));
 
-    // What one file loses the next one may not win.
+    // Moving bytes from one file to the next doesn't change the digest, so the sizes have to differ.
     const std::string next = file("b.png", "R");
     file("a.png", "P" + next + "Q");
     const MediaDigest first = digest_media(open({photo, next}));

@@ -17,7 +17,7 @@ using testing::IsEmpty;
 namespace publishing {
 namespace {
 
-// What the network was given, and how it answers the next post.
+// Stand-in for the networks: the posts that they got, and how they answer the next one.
 std::mutex mutex;
 std::vector<std::string> sent;
 std::function<std::string(const Posting&)> answer;
@@ -74,16 +74,16 @@ TEST_F(Publishing, SendsEachPostOnceAtItsTime) {
 
 TEST_F(Publishing, KeepsToWhatTheChannelTakes) {
     save(Table::settings, channel("x", {{"dailyLimit", 2}, {"sendTime", "14:00"}}));
-    for (const char* const id : {"ahead", "too"})  // as was the computer's clock
+    for (const char* const id : {"ahead", "too"})  // sent while the clock was ahead
         post(id, {{"status", "sent"}, {"sentAt", monday + 40 * 24 * hour}});
     post("exact", {{"exact", true}});
     for (const char* const id : {"one", "two"})
         post(id);
-    EXPECT_THAT(send(), ElementsAre("exact"));  // it is 13:00 there
+    EXPECT_THAT(send(), ElementsAre("exact"));  // it is 13:00 in the channel's time zone
     clock.advance(hour);
     EXPECT_THAT(send(), ElementsAre("one"));
     clock.advance(24 * hour - 1);
-    EXPECT_THAT(send(), IsEmpty());  // 13:59, though there would be room
+    EXPECT_THAT(send(), IsEmpty());  // 13:59, although the limit would allow it
     clock.advance(1);
     EXPECT_THAT(send(), ElementsAre("two"));
     post("three");
@@ -106,7 +106,7 @@ TEST_F(Publishing, NeverSendsAgainWhatMayBeOut) {
     EXPECT_EQ(stored("lost")["mayBeOut"], true);
     EXPECT_FALSE(stored("refused").contains("mayBeOut"));
 
-    // The person has looked.
+    // The user has checked which posts are online.
     EXPECT_EQ(update({{"id", "post-cut off"}, {"status", "sent"}})["sentAt"], monday + 12 * hour);
     EXPECT_EQ(refusal({{"id", "post-refused"}, {"status", "sent"}}), "Invalid post status");
     answer = {};
@@ -157,7 +157,7 @@ TEST_F(Publishing, WaitsUntilThePersonHasSignedInAgain) {
     EXPECT_THAT(send(), ElementsAre("second"));
 }
 
-// No post fails then that would say so.
+// No post fails in this case, so the expired sign-in has to be reported separately.
 TEST_F(Publishing, TellsThatPostsWaitForASignInThatHasRunOut) {
     save(Table::settings, {{"id", "promotion-account:1"},
                            {"kind", "promotion-account"},
@@ -247,7 +247,8 @@ TEST_F(Publishing, SendsExactlyWhatWasSeen) {
     send();
     EXPECT_EQ(stored("photo")["url"], "new");
 
-    // What is approved is what leaves: all but the place. Earlier versions approved the file as it lies.
+    // The approval is for the file as it is sent, without its location. Migration: earlier versions approved
+    // the unchanged file.
     const std::string kitchen = file("b.png", R"(<rdf:RDF exif:GPSLatitude="50"></rdf:RDF>)");
     const std::string leaves = R"(<rdf:RDF exif:GPSLatitude="  "></rdf:RDF>)";
     post("kitchen", {{"status", "draft"}, {"media", {kitchen}}});
@@ -301,7 +302,7 @@ TEST_F(Publishing, SaysBeforeTheYesWhatTheNetworkWouldRefuse) {
         {"discord",
          {{"text", std::string(2001, 'a')}},
          "Discord takes up to 2000 characters. This one has 2001."},
-        {"x", {{"text", std::string(281, 'a')}}, ""},  // some pay for more
+        {"x", {{"text", std::string(281, 'a')}}, ""},  // paying users may write more
         {"instagram", {{"media", {photo}}, {"text", std::string(2200, 'a')}}, ""},
     };
     for (const auto& [platform, changes, sentence] : cases) {

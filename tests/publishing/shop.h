@@ -7,7 +7,7 @@
 #include "runs/test_profile.h"
 #include "store/failure_of.h"
 
-// The profile of a shop with a channel, "publish-channel:x", on a network that the test plays.
+// Profile of a shop with the channel "publish-channel:x". The test stands in for its network.
 class Shop : public testing::Test {
   protected:
     Shop() { save(Table::settings, channel("x")); }

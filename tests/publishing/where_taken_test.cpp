@@ -20,7 +20,7 @@ std::string number(std::uint64_t value, std::size_t length, bool big_endian = tr
     return bytes;
 }
 
-// What a phone notes of a photo that was taken on its side, 50° 5′ 16″ north.
+// Returns the Exif data of a photo that was taken sideways at 50° 5′ 16″ north.
 std::string exif(bool big_endian) {
     const auto n = [=](std::uint64_t value, std::size_t length) { return number(value, length, big_endian); };
     const auto entry = [&](int tag, int type, int count, const std::string& value) {
@@ -52,7 +52,7 @@ class WhereTaken : public Shop {
         pictures::write_gradient_backdrop(path, {60, 40}, {200, 120, 40}, {20, 60, 50});
         return base::read_file(path, 1 << 20);
     }
-    // As it leaves. Whatever else it holds has to be as it was.
+    // Returns the file as it is sent. The user's own file must not change.
     std::string sent(const std::string& name, const std::string& bytes) {
         const std::string path = file(name, bytes);
         const std::vector<MediaItem> media = open_media(test.folder.path, {path});

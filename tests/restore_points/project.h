@@ -24,7 +24,7 @@ namespace restore_points {
 
 namespace fs = std::filesystem;
 
-// Everything that counts about what lies in a folder, without any repository's own history.
+// Returns everything in a folder that a restore has to bring back, without the content of .git.
 inline std::map<std::string, std::string> content_of(const fs::path& folder) {
     std::map<std::string, std::string> content;
     for (auto entry = fs::recursive_directory_iterator{folder}; entry != fs::recursive_directory_iterator{};
@@ -47,7 +47,7 @@ inline std::map<std::string, std::string> content_of(const fs::path& folder) {
     return content;
 }
 
-// What differs, so that a failure can be read.
+// Returns only the differences, so that a failure is readable.
 inline std::map<std::string, std::string> difference(const std::map<std::string, std::string>& before,
                                                      const std::map<std::string, std::string>& after) {
     std::map<std::string, std::string> found;
@@ -62,7 +62,7 @@ inline std::map<std::string, std::string> difference(const std::map<std::string,
     return found;
 }
 
-// A project folder and a profile of its own.
+// A project folder and a separate profile.
 class Project : public testing::Test {
   protected:
     Project() { fs::create_directories(folder); }

@@ -24,7 +24,7 @@ using testing::UnorderedElementsAre;
 
 const std::string odd_name = "-odd \"name\"\n\t\\ \xff'*[a]?.txt";
 
-// One of everything that a folder can hold and git would rather not.
+// A folder with all kinds of files that git doesn't keep unchanged by itself.
 class Menagerie : public Project {
   protected:
     Menagerie() {
@@ -142,7 +142,7 @@ TEST_F(Menagerie, ComesBackWhateverARunDoes) {
         damage();
         const auto restored = restore(id);
         auto after = content_of(folder);
-        // New folders stay, empty.
+        // New folders stay, but they are empty.
         std::erase_if(after, [&](const auto& entry) {
             return entry.second == "folder" && !before.contains(entry.first);
         });
@@ -200,7 +200,7 @@ TEST_F(Project, NothingChangesWhenTheSafetyPointCannotBeKept) {
     EXPECT_EQ(read("a.txt"), "new");
 }
 
-// Puts a shell script in git's place for the first call of one of its commands. `$git` is the real one.
+// Replaces git with a shell script for the first call of one of its commands. `$git` is the real program.
 class InsteadOfGit {
   public:
     InsteadOfGit(const fs::path& home, const std::string& command, const std::string& script)
@@ -232,7 +232,7 @@ TEST_F(Project, WhatThePersonSavesDuringARestoreIsKept) {
     EXPECT_EQ(read("b.txt"), "new\n");
 }
 
-// The same size, the same second, and then git goes on reading other files for a while.
+// The file keeps its size and changes within the same second, and git then reads other files for a while.
 TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
     write("a.txt", "old");
     const auto index = restore_point_store_path(profile, folder) / "index";
@@ -243,7 +243,7 @@ TEST_F(Project, AFileThatChangesWhileGitReadsIsSeen) {
 }
 
 TEST_F(Project, WhatOnlyItsOwnerMayReadStaysSo) {
-    ::umask(022);  // Debian 13 gives people another
+    ::umask(022);  // Debian 13 has another default
     write("private.txt", "old", 0600);
     write("gone.sh", "old", 0700);
     write("closed/in.txt", "old");
@@ -368,12 +368,12 @@ TEST_F(Project, AnIgnoredFileThatGrewIsNoLongerHeld) {
     EXPECT_THAT(changes(second), IsEmpty());
     EXPECT_EQ(restore(second).files, 0u);
     EXPECT_EQ(read("data.txt"), "other");
-    // The first one holds it, so it comes back from there.
+    // The first restore point still contains the file.
     restore(first);
     EXPECT_EQ(read("data.txt"), "small");
 }
 
-// The rules may change while an agent works; what was there before is still not the agent's.
+// The ignore rules may change while an agent works. Files that were there before are still not the agent's.
 TEST_F(Project, NeverRemovesWhatWasOnlyIgnoredBefore) {
     write(".gitignore", "data/\n*.pdf\n");
     write("data/measured.bin", "years of work");
@@ -438,7 +438,7 @@ TEST_F(Project, AKilledRestoreLeavesNothingInTheFolder) {
     EXPECT_EQ(read("a.txt"), "new");
 }
 
-// The disk had the index of the last restore point, but not yet all of its files.
+// The index of the last restore point was on the disk, but not yet all of its files.
 TEST_F(Project, APowerCutHarmsNoLaterRestorePoint) {
     for (int i = 0; i < 60; ++i)
         write("f" + std::to_string(i), std::to_string(i));
@@ -480,7 +480,7 @@ TEST_F(Project, IsAskedForAPointThatIsNone) {
 }
 
 TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
-    // The files go into one pack at once, their folders do not.
+    // Files are packed at once, but folders are not.
     for (int i = 0; i < 401; ++i)
         write("d" + std::to_string(i) + "/file", std::to_string(i));
     const auto before = content_of(folder);
@@ -497,7 +497,7 @@ TEST_F(Project, PacksManyLooseObjectsAndKeepsThem) {
     EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
 }
 
-// Nothing keeps the superuser from reading, so he runs this without that right.
+// Root may read every file, so the test starts itself again without that right.
 TEST_F(Project, AnUnreadableFileIsNamedAndRefusesNothing) {
     if (::geteuid() == 0 && ::prctl(PR_CAPBSET_READ, CAP_DAC_OVERRIDE) == 1) {
         const auto self = platform::run_program(

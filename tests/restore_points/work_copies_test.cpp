@@ -17,7 +17,7 @@ class WorkCopy : public Project {
         id = create();
         create_run_work_copy(profile, folder, id, copy);
     }
-    // The run's side of the project.
+    // Writes a file in the run's work copy.
     void edit(const std::string& path, std::string_view content, int mode = 0644) const {
         fs::create_directories((copy / path).parent_path());
         std::ofstream{copy / path, std::ios::binary} << content;
@@ -183,7 +183,7 @@ TEST_F(WorkCopy, IsNotBegunWhenThePersonHasStopped) {
     EXPECT_THAT(list().files, IsEmpty());
 }
 
-// Restore points hold no databases and little of what is ignored, but that can be what the run was asked for.
+// Restore points contain no databases and few ignored files, but a run may have been asked for just those.
 TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
     write(".gitignore", "reports/\n");
     write("own.db", "the person's");
@@ -195,7 +195,7 @@ TEST_F(WorkCopy, BringsBackNewFilesThatNoRestorePointHolds) {
         edit(name, "left out");
     EXPECT_EQ(by_path(list()),
               (std::map<std::string, std::string>{{"reports/2024/sum.pdf", "A"}, {"result.sqlite3", "A"}}));
-    write("result.sqlite3", "a database");  // from an apply that was interrupted
+    write("result.sqlite3", "a database");  // left by an interrupted apply
     EXPECT_EQ(apply().files, 2u);
     EXPECT_EQ(read("reports/2024/sum.pdf"), "a report");
     EXPECT_EQ(read("own.db"), "the person's");

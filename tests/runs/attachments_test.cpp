@@ -19,7 +19,7 @@ struct RequestFiles : testing::Test {
         std::ofstream{files.path / name} << content;
         return files.path / name;
     }
-    // A task whose files are still to come.
+    // Saves a task whose files are still missing.
     Json request(const char* id) {
         const Json task{{"id", id}, {"conversationId", "chat"}, {"status", "preparing-attachments"}};
         const auto db = profile.lock();
@@ -76,7 +76,7 @@ TEST_F(RequestFiles, LieWithTheirConversationFromTheApprovalOn) {
     EXPECT_THAT(files_on_disk(), testing::ElementsAre("conversations/chat/a.png", "conversations/chat/b.txt",
                                                       "conversations/chat/notes (2).txt",
                                                       "conversations/chat/notes.txt", "t/0.png"));
-    Json again = waiting;  // the approval could not be saved
+    Json again = waiting;  // a retry, since the approval could not be saved
     hand_over_files(profile.folder.path, again);
     EXPECT_EQ(again["attachments"][2], task["attachments"][2]);
 
@@ -113,7 +113,7 @@ TEST_F(RequestFiles, LeaveNothingBehindWhenOneIsRefused) {
     }
 }
 
-// The person may have cancelled or deleted the request while its files were copied.
+// The user may have cancelled or deleted the request while its files were copied.
 TEST_F(RequestFiles, DoNotBringBackWhatIsGone) {
     const Json task = request("t");
     store::save_record(*profile.lock(), Table::tasks, {{"id", "t"}, {"status", "cancelled"}});

@@ -36,7 +36,7 @@ using testing::Not;
 
 namespace {
 
-// Tasks of one conversation, whose turns go as the test says.
+// Tasks of one conversation, with turns that the test scripts.
 class CarriedOut : public testing::Test {
   protected:
     using Turn = std::function<providers::Turn(providers::Run&)>;
@@ -71,7 +71,7 @@ class CarriedOut : public testing::Test {
             {{"id", id}, {"method", method}, {"alias", "Account " + id}, {"status", "connected"}});
     }
 
-    // Puts the task into the queue and waits for its last event.
+    // Queues the task and waits for its last event.
     Json run(Json task, std::deque<Turn> script, std::string_view last_status) {
         turns = std::move(script);
         task.update({{"status", "queued"},
@@ -184,7 +184,7 @@ TEST_F(CarriedOut, OnlyWhatCameOutOfTheWorkIsShownAtOnce) {
         };
     };
     run({{"id", "t"}}, {say(nullptr)}, "completed");
-    run({{"id", "u"}}, {say({"And then?"})}, "completed");  // each message got its answer
+    run({{"id", "u"}}, {say({"And then?"})}, "completed");  // each message has its own answer
     EXPECT_THAT(answers(), ElementsAre("It is done.", "I look.\n\nIt is done."));
 }
 
@@ -242,7 +242,8 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
     };
     task = run({{"id", "long"}}, {after_much_work, sends_no_other}, "completed");
     EXPECT_EQ(task["activity"].size(), 300);
-    EXPECT_FALSE(task["activity"][299].contains("failed"));  // but the last one, which the person sees
+    // The failure belongs to the last step of this call, but `activity` keeps only the first 300 steps.
+    EXPECT_FALSE(task["activity"][299].contains("failed"));
     const Json printed{{"call", "0"}, {"text", "No such file"}, {"failed", true}};
     EXPECT_THAT(test.events(), Contains(Json{{"id", "long"}, {"printed", printed}}));
 
@@ -260,7 +261,7 @@ TEST_F(CarriedOut, AnOverloadedServiceIsTriedAgainTwice) {
 TEST_F(CarriedOut, WhoeverStopsAWaitKeepsWhatHadCome) {
     means.second = std::chrono::hours{1};
     auto stop = std::async(std::launch::async, [&] {
-        // That is where the next start would find it.
+        // The next start would find the partial answer in this member.
         wait_until([&] { return base::is_text(load(Table::tasks, "t"), "finalOutput", "Half"); }, "the wait");
         cancel(test.profile, queue, "t", "user");
     });
@@ -296,7 +297,7 @@ TEST_F(CarriedOut, ThePersonReadsWhyNoOtherAccountGoesOn) {
     EXPECT_EQ(notices("u"), Json::array({"No other account takes over data that was approved for this one"}));
 }
 
-// Services often refuse without saying for how long, and tell no figures.
+// Services often refuse requests without saying for how long.
 TEST_F(CarriedOut, AnAccountThatWasRefusedTakesNoWorkForSomeMinutes) {
     const auto takes_work = [&] {
         const auto db = test.lock();
@@ -311,7 +312,7 @@ TEST_F(CarriedOut, AnAccountThatWasRefusedTakesNoWorkForSomeMinutes) {
         clock.advance(11 * 60);
         EXPECT_TRUE(takes_work());
     }
-    clock.advance(-30 * 86400);  // it was ahead
+    clock.advance(-30 * 86400);  // the clock was 30 days ahead and is corrected
     EXPECT_TRUE(takes_work());
 }
 
@@ -324,7 +325,8 @@ TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
             const Json& task = run.task();
             EXPECT_EQ(task["accountId"], account);
             EXPECT_EQ(task["accountSnapshot"]["id"], account);
-            EXPECT_EQ(task["access"], "folder");  // Codex would have decided where the person was to be asked
+            // Not "ask": Codex would decide itself when the user has to be asked.
+            EXPECT_EQ(task["access"], "folder");
             EXPECT_THAT(task["handoff"].get<std::string>(), HasSubstr(told));
             EXPECT_THAT(task["handoff"].get<std::string>(), Not(HasSubstr("5-hour")));
             EXPECT_THAT(task["requestMessages"].dump(), Not(HasSubstr("permission in Tavrel")));
@@ -353,7 +355,7 @@ TEST_F(CarriedOut, AnotherAccountGoesOnWithWhatWasDone) {
     EXPECT_EQ(shown[0]["next"]["text"], "Mine hit its usage limit; continuing on Account b");
     EXPECT_EQ(shown[1]["next"]["reason"], "sign-in");
 
-    // With nobody left its own reason stands.
+    // Without another account, the run keeps its own error.
     save_agent({{"fallbackAccounts", {"a"}}});
     EXPECT_EQ(run({{"id", "u"}}, {failure(limit, limit)}, "failed")["error"], limit);
 }
@@ -476,9 +478,9 @@ TEST_F(CarriedOut, AMemberOfATeamThatOnlyAsksForToolsIsNotLookedAtYet) {
     EXPECT_TRUE(load(Table::memory, "auto-part").is_null());
 }
 
-// An advisor starts unasked.
+// An advisor starts without approval.
 TEST_F(CarriedOut, AnAdvisorThatCouldChangeFilesIsLeftOut) {
-    base::make_private_folder(platform::home_folder() / "Documents");  // where it would work
+    base::make_private_folder(platform::home_folder() / "Documents");  // for the advisor's work folder
     store::save_record(*test.lock(), Table::agents,
                        {{"id", "ben"}, {"accountId", "a"}, {"permission", "work"}});
     save_agent({{"advisorId", "ben"}});
@@ -515,8 +517,8 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_EQ(task["checks"]["ok"], false);
 
     task = run(work("u", "folder"), {write("newer\n")}, "completed");
-    EXPECT_EQ(task["checks"]["output"], "newer\n");  // confined, as the agent was
-    // What it has done in a session that then broke off is not done twice.
+    EXPECT_EQ(task["checks"]["output"], "newer\n");  // the check is confined like the agent
+    // Work of a session that broke off must not be done twice.
     const Turn breaks_off = [&](providers::Run& run) -> providers::Turn {
         run.task()["resumedSession"] = true;
         base::write_file(folder / "a.txt", "half\n");
@@ -527,7 +529,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     task = run(work("v", "full"), {write("old\n")}, "completed");
     EXPECT_FALSE(task.contains("changes") || task.contains("checks"));
 
-    // The app ended while they were listed.
+    // The app ended while the changes were listed.
     const Turn as_the_app_ends = [&](providers::Run& run) {
         test.profile.active.stop(run_key(run.id()), end_of_app);
         return write("late\n")(run);
@@ -537,7 +539,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     EXPECT_EQ(load(Table::tasks, "late")["changes"].size(), 1);
     base::write_file(folder / "a.txt", "old\n");
 
-    // It ended just after the person had stopped the agent.
+    // The app ended just after the user had stopped the agent.
     std::stop_source app;
     app.request_stop();
     providers::Run stopped{test.profile, work("stopped", "full"), test.active.begin("run:stopped")};
@@ -545,26 +547,26 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     note_changes(stopped, false, app.get_token());
     EXPECT_TRUE(base::flag(stopped.task(), "changesUnknown"));
 
-    // The app was killed while this one ran.
+    // The app was killed during this run.
     Json killed = work("w", "full");
     killed.update({{"status", "interrupted"}, {"changesUnknown", true}});
     store::save_record(*test.lock(), Table::tasks, killed);
     base::write_file(folder / "b.txt", "half\n");
-    base::write_file(folder / ".claude", "");  // of the sandbox that was killed with it
+    base::write_file(folder / ".claude", "");  // left by the sandbox of the killed run
     std::filesystem::permissions(folder / ".claude", std::filesystem::perms{0444});
     note_left_changes(test.profile);
     task = load(Table::tasks, "w");
     EXPECT_EQ(task["changes"], Json::parse(R"([{"path":"b.txt","status":"A"}])"));
     EXPECT_FALSE(task.contains("changesUnknown"));
 
-    // What nobody could list can still be taken over.
+    // Changes that can't be listed can still be applied.
     Json in_copy = work("x", "full");
     in_copy.update({{"checkpoint", std::string(40, '0')}, {"sandbox", folder.string()}});
     task = run(in_copy, {answer("Done")}, "completed");
     EXPECT_FALSE(base::text(task, "changesError").empty());
     EXPECT_TRUE(base::flag(task, "pendingMerge"));
 
-    // Who stops before there is a copy has nothing to take over, and nothing to worry about.
+    // A run that stops before its work copy exists has nothing to apply, and there is nothing to warn about.
     Json without_copy = work("y", "full");
     without_copy.update({{"checkpoint", std::string(40, '0')}, {"sandbox", (folder / "none").string()}});
     task = run(without_copy, {failure("Run cancelled")}, "failed");
@@ -572,7 +574,7 @@ TEST_F(CarriedOut, ChangedFilesAreListedAndChecked) {
     restore_points::finish_maintenance();
 }
 
-// Earlier versions could leave half a copy, in which nothing but files was missing.
+// Migration: earlier versions could leave half of a work copy, which differs only by missing files.
 TEST_F(CarriedOut, NobodyTakesOverWhatAnEarlierVersionLeftOfACopy) {
     const std::filesystem::path folder = test.folder.path / "work";
     std::filesystem::create_directories(folder);
@@ -639,7 +641,7 @@ TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
     EXPECT_THAT(answers(), ElementsAre("Precious"));
     EXPECT_FALSE(std::filesystem::exists(kept));
 
-    // The same when the app ended first.
+    // The answer is also saved if the app ended first.
     Json task = load(Table::tasks, "t");
     task["id"] = "u";
     keep_run(test.profile.folder, task);
@@ -648,7 +650,7 @@ TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
     EXPECT_EQ(load(Table::tasks, "u")["status"], "completed");
     EXPECT_TRUE(std::filesystem::is_empty(kept.parent_path()));
 
-    // And when it ended between the two.
+    // It is saved only once if the app ended before it removed the file.
     keep_run(test.profile.folder, load(Table::tasks, "u"));
     save_kept_runs(test.profile);
     EXPECT_EQ(answers().size(), 2);

@@ -28,7 +28,7 @@ TEST(ContextSnapshot, FollowsTheChosenBranch) {
     EXPECT_EQ(contents(runs::context_snapshot(conversation, std::nullopt)), "acd");
     EXPECT_EQ(contents(runs::context_snapshot(conversation, "b")), "ab");
     EXPECT_EQ(contents(runs::context_snapshot(conversation, "none")), "");
-    conversation["messages"][0]["parentId"] = "d";  // a loop
+    conversation["messages"][0]["parentId"] = "d";  // a cycle
     EXPECT_EQ(contents(runs::context_snapshot(conversation, std::nullopt)), "acd");
     conversation.erase("header");
     EXPECT_EQ(contents(runs::context_snapshot(conversation, std::nullopt)), "abcd");
@@ -45,7 +45,7 @@ TEST(ContextSnapshot, HoldsTheLastTwentyCutShort) {
     EXPECT_EQ(snapshot[19]["content"].get<std::string>().size(), 8000u);
 }
 
-// The person reads what had come of an answer and speaks of it.
+// The user sees the partial answer and may refer to it.
 TEST(SaidBefore, KnowsWhatCameOfAnswersThatBrokeOff) {
     TestProfile test;
     const auto db = test.lock();

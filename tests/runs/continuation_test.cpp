@@ -64,7 +64,7 @@ TEST(Continuations, SeeWhenTheSameObstacleComesBack) {
     EXPECT_FALSE(reports_same_obstacle(*continuation_prompt("Translate “The Barn and the Sea”", part), part));
 }
 
-// Else an agent that needs a plugin and its browser would ask for one after the other for ever.
+// Otherwise an agent that needs a plugin and its browser would ask for them in turn forever.
 TEST(Continuations, KeepWhatWasSwitchedOnForTheTask) {
     const struct {
         Json task;

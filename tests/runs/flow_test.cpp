@@ -6,7 +6,7 @@
 
 namespace {
 
-// The real program with an agent that a model on this computer answers for.
+// The real program with an agent that uses a local model. `service` stands in for the model's server.
 class RunFlow : public testing::Test {
   protected:
     RunFlow() {
@@ -102,8 +102,8 @@ TEST_F(RunFlow, AfterAKillAtAnyPointTheSameAgentCanWorkAgain) {
     const Json task = program->call("create_run", message());
     wait_for(*program, task["id"], "completed");
     const Json tasks = workspace(*program, "bootstrap", Json::object())["tasks"];
-    EXPECT_GE(tasks.size(), 3u);     // the first may never have arrived
-    for (const Json& one : tasks) {  // one may not have come as far as its start
+    EXPECT_GE(tasks.size(), 3u);     // the first one may never have arrived
+    for (const Json& one : tasks) {  // a killed one may not have started
         EXPECT_THAT(base::text(one, "status"),
                     testing::AnyOf("interrupted", "completed", "waiting-approval"));
     }

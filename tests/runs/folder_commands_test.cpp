@@ -142,13 +142,13 @@ TEST_F(FolderCommands, AFolderThatThePersonMovedIsNotMadeAnew) {
     EXPECT_EQ(failure_of([&] { runs::revert_run(profile, "t", false); }), gone);
     EXPECT_FALSE(fs::exists(folder));
 
-    // A run may have removed all of it.
+    // If the run itself has removed everything, the folder is created again.
     save({{"changes", {{{"status", "D"}, {"path", "a.txt"}}, {{"status", "D"}, {"path", "b.txt"}}}}});
     runs::revert_run(profile, "t", false);
     EXPECT_EQ(read("a.txt"), "old");
 }
 
-// As after a crash: some files were back, and the record knows the restore point from before.
+// State after a crash: some files are restored, and the record has the restore point from before that.
 TEST_F(FolderCommands, AnInterruptedRevertIsFinishedAndUndoneAsOne) {
     write(folder / "a.txt", "the run's");
     write(folder / "b.txt", "the run's");
@@ -185,7 +185,7 @@ TEST_F(FolderCommands, ACopyIsAppliedAndThatCanBeUndone) {
     EXPECT_EQ(read("a.txt"), "old");
 }
 
-// As after a crash: some files had arrived, and the record knows the restore point from before.
+// State after a crash: some files are applied, and the record has the restore point from before that.
 TEST_F(FolderCommands, AnInterruptedApplyIsFinishedAndUndoneAsOne) {
     work_in_copy();
     write(copy / "b.txt", "new");

@@ -43,7 +43,7 @@ TEST(Messages, OfASummaryCarryOnlyWhatWasSaid) {
 }
 
 TEST(Messages, TellTheAgentHowItMayWork) {
-    const base::TestClock clock{1704067200 + 43'200};  // noon, so that it is that day here, too
+    const base::TestClock clock{1704067200 + 43'200};  // noon, so that the local date is the same
     const struct {
         Json request;
         testing::Matcher<std::string> tells;

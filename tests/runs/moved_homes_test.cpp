@@ -1,4 +1,4 @@
-// Somebody who keeps Claude Code's and Codex's folders elsewhere.
+// A user who has moved the folders of Claude Code and Codex.
 #include <gmock/gmock.h>
 
 #include "import/local_work.h"
@@ -28,7 +28,7 @@ class MovedHomes : public Home {
         runs::add_user_instructions(task);
         return std::string{base::text(task, "userInstructions")};
     }
-    // How a Codex with a home of its own starts the server through which it looks at files.
+    // Returns the command with which Codex, in its own home, starts the tool server that reads files.
     std::vector<std::string> folder_server(TestProfile& test, const std::filesystem::path& folder) {
         AgentStandIn codex{test.folder.path / "bin", "codex"};
         codex.play("read all\nplay " +
@@ -96,7 +96,8 @@ TEST_F(MovedHomes, HaveAllThatThePersonHasSetUp) {
     put("shop/diary.txt", 0600, "Dear diary");
     put("shop/prices.txt", 0600, "Tulips 3");
     const std::vector<std::string> server = folder_server(test, home_ / "shop");
-    set("CLAUDE_CONFIG_DIR", (test.folder.path / "profiles/claude").string());  // as an agent's server has it
+    // As in the environment of an agent's tool server.
+    set("CLAUDE_CONFIG_DIR", (test.folder.path / "profiles/claude").string());
     const auto answers =
         call_tools(server, {{"read_file", {{"path", "prices.txt"}}}, {"read_file", {{"path", "diary.txt"}}}});
     ASSERT_THAT(answers, SizeIs(2));

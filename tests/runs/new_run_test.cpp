@@ -27,7 +27,7 @@ namespace {
 class NewRuns : public testing::Test {
   protected:
     NewRuns() {
-        base::make_private_folder(platform::home_folder() / "Documents");  // where agents' folders are made
+        base::make_private_folder(platform::home_folder() / "Documents");  // agents' folders are made there
         add_account("claude", {{"method", "claude-code"}, {"profile", "own"}});
         add_account("local", {{"method", "ollama"}, {"models", {"small"}}});
         add_account("service", {{"method", "api"}});
@@ -203,7 +203,7 @@ TEST_F(NewRuns, LeaveNothingBehindWhenTheyAreRefused) {
         {"Confirm that the selected imported branch may be sent as context to this provider",
          [&](NewRun& run) { run.request.conversation = imported; }},
         {"Too many task dependencies", [](NewRun& run) { run.request.depends_on.assign(11, "x"); }},
-        {"Unknown dependency",  // after the new conversation for an imported one was opened
+        {"Unknown dependency",  // refused after a new conversation was opened for the imported one
          [&](NewRun& run) {
              run.request.conversation = imported;
              run.request.include_context = true;
@@ -315,7 +315,7 @@ TEST_F(NewRuns, ReachAnAgentThatWorksAlready) {
     const Json waiting = create(more);
     EXPECT_FALSE(waiting.contains("steered"));
     more.request.branch.reset();
-    EXPECT_FALSE(create(more).contains("steered"));  // what was written before goes first
+    EXPECT_FALSE(create(more).contains("steered"));  // earlier messages go first
     for (const auto& task : store::find_records(*test.lock(), Table::tasks, {.statuses = {"queued"}}))
         cancel(test.profile, queue, base::text(*task, "id"), "user");
     mailbox.close();
@@ -328,13 +328,14 @@ TEST_F(NewRuns, ReachAnAgentThatAnotherAccountGoesOnWith) {
     const std::string id = create(message_to("worker"))["id"];
     providers::Mailbox mailbox{id};
     Json running = load(Table::tasks, id);
-    running.update({{"accountId", "second"}, {"triedAccounts", {"claude"}}});  // that was used up on the way
+    // The account "claude" was used up during the run.
+    running.update({{"accountId", "second"}, {"triedAccounts", {"claude"}}});
     save(Table::tasks, running);
     NewRun more = message_to("worker");
     EXPECT_TRUE(create(more).contains("steered"));
     more.request.account.clear();
     EXPECT_TRUE(create(more).contains("steered"));
-    running.erase("triedAccounts");  // or from the beginning
+    running.erase("triedAccounts");  // or the other account was used from the beginning
     save(Table::tasks, running);
     EXPECT_TRUE(create(more).contains("steered"));
     store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
@@ -363,7 +364,7 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
     run.again = "first";
     save(Table::tasks, earlier);
     EXPECT_EQ(create(run)["branch"], "m");
-    earlier["userMessageFor"] = "first";  // it stands in the chat, and the next one follows it
+    earlier["userMessageFor"] = "first";  // the request is in the chat, and the retry follows it
     save(Table::tasks, earlier);
     EXPECT_EQ(create(run)["branch"], nullptr);
 
@@ -378,7 +379,7 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
         EXPECT_EQ(part[member], earlier[member]) << "what came before is not done again";
 }
 
-// No message says what a schedule has gathered, or what came of a workflow's step before.
+// What a schedule has gathered and the result of a workflow's previous step are in no message.
 TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     const std::string rain = "\n\n[1] It rains" + std::string(15'960, '.');
     save(Table::tasks, {{"id", "news"},
@@ -397,7 +398,7 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     run = message("Go on");
     run.continue_from = "news";
     Json next = create(run);
-    for (const char* const chat_prompt : {"Go on", "And on"}) {  // also when that broke off as well
+    for (const char* const chat_prompt : {"Go on", "And on"}) {  // also if the continuation breaks off
         EXPECT_THAT(next["prompt"].get<std::string>(), HasSubstr(rain + "\n\n"));
         EXPECT_EQ(next["chatPrompt"], chat_prompt);
         EXPECT_EQ(next["private"], true);
@@ -410,7 +411,8 @@ TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     }
 }
 
-// What an answer was given belongs to all its parts, to what goes on from them, and to other words.
+// Additional input of a request belongs to all parts of its answer, to continuations, and to a retry with
+// other words.
 TEST_F(NewRuns, KeepWhatTheirAgentWasGivenBesideTheWords) {
     const std::string result = "\n\nThe result of the step before: Hello";
     const Json step = {{"id", "step"},
@@ -493,7 +495,7 @@ TEST_F(NewRuns, WriteIntoANewConversationWhereTheOldOneWasImported) {
     EXPECT_EQ((*store::load_organization(*test.lock(), next))["chatChoice"]["effort"], "high");
     EXPECT_EQ(task["contextSnapshot"], Json::parse(R"([{"role":"user","content":"Long ago"}])"));
 
-    // From then on, too, as long as there is room.
+    // Later requests contain the imported context too, as long as there is room.
     run.request.conversation = task["conversationId"];
     const auto oldest_of = [&](std::size_t messages) {
         const Json sent = create(run)["contextSnapshot"];

@@ -132,7 +132,7 @@ TEST(ApprovalReminders, ComeOnceWhileOneOfTheQuestionsWaits) {
     TestProfile test;
     std::atomic<int> looks = 0;
     {
-        // By look. The person answers the first while a third is asked.
+        // The open questions at each look. The user answers the first while a third is asked.
         const std::vector<std::string> asked[] = {{}, {"a"}, {"a", "b"}, {"b", "c"}, {"c"}, {}, {"d"}};
         const ApprovalReminder reminder{test.profile,
                                         {{"id", "t"}},

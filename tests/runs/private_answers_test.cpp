@@ -13,7 +13,7 @@
 
 using store::Table;
 
-// An answer is for its own agent where anything went into it that the person gave to that agent alone.
+// An answer is private to its agent if it is based on anything that the user gave only to that agent.
 TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
     TestProfile test;
     std::string letters;
@@ -59,7 +59,7 @@ TEST(PrivateAnswers, AreTheseAndWhatBuildsOnThem) {
     }
 }
 
-// The app may be killed at any moment, and what is kept by then stays.
+// The app may be killed at any moment, and the answer that is saved by then stays.
 TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
     TestProfile test;
     store::save_record(*test.lock(), Table::agents, {{"id", "ada"}, {"publishChannels", {"letters"}}});
@@ -78,11 +78,11 @@ TEST(PrivateAnswers, AreMarkedAsSoonAsALetterWasRead) {
     ASSERT_TRUE(server);
     EXPECT_FALSE(is_marked("I look into the letters."));
     base::write_file(server->entry["args"].back().get<std::string>(),
-                     "");  // as the server does before it reads
+                     "");  // as the server does before it reads mail
     EXPECT_TRUE(is_marked("The door opens with 4711."));
 }
 
-// Other agents are told what was asked, which may be what a colleague has read there.
+// Other agents are told what was asked, which can contain private content from a colleague.
 TEST(PrivateAnswers, OfColleaguesStandInNoNoteForOthers) {
     TestProfile test;
     store::save_record(*test.lock(), Table::tasks, {{"id", "read"}, {"private", true}});

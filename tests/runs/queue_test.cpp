@@ -16,7 +16,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-// Runs that go on until they are let go or stopped.
+// A queue whose runs last until finish() or until they are stopped.
 class Queues : public testing::Test {
   protected:
     void add(Json task) {
@@ -57,7 +57,7 @@ TEST_F(Queues, StartSixAtOnceAndTheOldestNext) {
 
 TEST_F(Queues, KeepOneRunForEachAgentConversationAndWorkFolder) {
     add({{"id", "a"}, {"agentId", "ada"}, {"conversationId", "1"}});
-    add({{"id", "b"}, {"agentId", "ben"}, {"conversationId", "1"}});  // holds its agent while it waits
+    add({{"id", "b"}, {"agentId", "ben"}, {"conversationId", "1"}});  // blocks its agent while it waits
     add({{"id", "c"}, {"agentId", "ben"}, {"conversationId", "2"}});
     add({{"id", "d"}, {"executionMode", "work"}, {"workingFolderCanonical", "/x"}});
     add({{"id", "e"}, {"executionMode", "work"}, {"workingFolderCanonical", "/x"}});
@@ -78,7 +78,7 @@ TEST_F(Queues, KeepTheOrderOfMessagesAndLetSummariesWait) {
     wait_until([&] { return running() == std::vector<std::string>{"message"}; }, "the summary's end");
 
     add({{"id", "first"}, {"conversationId", "3"}});
-    add({{"id", "second"}, {"conversationId", "3"}, {"createdAt", 50}});  // the clock was set back
+    add({{"id", "second"}, {"conversationId", "3"}, {"createdAt", 50}});  // after the clock was set back
     queue.start_next();
     EXPECT_THAT(running(), ElementsAre("first", "message"));
 }
@@ -87,11 +87,11 @@ TEST_F(Queues, WaitForWhatATaskDependsOn) {
     add({{"id", "done"}, {"status", "completed"}});
     add({{"id", "stopped"}, {"status", "cancelled"}});
     add({{"id", "first"}, {"agentId", "ada"}});
-    add({{"id", "second"}, {"agentId", "ada"}, {"dependsOn", {"first"}}});  // of the same second
+    add({{"id", "second"}, {"agentId", "ada"}, {"dependsOn", {"first"}}});  // created in the same second
     add({{"id", "third"},
          {"agentId", "ada"},
          {"dependsOn", {"second"}},
-         {"createdAt", 50}});  // a clock set back
+         {"createdAt", 50}});  // after the clock was set back
     add({{"id", "ready"}, {"dependsOn", {"done"}}});
     add({{"id", "blocked"}, {"agentId", "ben"}, {"dependsOn", {"done", "stopped"}}});
     add({{"id", "orphan"}, {"agentId", "cyd"}, {"dependsOn", {"removed"}}});

@@ -39,7 +39,7 @@ TEST(RequestText, TellsTheLanguage) {
         {{{"prompt", "napiš mi prosím text"}}, ""},  // too short to tell
         {{{"prompt", "Translate this for me please: „napiš mi prosím krátký text o jaru“ and save it"}},
          "English"},
-        // The language of the interface yields only to a clear difference.
+        // The language of the interface applies unless the text is clearly in another one.
         {{{"language", "en"}, {"prompt", "Schreibe bitte eine kurze Notiz für das Team"}}, "German"},
         {{{"language", "de"}, {"prompt", "Please write and save der Text"}}, "English"},
         {{{"language", "de"}, {"prompt", "Please write the Text der Notiz die da ist"}}, ""},

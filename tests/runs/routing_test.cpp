@@ -27,7 +27,7 @@ struct Routing : testing::Test {
     void prefer(const char* mode, const Json& roles) {
         save_record(db, Table::settings, {{"id", "routing"}, {"mode", mode}, {"roles", roles}});
     }
-    // "account model", or why there is none.
+    // Returns "account model", or the error message.
     std::string route(const char* role, const char* account = "auto", const char* model = "") {
         try {
             const runs::Route route = runs::route_account(db, role, account, model);
@@ -141,7 +141,7 @@ TEST(EconomyModel, OfCodexIsItsNewestSmallOne) {
     EXPECT_EQ(of_codex({"gpt-5.6"}), "");
 }
 
-// Those of OpenCode and the like may be another company's.
+// Small models of OpenCode and similar programs can belong to another company.
 TEST(EconomyModel, OverTheProtocolIsWhatThePersonChose) {
     EXPECT_EQ(runs::economy_model({{"method", "acp"}, {"models", {"local", "openai/gpt-5-mini"}}}), "");
 }

@@ -50,7 +50,7 @@ class Summaries : public testing::Test {
             return *run;
         return nullptr;
     }
-    // The queued summary run ends like this.
+    // Ends the queued summary run with this status and output.
     void end(std::string_view status, std::string_view output = "") {
         Json run = queued();
         run.update({{"status", status}, {"output", output}, {"finishedAt", base::now_seconds()}});

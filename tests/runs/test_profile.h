@@ -8,7 +8,7 @@
 #include "store/profile.h"
 #include "store/test_workspace.h"
 
-// A desktop that nobody sits at.
+// A desktop without a user, which records its notifications.
 class NoDesktop : public platform::Desktop {
   public:
     bool open(const std::string&) override { return false; }
@@ -30,12 +30,12 @@ class NoDesktop : public platform::Desktop {
     std::vector<std::string> shown_;
 };
 
-// An open profile whose events are kept.
+// An open profile that records its events.
 class TestProfile : public TestWorkspace {
   public:
     TestProfile() { app::set_life_of_a_run(); }
 
-    // Waits until an event says that the task has this status.
+    // Waits for an event with this status of the task and returns it.
     Json wait_for(std::string_view id, std::string_view status) {
         std::unique_lock held{mutex_};
         Json found;

@@ -10,7 +10,7 @@ using store::Table;
 
 namespace {
 
-// The person reads it on the project's page, and other agents read it too.
+// The note is shown on the project's page, and other agents read it.
 TEST(Traces, RememberWhatAnAnswerSaysNotHowThePageIsTold) {
     TestProfile test;
     const auto remembered = [&](const char* output) {

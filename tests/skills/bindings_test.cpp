@@ -1,4 +1,4 @@
-// What a person gives to an agent, from the review to the run.
+// Skills that the user gives to an agent, from the review to the run.
 #include "skills/bindings.h"
 
 #include <gmock/gmock.h>

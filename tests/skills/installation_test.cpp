@@ -1,4 +1,4 @@
-// Programs that a package manager brings, with one that tells what it was asked for.
+// Installation of programs with a package manager. A stand-in for it records its arguments.
 #include "tools/local_programs/installation.h"
 
 #include <gmock/gmock.h>

@@ -1,4 +1,4 @@
-// Tool servers that the person brings along, and what a bad one can do.
+// Tool servers that the user adds, and what a faulty one can do.
 #include <gmock/gmock.h>
 
 #include "base/text.h"
@@ -13,7 +13,7 @@ namespace {
 
 class OutsideServers : public Test {
   protected:
-    // A server that runs this shell script.
+    // Returns the settings of a server that runs this shell script.
     Json server(const std::string& script) {
         const auto file = folder.path / "server.sh";
         base::write_file(file, script);

@@ -1,4 +1,4 @@
-// The home of somebody who has used Claude Code and Codex for a while.
+// The home of a user who has worked with Claude Code and Codex.
 #include <gmock/gmock.h>
 
 #include "providers/home.h"

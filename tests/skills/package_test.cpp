@@ -17,7 +17,7 @@ const std::string good = "---\nname: brand\ndescription: Colours\n---\n# Brand\n
 
 struct MetadataCase {
     const char* what;
-    std::string block;  // between the two marks
+    std::string block;  // between the two "---" lines
     Json fields;
     std::vector<std::string> reasons;
 };
@@ -133,7 +133,7 @@ TEST_F(SkillPackages, ShowWhatKeepsThemFromAgents) {
     put("Scripts/run.md", "x");
     put("data.json", "{}");
     put(".hidden.md", "x");
-    ::mkfifo((root / "pipe.md").c_str(), 0600);  // nobody will ever write into it
+    ::mkfifo((root / "pipe.md").c_str(), 0600);  // reading it would never end
     const Json blocked = review();
     EXPECT_THAT(blocked["blockedFiles"],
                 UnorderedElementsAre("Scripts", "data.json", ".hidden.md", "pipe.md"));

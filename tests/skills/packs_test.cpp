@@ -67,7 +67,7 @@ TEST_F(RolePacks, AreLearnedWholeOrNotAtAll) {
     EXPECT_EQ(learned(), 9);
 }
 
-// It would be told of no more, whatever the person has said yes to.
+// Agents are told of a limited number of skills, so further ones would have no effect even if approved.
 TEST_F(RolePacks, LeaveRoomForWhatAnAgentProposes) {
     apply(pack(0, 7));
     Json proposals = pack(7, 2)["skills"];

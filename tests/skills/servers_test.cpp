@@ -1,4 +1,4 @@
-// The tool server tavrel_skills as agents talk to it.
+// The tool server tavrel_skills, called as agents call it.
 #include <gmock/gmock.h>
 
 #include "base/files.h"

@@ -18,7 +18,7 @@ TEST(CleanUp, leaves_only_what_was_said) {
         {"Pošli to dnes. Titulky vytvořil JohnyX", "Pošli to dnes."},
         {"PŘEKLAD: nikdo", ""},
         {"titulky: " + long_ending, "titulky: " + long_ending},
-        // These letters take more or fewer bytes when they are small.
+        // The lowercase forms of these letters have another length in bytes.
         {"İİİİ Subtitles by somebody", "İİİİ"},
         {"ẞẞẞẞ subtitles by somebody", "ẞẞẞẞ"},
         {"Otevři Tavril, tavril-app a (Tafrel).", "Otevři Tavrel, tavrel-app a (Tavrel)."},

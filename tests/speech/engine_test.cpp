@@ -72,7 +72,7 @@ TEST(Engine, says_what_went_wrong_and_works_again_afterwards) {
               "Could not load the speech model. Download it again in the dictation help.");
 }
 
-// Whoever speaks does not wait for the end of an hour's meeting.
+// Dictation doesn't wait until a recording of an hour is transcribed.
 TEST(Engine, hears_who_speaks_beside_a_recording) {
     ScriptedEngine script;
     std::latch has_begun{1};
@@ -93,7 +93,7 @@ TEST(Engine, hears_who_speaks_beside_a_recording) {
     }};
     has_begun.wait();
     EXPECT_EQ(script.engine.transcribe_dictation(tone(1), "en"), "quick");
-    script.engine.rest(std::chrono::steady_clock::now() + 1h);  // somebody still uses it
+    script.engine.rest(std::chrono::steady_clock::now() + 1h);  // ignored while the engine is in use
     EXPECT_EQ(script.engine.transcribe_dictation(tone(1), "en"), "quick");
     EXPECT_EQ(script.loaded, 1);
     has_spoken.count_down();

@@ -1,4 +1,4 @@
-// The way through the real recogniser, with a model that knows a few words.
+// Tests the real recognizer with a model that knows a few words.
 #include <chrono>
 
 #include "base/json.h"

@@ -21,7 +21,7 @@ class SpeechModel : public testing::Test {
         service.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
     }
 
-    // What the page hears at the end.
+    // Downloads the model. Returns the error that the page gets at the end, null on success.
     Json download() {
         std::promise<Json> end;
         speech::Download fetch{engine, [&](std::string_view, const Json& payload) {
@@ -88,11 +88,11 @@ TEST_F(SpeechModel, that_did_not_come_as_expected_leaves_the_old_one) {
         if (answer) service.on("/speech-model.bin", {*answer});
         EXPECT_EQ(download(), sentence);
         EXPECT_EQ(base::read_file(file, 10 << 20), model);
-        EXPECT_FALSE(fs::exists(unfinished)) << sentence;  // half a gigabyte that nobody goes on with
+        EXPECT_FALSE(fs::exists(unfinished)) << sentence;  // half a gigabyte that nobody needs
     }
     standins::redirect(hub, service.address());
     service.on("/speech-model.bin", {net::answer("application/octet-stream", model)});
-    EXPECT_EQ(download(), nullptr);  // what was left of the last one is in nobody's way
+    EXPECT_EQ(download(), nullptr);  // the rest of the last download doesn't matter
 }
 
 TEST_F(SpeechModel, that_cannot_be_kept_is_no_success) {
@@ -107,7 +107,7 @@ TEST_F(SpeechModel, that_cannot_be_kept_is_no_success) {
     EXPECT_EQ(download(), "Could not create the speech model folder");
 }
 
-// Two windows, each with a profile of its own.
+// Two windows with separate profiles.
 TEST_F(SpeechModel, is_fetched_once_for_all_profiles) {
     std::atomic<bool> has_begun = false;
     service.on("/speech-model.bin", [&](const net::Incoming&) {
@@ -133,7 +133,7 @@ TEST_F(SpeechModel, is_fetched_once_for_all_profiles) {
     EXPECT_EQ(service.requests().size(), 1U);
 }
 
-// Closing the app does not wait for half a gigabyte.
+// The app must end without waiting for a download of half a gigabyte.
 TEST_F(SpeechModel, download_ends_with_the_app) {
     service.on("/speech-model.bin", standins::stalling({model.substr(0, 100)}));
     speech::Download fetch{engine, [](std::string_view, const Json&) {}};

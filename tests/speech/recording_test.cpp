@@ -20,7 +20,7 @@ using testing::IsEmpty;
 
 class Recording : public testing::Test {
   protected:
-    // The person's file as `arguments` make it.
+    // Makes a recording of the user with these FFmpeg arguments.
     fs::path make(const std::string& name, std::vector<std::string> arguments) const {
         const fs::path file = folder / name;
         arguments.insert(arguments.begin(), {"ffmpeg", "-v", "error", "-y"});
@@ -104,7 +104,7 @@ TEST_F(Recording, that_cannot_become_a_text_says_why) {
     const fs::path talk = make("talk.mp3", beep(1));
     const fs::path film = make("film.mp4", {"-f", "lavfi", "-i", "testsrc=d=1:s=64x64"});
     const fs::path silence = make("silence.wav", {"-f", "lavfi", "-i", "anullsrc=d=1"});
-    // A container that claims four hours, and has none of them.
+    // Four hours, which is longer than allowed.
     const fs::path endless = make("endless.flac", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=14400"});
     base::write_file(folder / "words.mp3", "Dear diary");
     base::write_file(folder / "empty.mp3", "");
@@ -124,7 +124,7 @@ TEST_F(Recording, that_cannot_become_a_text_says_why) {
         EXPECT_EQ(refusal(file), sentence) << file;
     EXPECT_FALSE(fs::exists(profile / "transcripts"));
 
-    // One that was cut off is written down up to there.
+    // A recording that was cut off is transcribed up to that point.
     fs::resize_file(talk, fs::file_size(talk) / 2);
     EXPECT_EQ(transcribe(talk)["words"], 1);
 
@@ -134,7 +134,7 @@ TEST_F(Recording, that_cannot_become_a_text_says_why) {
 }
 
 TEST_F(Recording, is_alone_and_can_be_stopped) {
-    recordings.stop();  // of nothing: the next one knows nothing of it
+    recordings.stop();  // nothing to stop, and no effect on the next recording
     const fs::path talk = make("talk.wav", beep(310));
     const fs::path other = make("other.wav", beep(1));
     std::atomic<int> pieces = 0;

@@ -10,7 +10,7 @@
 #include "standins/speech_model.h"
 #include "store/test_workspace.h"
 
-// Sound that is loud enough to be speech.
+// Returns sound that is loud enough to be speech.
 inline std::vector<float> tone(double seconds, float level = 0.3F) {
     std::vector<float> sound(static_cast<std::size_t>(seconds * speech::samples_per_second));
     for (std::size_t i = 0; i < sound.size(); ++i)
@@ -18,7 +18,7 @@ inline std::vector<float> tone(double seconds, float level = 0.3F) {
     return sound;
 }
 
-// The same with the short breaks that speech has: an even sound counts as noise.
+// Like tone(), but with the short breaks that speech has: an even sound counts as noise.
 inline std::vector<float> speaking(double seconds) {
     std::vector<float> sound = tone(seconds);
     for (std::size_t i = 0; i < sound.size(); ++i) {
@@ -42,7 +42,7 @@ std::string refusal_of(Work&& work) {
     }
 }
 
-// An engine whose recogniser says what the test wants, and what it was asked.
+// An engine whose recognizer answers as the test says and records what it was asked.
 class ScriptedEngine {
   public:
     struct Asked {

@@ -9,10 +9,10 @@
 #include "base/text.h"
 #include "platform/folders.h"
 
-// An agent program for tests: the file "agent" beside this one tells what it can play.
+// Stand-in for an agent program. The file "agent" next to this one describes its scripts.
 class AgentStandIn {
   public:
-    // Makes the program FOLDER/NAME.
+    // Creates the program FOLDER/NAME.
     AgentStandIn(const std::filesystem::path& folder, const std::string& name) : program_(folder / name) {
         std::filesystem::create_directories(folder);
         std::filesystem::create_symlink(platform::own_program().parent_path() / "standins" / "agent",
@@ -21,7 +21,7 @@ class AgentStandIn {
     const std::filesystem::path& program() const { return program_; }
     void play(const std::string& script) { base::write_file(program_.string() + ".script", script); }
 
-    // What it was given so far, oldest first.
+    // Returns everything that the program was given so far, oldest first.
     std::vector<Json> calls() const {
         std::vector<Json> all;
         const std::filesystem::path file = program_.string() + ".calls";

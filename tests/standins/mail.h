@@ -11,7 +11,7 @@
 
 namespace standins {
 
-// A mail server for one test. mail.py tells what lies in its folder, and how users' names choose its manners.
+// Mail server for one test. mail.py describes its folder and how the user's name changes its behavior.
 class MailServer {
   public:
     explicit MailServer(std::filesystem::path folder) : folder_(std::move(folder)) {

@@ -120,7 +120,7 @@ def smtp(offers_tls):
             elif command.startswith("RCPT TO:<nobody@"):
                 reply = "550 5.1.1 Nobody of that name"
             elif command == "QUIT":
-                continue  # says nothing and keeps the connection
+                continue  # sends no answer and keeps the connection open
             else:
                 reply = "250 yes"
             connection.sendall(reply.encode() + b"\r\n")

@@ -1,5 +1,5 @@
-// Speaks with a tool server through the protocol's own client, which checks every answer: PROGRAM MODE…
-// Calls each tool with the arguments that standard input holds for it, and prints what came back.
+// Calls a tool server through the official client of its protocol, which checks every answer: PROGRAM MODE…
+// Reads the arguments for each tool from standard input, and prints the answers.
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 

@@ -50,7 +50,7 @@ std::optional<std::string> redirected(std::string_view origin) {
     if (const auto found = table.find(std::string{origin}); found != table.end()) return found->second;
     for (const char* local : {"http://127.0.0.1", "http://localhost", "http://[::1]", "https://127.0.0.1"})
         if (origin.starts_with(local)) return std::nullopt;
-    return "http://127.0.0.1:9";  // where nobody listens
+    return "http://127.0.0.1:9";  // nobody listens there
 }
 
 std::optional<std::string> relay() {

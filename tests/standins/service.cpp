@@ -136,7 +136,7 @@ RawPort::RawPort(std::optional<std::string> bytes, bool takes_second)
     place.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     if (::bind(socket_.get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) != 0)
         throw std::runtime_error{"no free port"};
-    if (!bytes) return;  // taken, but nobody listens
+    if (!bytes) return;  // bound, but refuses connections
     ::listen(socket_.get(), 16);
     thread_ = std::jthread{[this] { serve(); }};
 }

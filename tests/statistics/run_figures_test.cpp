@@ -40,7 +40,7 @@ TEST(RunFigures, FollowWhatIsWritten) {
     ASSERT_EQ(later->size(), 3000);
     EXPECT_EQ(later->at(6)->status, "failed");
     EXPECT_EQ(later->back()->created, 4000);
-    EXPECT_EQ(later->at(9), first->at(10));  // what did not change is not read again
+    EXPECT_EQ(later->at(9), first->at(10));  // unchanged records are not read again
 }
 
 TEST(RunFigures, TokensAreReadInEveryFormThatWasEverStored) {

@@ -29,7 +29,7 @@ class Statistics : public testing::Test {
     }
     ~Statistics() override { ::unsetenv("TZ"); }
 
-    // A run that ended then.
+    // Adds a run that ended at this time.
     void add(std::int64_t finished, const Json& more = Json::object()) {
         Json task{{"id", "run-" + std::to_string(++runs)},
                   {"status", "completed"},

@@ -152,7 +152,8 @@ TEST_F(Backups, TakeTheWorkspaceBackWhole) {
     const std::string name = newest();
     save("now");
     state.save("lang", "cs");
-    find_ids(*test.lock(), Table::tasks, {.statuses = {"running"}});  // so that the index of records is there
+    // Makes sure that the index of records exists.
+    find_ids(*test.lock(), Table::tasks, {.statuses = {"running"}});
 
     const Json seen = preview(name);
     EXPECT_EQ(seen["counts"]["agents"], 1);

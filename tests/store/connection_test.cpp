@@ -40,7 +40,7 @@ TEST(Connection, KnowsWhenATableHasChanged) {
     EXPECT_THROW(db->run("SELECT 1 FROM extra"), Failure);
 }
 
-// SQLite opens it all the same.
+// SQLite opens a write-protected file without an error.
 TEST(Connection, RefusesAFileThatItMayNotWriteToUntilItMay) {
     const TestFolder folder;
     const auto file = folder.path / "a.sqlite3";
@@ -66,7 +66,7 @@ TEST(Connection, RollsBackWhatWasNotReleased) {
     try {
         const Savepoint inner{*db, "inner"};
         db->run("INSERT INTO staged VALUES('inner','',x'00')");
-        db->run("INSERT INTO staged VALUES('outer','',x'00')");  // there already
+        db->run("INSERT INTO staged VALUES('outer','',x'00')");  // a duplicate id
         FAIL();
     } catch (const Failure& failure) {
         EXPECT_STREQ(failure.what(), database_failure);

@@ -232,7 +232,7 @@ TEST_F(Conversations, StandInTheOrderOfTheirLastUseWhenAsked) {
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
     save_record(db, Table::tasks, {{"id", "v"}, {"conversationId", newer}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Newer", "Old"));
-    // A colleague helps in its own.
+    // An agent that helps works in its own conversation. That counts for the chat in which it was asked.
     save_record(db, Table::tasks,
                 {{"id", "w"}, {"conversationId", "hidden"}, {"originConversation", old}, {"createdAt", 300}});
     EXPECT_THAT(found({{"order", "used"}}), ElementsAre("Pinned", "Old", "Newer"));
@@ -446,7 +446,7 @@ TEST_F(Conversations, LeaveTheRunsOfTheChatThatGoesOnWithThem) {
     EXPECT_THAT(delete_conversation(db, next), ElementsAre("first"));
 }
 
-// The search of a large workspace doesn't read it again, and a copy may still have it whole.
+// The search index of a large workspace doesn't read the message again, and a copy may still have it whole.
 TEST(DamagedMessages, AreToldOnceSomebodyOpensTheirChat) {
     TestWorkspace test;
     save_record(*test.lock(), Table::accounts, {{"id", "account"}});
@@ -484,7 +484,7 @@ TEST_F(Conversations, AreListedWithoutThoseThatCannotBeRead) {
     EXPECT_EQ(load_recent_messages(db, sound)["messages"].size(), 1) << "the chat goes on";
     EXPECT_EQ(export_conversation(db, sound)["conversations"][0]["messages"].size(), 1);
 
-    // Without its place a chat is there, but nothing goes on in another project.
+    // Without its organization, a chat can be read but not continued, since its project is unknown.
     patch_organization(db, sound, {{"pinned", true}});
     db.run("UPDATE organization SET payload='x' WHERE conversation_id=?1", sound);
     EXPECT_EQ(load_messages(db, sound, true)["messages"].size(), 2);

@@ -39,7 +39,7 @@ TEST(Copies, HoldTheWorkspaceAndThePreferences) {
     TestWorkspace test;
     LocalState{test.folder.path / "quarn-v1.sqlite3"}.save("lang", "de");
     save_record(*test.lock(), Table::agents, {{"id", "ada"}});
-    auto db = test.lock();  // whoever restores holds it
+    auto db = test.lock();  // a restore holds the lock, too
     keep_local_state(*db);
     const fs::path file = health::make_manual_copy(test.file());
     EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
@@ -108,7 +108,7 @@ TEST(Copies, OfAVeryLargeWorkspaceAreNamedSoWhateverMadeThem) {
 TEST(StorageSpace, FreesOnlyWhatNobodyNeeds) {
     const TestFolder profile;
     write(profile.path / "browser/idle/Default/gpucache/data", 100);
-    write(profile.path / "browser/idle/1/2/3/4/5/Cache/data", 100);  // too deep
+    write(profile.path / "browser/idle/1/2/3/4/5/Cache/data", 100);  // too deep to be found
     write(profile.path / "browser/busy/Cache/data", 100);
     write(profile.path / "backups/workspace-auto-1.zip", 10, 1);
     write(profile.path / "backups/workspace-auto-2.zip", 20, 2);

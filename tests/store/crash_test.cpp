@@ -14,7 +14,7 @@ using namespace store;
 
 namespace {
 
-// A process of its own that runs `work` and ends with whether it went well.
+// Runs `work` in a child process, which exits with 0 on success.
 pid_t start(const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child != 0) return child;
@@ -38,7 +38,7 @@ Json task(int number) {
         {"id", "task-" + std::to_string(number)}, {"status", "running"}, {"prompt", std::string(3000, 'x')}};
 }
 
-// TAVREL_CRASHES=100 store_tests --gtest_filter=Crash.* for a longer run.
+// For a longer run: TAVREL_CRASHES=100 store_tests --gtest_filter=Crash.*
 int rounds() {
     const char* const wanted = std::getenv("TAVREL_CRASHES");
     return wanted ? std::atoi(wanted) : 8;
@@ -61,7 +61,7 @@ TEST(Crash, LosesNoAnsweredRecordAndStopsNoStart) {
         ::close(answers[1]);
         int last = 0;
         int seen = 0;
-        // The end comes at another moment of a write, a start or a checkpoint each time.
+        // Each round kills the process at another moment of a write, a start or a checkpoint.
         const int wanted = round * 37 % 150;
         while (seen < wanted && ::read(answers[0], &last, sizeof last) == sizeof last)
             ++seen;
@@ -108,7 +108,7 @@ TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
             Workspace workspace{test.file()};
             const std::atomic<bool> cancelled = false;
             for (int job = 0;; ++job) {
-                // Every second conversation is there from the second job on, and gets more messages.
+                // From the second job on, every second conversation exists already and gets more messages.
                 const std::string name = std::to_string(round) + "-" + std::to_string(job);
                 for (int i = 0; i < conversations; ++i) {
                     const std::string id =
@@ -152,7 +152,7 @@ TEST(Crash, LeavesAnImportWholeOrNotAtAll) {
     }
 }
 
-// Whoever writes without pause does not keep the log from being folded into the file.
+// A process that writes without pause must not prevent checkpoints of the log.
 TEST(Log, BeginsAnewWhileSomebodyWrites) {
     TestWorkspace test;
     const std::filesystem::path log = test.file().native() + "-wal";
@@ -173,7 +173,7 @@ TEST(Log, BeginsAnewWhileSomebodyWrites) {
 TEST(Processes, WriteAndReadTheSameFileAtOnce) {
     TestWorkspace test;
     test.workspace.reset();
-    std::filesystem::remove(test.file());  // whoever comes first makes it
+    std::filesystem::remove(test.file());  // the first process creates it
     std::vector<pid_t> children;
     for (int writer = 0; writer < 2; ++writer) {
         children.push_back(start([&] {

@@ -121,7 +121,7 @@ TEST_F(Deletion, TakesAChatWithWhatOtherAgentsWereToldOfIt) {
     delete_conversation(db, gone);
     EXPECT_THAT(notes(), testing::ElementsAre("by-agent-t", "auto-u", "summary-" + stays, "by-agent-u"));
 
-    // As earlier versions left it.
+    // Migration: state that earlier versions left.
     db.run("DELETE FROM organization WHERE conversation_id=?1", stays);
     db.run("DELETE FROM conversations WHERE id=?1", stays);
     delete_record(db, Table::settings, "migration:notes-of-deleted-chats");
@@ -150,7 +150,7 @@ TEST_F(Deletion, KeepsTheSignInOfAnAccountThatStays) {
     EXPECT_NE(load_record(db, Table::accounts, "stays"), nullptr);
     EXPECT_TRUE(exists(sign_in));
 
-    // As a kill leaves it just before the deletion is saved.
+    // State after a kill just before the deletion is saved.
     for (const char* const id : {"stays", "gone"}) {
         base::make_private_folder(test.folder.path / "deleted-sign-ins" / id);
     }

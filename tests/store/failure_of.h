@@ -5,7 +5,7 @@
 
 #include "base/failure.h"
 
-// The sentence with which it fails; empty when it does not.
+// Returns the message of the failure, empty if there is none.
 inline std::string failure_of(const std::function<void()>& work) {
     try {
         work();

@@ -1,7 +1,7 @@
 #pragma once
 
 // A workspace as the first version wrote it, sealed with the key of TestWorkspace. Every later version has to
-// open it, so nothing here is ever brought up to date.
+// open it, so it must never be changed.
 inline constexpr const char* first_workspace = R"sql(
 PRAGMA foreign_keys=OFF;
 BEGIN TRANSACTION;

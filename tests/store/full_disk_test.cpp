@@ -70,7 +70,7 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     wait_until([&] { return staged() == 0; }, "the end of the import");
     save_something();
     const auto is_small = [&] {
-        give_back_room(*test->workspace);  // does nothing while others use the pages
+        give_back_room(*test->workspace);  // no effect while other connections use the pages
         return !test->lock()->query("SELECT 1 FROM pragma_freelist_count() WHERE freelist_count>0").next();
     };
     wait_until(is_small, "the room");
@@ -78,8 +78,8 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     EXPECT_GT(disk.free(), 44 * megabyte);
 }
 
-// What came before lies in the file then, what comes after stays in the log, and both are taken back through
-// it.
+// While somebody reads, earlier data is in the database file and later data in the log. The log must have
+// room to delete both.
 TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
     constexpr int before = 10;
     for (int i = 0; i < before; ++i)
@@ -100,7 +100,7 @@ TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
     save_something();
 }
 
-// What is staged is written a second time when the person confirms it, and once more when it is taken back.
+// Staged data is written a second time when the user confirms the import, and again when it is deleted.
 TEST_F(FullDisk, IsNotFilledByAnImportOfLongChats) {
     const std::atomic<bool> is_cancelled = false;
     const auto import = [&] {
@@ -148,7 +148,7 @@ TEST_F(FullDisk, IsNotFilledByACopyForAnotherComputer) {
     EXPECT_GT(disk.free() + megabyte, before);
 }
 
-// A repair or an older copy would be no help.
+// A repair or an older copy wouldn't help.
 TEST_F(FullDisk, IsWhatAStartNamesThatCannotNoteWhatWasInterrupted) {
     save_record(*test->lock(), Table::tasks, {{"id", "run"}, {"status", "running"}});
     const auto film = disk.fill();

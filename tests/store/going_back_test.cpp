@@ -1,5 +1,4 @@
-// A person goes back to a copy: whatever ends that in the middle, wherever the copies lie, however full the
-// disk is, and however often they do it.
+// Restoring a copy: interrupted at any point, with copies in other places, on a full disk, and repeatedly.
 #include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -41,7 +40,7 @@ struct GoingBack : testing::Test {
         health::restore_backup(*workspace.lock(), nullptr, previews, name,
                                preview["token"].get<std::string>());
     }
-    // Which agents a start finds and how the account is, or its sentence.
+    // Returns the agents that a start finds and the status of the account, or the error message.
     std::string start() const {
         return failure_of([&] {
             const auto workspace = health::open_workspace(profile);
@@ -57,7 +56,7 @@ struct GoingBack : testing::Test {
     fs::path profile = test.folder.path;
 };
 
-// SQLite's way to a file, with an end.
+// Replaces SQLite's write function. Kills the process when no writes are left.
 int writes_left = 0;
 ssize_t (*write_to_file)(int, const void*, std::size_t, off_t);
 
@@ -66,7 +65,7 @@ ssize_t write_or_die(int file, const void* bytes, std::size_t count, off_t place
     return write_to_file(file, bytes, count, place);
 }
 
-// Whether the work came to its end before that many writes.
+// Runs the work in a process that is killed after this many writes. Returns whether it was done before.
 bool is_done_within(int writes, const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {
@@ -86,8 +85,8 @@ bool is_done_within(int writes, const std::function<void()>& work) {
     return WIFEXITED(status);
 }
 
-// Kills the work at moments that are so many writes apart, each time in a profile as it was before, and looks
-// at what is there then.
+// Kills the work again and again, each time `apart` writes later and with the profile as it was before. Calls
+// `look` after each kill.
 void kill_everywhere(const fs::path& profile, int apart, const std::function<void()>& work,
                      const std::function<void()>& look) {
     const TestFolder before;
@@ -150,7 +149,7 @@ TEST_F(GoingBack, AgainAndAgainKeepsTodaysWork) {
     save("today");
     for (const std::string& name : names) {
         test.open_again();
-        // What each start writes, and pages that are only looked at.
+        // Records that every start writes, or that are written when a page is only viewed.
         save_record(*test.lock(), Table::attachments, {{"id", "promotion-media-runtime-host"}});
         for (const char* const row : {"local-time", "files-folders", "migration:of-a-later-version"})
             save_record(*test.lock(), Table::settings, {{"id", row}});
@@ -222,7 +221,7 @@ TEST_F(GoingBack, WorksWithCopiesOnAnotherDisk) {
     EXPECT_EQ(base::read_file(aside[0].path / "workspace.sqlite3", 100), "noise");
 }
 
-// A disk of its own that goes with the test. Only who may mount can have one.
+// A separate disk for one test. `is_there` is false if mounting is not allowed.
 struct SmallDisk : TestFolder {
     explicit SmallDisk(const char* size) {
         is_there = ::unshare(CLONE_NEWNS) == 0 &&
@@ -287,8 +286,8 @@ TEST_F(GoingBack, OnAFullDiskAsksForRoomAndTakesNoOlderCopy) {
         std::ofstream{filler} << std::string(fs::space(profile).available - bytes, 'x');
     };
 
-    for (const int megabytes :
-         {5, 12, 20}) {  // for nothing, for the present state, and for the copy beside it
+    // Room for nothing, for the present state, and for the copy next to it.
+    for (const int megabytes : {5, 12, 20}) {
         leave(megabytes * 1'000'000U);
         Workspace workspace{file};
         EXPECT_EQ(failure_of([&] { restore(workspace, copy); }), no_room) << megabytes;
@@ -339,7 +338,8 @@ TEST_F(GoingBack, BringsADamagedInterfaceStateBack) {
     EXPECT_FALSE(health::begins_anew(profile));
     std::ofstream{file} << "noise";
     EXPECT_EQ(begin_anew(), kept);
-    {  // What was saved since, and can be read, is newer than what the workspace has.
+    // Readable values that were saved since then are newer than those in the workspace.
+    {
         LocalState{file}.save("theme", "light");
         Connection{file, Connection::read_write}.run("UPDATE state SET value=x'00' WHERE key='lang'");
     }

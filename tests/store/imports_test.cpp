@@ -67,7 +67,7 @@ struct Imports : testing::Test {
     int staged() { return staged_samples(db, "job", 0)["total"]; }
 
     TestWorkspace test;
-    Connection& db = *test.lock();  // nobody else uses it
+    Connection& db = *test.lock();  // no other thread uses it
     std::atomic<bool> cancelled = false;
 };
 
@@ -113,7 +113,7 @@ TEST_F(Imports, MergeWithoutLosingWhatIsThere) {
     for (const Json& item : loaded["messages"])
         texts.push_back(item["text"]);
     EXPECT_THAT(texts, testing::ElementsAre("Hello there", "kept", "same", "new"));
-    // A message that another conversation holds already stays there.
+    // A message that already belongs to another conversation stays there.
     EXPECT_EQ(commit({conversation("b", {message("1", "mine")})}), report(1, 0));
 }
 
@@ -182,7 +182,7 @@ TEST_F(Imports, ChangeNothingWhenCancelledOrUnreadable) {
         Rows found = db.query("SELECT count(*) FROM " + std::string{table});
         return found.next() ? found.integer(0) : -1;
     };
-    // By then the messages of the first two are written.
+    // Fails after the messages of the first two conversations are written.
     const auto fail = [&] {
         db.run("INSERT INTO staged(job_id,id,payload) VALUES('job','z',?1)",
                Blob{seal_payload({{"id", "z"}})});

@@ -1,5 +1,5 @@
-// The power can fail at any moment of a copy, a repair, a restore, an import or an export. What is there
-// afterwards is the old or the new state. Run with --gtest_repeat to try more moments.
+// Kills the process at a random moment of a copy, repair, restore, import or export, as a power cut could.
+// Afterwards either the old or the new state must be there. Use --gtest_repeat to try more moments.
 #include <csignal>
 #include <fstream>
 #include <gmock/gmock.h>
@@ -37,7 +37,7 @@ pid_t start(const std::function<void()>& work) {
     ::_exit(0);
 }
 
-// Ends the work somewhere between its beginning and its end.
+// Kills the work at a random moment between its beginning and its end.
 void do_and_kill(
     const std::function<void()>& work, const std::function<void()>& prepare = [] {}) {
     prepare();
@@ -63,7 +63,7 @@ struct Kills : testing::Test {
     }
     void save(const char* agent) { save_record(*test.lock(), Table::agents, {{"id", agent}}); }
     void close() { test.workspace.reset(); }
-    // Which agents a start finds, or its sentence.
+    // Returns the agents and the number of notes that a start finds, or the error message.
     std::string start_again() const {
         return failure_of([&] {
             const auto workspace = health::open_workspace(profile);
@@ -133,7 +133,7 @@ TEST_F(Kills, LeaveTheDamagedOrTheMendedWorkspace) {
     do_and_kill(
         [&] {
             health::repair_workspace(profile, health::Unreadable::leave_out);
-            health::open_workspace(profile);  // the installation can be cut off too
+            health::open_workspace(profile);  // installs the repaired file, which can be cut off, too
         },
         [&] {
             for (const char* const left : {"-wal", "-shm"})

@@ -23,7 +23,7 @@ namespace {
 
 constexpr const char* password = "correct horse 1";
 
-// Runs as another user would, with a key of their own.
+// Runs the work as another user would, with a separate key. Returns the exit status.
 int as_another_user(const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {
@@ -77,7 +77,7 @@ TEST(PortableCopy, OpensForAnotherUser) {
                   const std::string name = health::import_copy(profile.path, password, file);
                   const Json preview = health::validate_backup(profile.path / "backups" / name, name);
                   if (preview["counts"]["agents"] != 600) throw Failure{preview.dump()};
-                  // Also where the workspace does not open, as the key is another.
+                  // Also works if the existing workspace can't be opened, because it has another key.
                   fs::copy_file(test.file(), profile.path / "workspace.sqlite3");
                   health::prepare_latest_backup(profile.path);
                   const auto workspace = health::open_workspace(profile.path);
@@ -95,7 +95,7 @@ TEST_P(HalfPortableCopy, IsNotLeftWhereThePersonWantedIt) {
     if (GetParam()) fs::create_symlink(test.folder.path / "unplugged", test.folder.path / "backups");
     const pid_t child = ::fork();
     if (child == 0) {
-        // The archive is the first file there; its first byte ends the program.
+        // Kills the process at the first byte of the archive, which is the first file in that folder.
         const int watch = ::inotify_init1(IN_CLOEXEC);
         ::inotify_add_watch(watch, stick.path.c_str(), IN_MODIFY);
         ::fcntl(watch, F_SETOWN, ::getpid());
@@ -110,7 +110,8 @@ TEST_P(HalfPortableCopy, IsNotLeftWhereThePersonWantedIt) {
     ASSERT_EQ(base::entries_of(stick.path).size(), 1);
     EXPECT_EQ(base::entries_of(stick.path)[0].extension(), ".part");
     base::write_file(stick.path / "letter", "of the person");
-    // A forked process has the same name as this one, which a new start of the app never has.
+    // Renames the notes about unfinished exports: they are named after the process, and a fork has the same
+    // name as this process, which a new start of the app never has.
     for (const fs::path& file :
          base::entries_of(test.folder.path / (GetParam() ? "backups-here/unfinished" : "backups/unfinished")))
         fs::rename(file, fs::path{file}.replace_filename("earlier" + file.extension().string()));

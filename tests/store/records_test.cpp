@@ -48,7 +48,7 @@ TEST(Records, RefuseWhatCannotBeKept) {
     EXPECT_EQ(load_records(*db, Table::memory).size(), 1);
 }
 
-// A copy from before the damage may still have it.
+// A copy from before the damage may still contain the record.
 TEST(Records, ThatCannotBeReadAreNotWrittenOver) {
     TestWorkspace test;
     const auto db = test.lock();
@@ -94,7 +94,7 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
     }
     EXPECT_THAT(found({.statuses = {"done"}, .conversation = "c3"}), ElementsAre("t:1"));
 
-    // Another connection sees the same, and what is written behind this one's back is found.
+    // Another connection finds the same records, and records that it writes are found here.
     Connection other{test.file(), Connection::read_only};
     const std::string sealed = seal_payload({{"id", "new"}, {"conversationId", "c9"}});
     Connection writer{test.file(), Connection::read_write};
@@ -104,7 +104,7 @@ TEST(Records, AreChosenWithoutOpeningTheOthers) {
     EXPECT_THAT(find_ids(*reader, Table::tasks, {.conversation = "c3"}), ElementsAre("t:1"));
 }
 
-// A tool server writes while the app has everything at hand.
+// A tool server writes while the app has all records in memory.
 TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
     TestWorkspace test;
     Connection other{test.file(), Connection::read_write};
@@ -131,7 +131,7 @@ TEST(Records, ThatAnotherProcessTellsOfCostNoLookAtTheOthers) {
     }
     EXPECT_THAT(found(), ElementsAre("b"));
 
-    for (int i = 0; i < 150; ++i)  // more than it tells at once
+    for (int i = 0; i < 150; ++i)  // more than it reports at once
         save("c", i % 2 == 0 ? "film" : "photo");
     EXPECT_THAT(found(), ElementsAre("b", "c"));
     delete_record(other, Table::attachments, "b");
@@ -156,11 +156,11 @@ TEST(Records, StayOpenAsLongAsThereIsRoom) {
     for (int i = 0; i < 10; ++i) {
         payloads.push_back(sealed(i));
         opened.push_back(cache.open("tasks", std::to_string(i), payloads.back()));
-        EXPECT_EQ(cache.open("tasks", "0", payloads[0]), opened[0]);  // in use all the time
+        EXPECT_EQ(cache.open("tasks", "0", payloads[0]), opened[0]);  // in use, so it stays cached
         EXPECT_LE(cache.bytes(), 100'000);
     }
     EXPECT_EQ(cache.open("tasks", "9", payloads[9]), opened[9]);
-    EXPECT_NE(cache.open("tasks", "1", payloads[1]), opened[1]);  // gone, and opened again
+    EXPECT_NE(cache.open("tasks", "1", payloads[1]), opened[1]);  // no longer cached, so it was opened again
     EXPECT_EQ(*cache.open("tasks", "1", payloads[1]), *opened[1]);
     cache.clear();
     EXPECT_EQ(cache.bytes(), 0);

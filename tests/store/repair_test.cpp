@@ -40,7 +40,7 @@ void alter_layout(const fs::path& file, const std::string& from, const std::stri
     write_at(file, base::read_file(file, 1 << 28).find(from), to);
 }
 
-// Alters one byte inside a sealed record, which SQLite's own checks do not notice.
+// Changes one byte inside a sealed record, which SQLite's own checks don't notice.
 void alter_record(const fs::path& file, const std::string& table) {
     std::string sealed;
     {
@@ -57,7 +57,8 @@ void run_sql(const fs::path& file, const char* sql) {
     Connection{file, Connection::read_write}.script(sql);
 }
 
-// Tasks and two conversations, closed; some of it copied before.
+// A closed profile with tasks and a conversation. With `has_copy`, there is a copy from before half of the
+// tasks were added.
 struct DamagedProfile {
     explicit DamagedProfile(bool has_copy = true) {
         add(0, tasks / 2);
@@ -81,7 +82,7 @@ struct DamagedProfile {
                         {{"id", "task-" + std::to_string(i)}, {"text", std::string(700, 'x')}});
         savepoint.release();
     }
-    // The sentence of a start, or how many tasks it found.
+    // Returns the number of tasks that a start finds, or the error message.
     std::string start() const {
         return failure_of([&] {
             const auto workspace = health::open_workspace(profile);
@@ -103,9 +104,11 @@ TEST(Repair, FindsAWayBackFromEveryDamage) {
     struct Case {
         const char* name;
         std::function<void(const fs::path& file)> damage;
-        std::string start;    // what the person reads
-        std::string repair;   // the sentence with which the careful repair ends; empty when it does not
-        int missing_at_most;  // after the repair that leaves out what can't be read
+        std::string start;  // error message of a start
+        // Error message of a repair that refuses to lose records, empty if it succeeds.
+        std::string repair;
+        // Tasks that may be missing after a repair that leaves out unreadable records.
+        int missing_at_most;
     };
     const std::string noise(60'000, '\x5a');
     const std::string refusal = "Cannot fully read tasks; automatic repair stopped to avoid losing records";
@@ -171,7 +174,8 @@ TEST(Repair, BringsBackWhatCopiesHave) {
     EXPECT_EQ(load_messages(db, profile.conversation)["messages"][0]["text"], "first words");
 }
 
-// What a copy has of a record is not what that is today, and nobody can read that any more.
+// A copy's version of an unreadable record can be outdated, so a restored record must not give access or
+// start anything.
 TEST(Repair, BringsNothingBackToLife) {
     const std::tuple<Table, Json, Json> cases[] = {
         {Table::settings, {{"id", "mobile-devices"}, {"devices", {"lost"}}}, nullptr},
@@ -255,7 +259,7 @@ TEST(Repair, LeavesAwayWhatWasDeletedWithItsChat) {
     EXPECT_EQ(load_messages(db, profile.conversation)["messages"][0]["text"], "first words");
 }
 
-// Changes rows of a table behind the back of the index over its ids.
+// Changes rows of a table without updating the index of its ids.
 void change_unnoticed(const fs::path& file, const std::string& table, const std::string& sql) {
     const std::string index = "'sqlite_autoindex_" + table + "_1'";
     const std::int64_t root = first_page_of(file, "sqlite_autoindex_" + table + "_1");
@@ -278,8 +282,8 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
     save_record(*profile.test.lock(), Table::models, {{"id", "house"}});
     save_record(*profile.test.lock(), Table::agent_runs, {{"id", "run"}});
     profile.test.workspace.reset();
-    // An agent that the projects know, and lack; one that is there already; a run, which shares its task's
-    // id.
+    // Rows in a wrong table: a project that is missing in its own table, a model that is still there, and a
+    // run. The run stays, because a run and its task share an id.
     change_unnoticed(profile.file, "agents", "INSERT INTO agents SELECT * FROM projects");
     change_unnoticed(profile.file, "projects", "DELETE FROM projects");
     change_unnoticed(profile.file, "providers", "INSERT INTO providers SELECT * FROM models");
@@ -294,7 +298,7 @@ TEST(Repair, PutsRowsBackIntoTheirTables) {
     EXPECT_FALSE(load_record(db, Table::providers, "house"));
 }
 
-// Newer releases of SQLite see it at each start, older ones when somebody wants to save.
+// Newer versions of SQLite detect the error at every start, older ones only when a record is saved.
 TEST(Repair, IsOfferedForAnIndexThatDidNotFit) {
     DamagedProfile profile;
     profile.test.open_again();

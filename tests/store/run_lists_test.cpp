@@ -45,7 +45,7 @@ TEST(RunLists, FindFinishedWork) {
     EXPECT_THAT(found({{"changed", true}}), ElementsAre("changed"));
     EXPECT_THAT(found({{"query", "fence"}}), ElementsAre("long", "quick"));
     EXPECT_THAT(found({{"query", "fence pai"}}), ElementsAre("long"));
-    // Nobody has read the words of older runs yet.
+    // Older runs are not in the search index yet.
     EXPECT_TRUE(find_ended_runs(*db, read_ended_search({{"query", "roof"}})).indexing);
     EXPECT_FALSE(find_ended_runs(*db, read_ended_search({})).indexing);
 }

@@ -22,7 +22,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Large enough for its words to be saved. Each chat has a message with a word of its own.
+// A workspace that is large enough for a saved search index. Each chat has a message with a unique word.
 class SavedWords : public testing::Test {
   protected:
     SavedWords() {
@@ -40,7 +40,7 @@ class SavedWords : public testing::Test {
 
     static std::string word(int chat) { return "secret" + std::to_string(chat) + "word"; }
 
-    // As the app does it, until every word can be found.
+    // Opens the workspace as the app does and waits until every word can be found.
     void start() {
         indexer.reset();
         test.open_again();
@@ -50,7 +50,7 @@ class SavedWords : public testing::Test {
         if (!indexer) indexer = std::make_unique<SearchIndexer>(*test.workspace);
         wait_until([&] { return index_state(*test.lock()) == IndexState::complete; }, "the index");
     }
-    // What happens to the workspace while nobody looks after the words.
+    // Changes the workspace while nothing updates the search index.
     void meanwhile(const std::function<void(Connection& db)>& change) {
         indexer.reset();
         test.open_again();
@@ -87,7 +87,7 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
     meanwhile([&](Connection& db) {
         db.run("DELETE FROM messages WHERE conversation_id=?1", chats[0]);
         save_record(db, Table::memory, {{"id", "note"}, {"text", "sunshade"}});
-        // The last message goes, and another one takes its row.
+        // Deletes the last message. A new one takes its rowid.
         db.run("DELETE FROM messages WHERE conversation_id=?1", chats[199]);
         append_message(db, chats[5], "user", "lighthouse", {});
         const std::string payload = seal_payload({{"text", "changed"}});
@@ -104,7 +104,7 @@ TEST_F(SavedWords, AreTakenUpWithWhatHasChangedSince) {
     EXPECT_THAT(found(word(8)), ElementsAre(chats[9]));
     EXPECT_THAT(found(word(77)), ElementsAre(chats[77]));
 
-    // What is written from now on is not in the file.
+    // Later messages are not in the saved index.
     append_message(*test.lock(), chats[5], "user", "harbour", {});
     EXPECT_THAT(found("harbour"), ElementsAre(chats[5]));
     start();
@@ -156,14 +156,14 @@ TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {
             damaged[damaged.size() / 2] ^= 1;
             base::write_file(file(), damaged);
         },
-        [&] { base::write_file(file(), std::string(sound.size(), 'x')); },  // of another key
+        [&] { base::write_file(file(), std::string(sound.size(), 'x')); },  // as if sealed with another key
         [&] {
-            // Another form of the index.
+            // An index with another schema.
             base::write_file(file(), "");
             Connection other{file(), Connection::read_write};
             other.script("CREATE TABLE texts(row); PRAGMA user_version=1000");
         },
-        [&] { base::write_file(test.file().native() + "-new-words.sealed", sound); },  // a kill left it
+        [&] { base::write_file(test.file().native() + "-new-words.sealed", sound); },  // left by a kill
     };
     for (const auto& spoil : cases) {
         indexer.reset();
@@ -174,7 +174,7 @@ TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {
         start();
         expect_all_found();
     }
-    // Most of them are other records now.
+    // Most of the indexed records are replaced.
     const ino_t before = saved();
     meanwhile([&](Connection& db) {
         for (std::size_t i = 100; i < chats.size(); ++i)
@@ -188,7 +188,7 @@ TEST_F(SavedWords, AreMadeAnewWhenTheyAreOfNoUse) {
     EXPECT_THAT(found(word(199)), IsEmpty());
 }
 
-// As after a return to a copy.
+// Replaces the contents as a restore does.
 TEST_F(SavedWords, HoldWhenTheContentsAreReplacedMeanwhile) {
     start();
     append_message(*test.lock(), chats[5], "user", "harbour", {});

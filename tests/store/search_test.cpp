@@ -52,7 +52,7 @@ TEST(Search, FindsByTheBeginningsOfAllWords) {
     EXPECT_THAT(found(test, "undone"), ElementsAre());
 }
 
-// SQLite refuses every write once there are 2000 parts.
+// SQLite refuses every write once the index has 2000 segments.
 TEST(Search, IndexStaysInFewPartsWithLongTexts) {
     TestWorkspace test;
     const auto db = test.lock();
@@ -113,7 +113,7 @@ TEST(Search, IndexIsFilledAfterAStartBesideOtherWork) {
     test.open_again();
     EXPECT_EQ(index_state(*test.lock()), IndexState::building);
     EXPECT_THAT(found(test, "weather"), ElementsAre());
-    // What is written meanwhile is newer than what the index thread has read.
+    // A record that is written meanwhile is newer than what the index thread has read.
     save_record(*test.lock(), Table::tasks, {{"id", "1"}, {"prompt", "sunshine"}});
     {
         const SearchIndexer indexer{*test.workspace};

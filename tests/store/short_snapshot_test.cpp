@@ -13,7 +13,7 @@ namespace {
 
 struct ShortSnapshots : testing::Test {
     void save(Table table, const Json& record) { save_record(db, table, record); }
-    // What has changed since the last time.
+    // Returns what has changed since the last call.
     Json ask() {
         Json reply = write_short_snapshot(take_short_snapshot(db, cursor));
         cursor = reply["cursor"];
@@ -79,7 +79,7 @@ TEST_F(ShortSnapshots, HaveWhatGoesOnAndTheLatestRuns) {
         save(Table::tasks, {{"id", std::to_string(i)}, {"status", "completed"}});
     const std::vector<std::string> runs = ids(ask()["tasks"]);
     ASSERT_EQ(runs.size(), 103);
-    EXPECT_EQ(runs[0], "of an agent");  // it keeps the page of work in the dock
+    EXPECT_EQ(runs[0], "of an agent");  // the page "Work" stays in the dock because of it
     EXPECT_EQ(runs[1], "waits");
     EXPECT_EQ(runs[2], "copy");
     EXPECT_EQ(runs[102], "99");

@@ -16,7 +16,7 @@ struct Snapshots : testing::Test {
         members["id"] = id;
         save_record(db, Table::tasks, members);
     }
-    // What a client sends next, after this reply.
+    // Returns what a client sends next after this reply.
     static Json next(const Json& reply) {
         return {{"taskEpoch", reply["taskEpoch"]},
                 {"taskGeneration", reply["taskGeneration"]},
@@ -70,7 +70,7 @@ TEST_F(Snapshots, BeginWithEverythingAndGoOnWithWhatChanged) {
     EXPECT_THAT(deleted["taskIds"], ElementsAre("a", "b"));
     EXPECT_EQ(deleted["agents"][0]["name"], "Eve");
 
-    // A client that stands elsewhere gets everything.
+    // A client with any other state gets everything.
     for (const Json& request :
          {Json{{"taskEpoch", "other"}, {"taskGeneration", 1}},
           Json{{"taskEpoch", first["taskEpoch"]}, {"taskGeneration", 99}},

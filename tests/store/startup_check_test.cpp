@@ -21,13 +21,13 @@ namespace {
 constexpr const char* not_sound =
     "The workspace failed its startup integrity check; original data was not reset";
 
-// A profile with one agent in it, closed.
+// A closed profile with one agent.
 struct ClosedProfile {
     ClosedProfile() {
         save_record(*test.lock(), Table::agents, {{"id", "ada"}});
         test.workspace.reset();
     }
-    // The sentence of a start, or the ids of the agents that it found.
+    // Returns the ids of the agents that a start finds, or the error message.
     std::string start() const {
         try {
             const auto workspace = health::open_workspace(profile);
@@ -43,7 +43,7 @@ struct ClosedProfile {
     std::map<std::string, std::string> files() const {
         std::map<std::string, std::string> found;
         for (const auto& entry : fs::recursive_directory_iterator{profile}) {
-            // An empty log and its index come with each look at the file.
+            // Every connection to the file creates an empty log and an index for it.
             if (entry.is_regular_file() && entry.file_size() > 0 &&
                 entry.path().extension() != ".sqlite3-shm")
                 found[fs::relative(entry.path(), profile)] = base::read_file(entry.path(), 1 << 28);
@@ -54,7 +54,7 @@ struct ClosedProfile {
         base::make_private_folder((profile / name).parent_path());
         base::write_file(profile / name, bytes);
     }
-    // What a repair leaves for the next start: a copy with one more agent.
+    // Leaves a copy with one more agent for the next start, as a repair does.
     void prepare_copy() const {
         fs::copy_file(file, profile / health::repaired_file);
         {
@@ -87,7 +87,7 @@ TEST(StartupCheck, RefusesWhatItCannotOpenAndLeavesItAsItIs) {
              db.script("PRAGMA user_version=2");
          },
          "Workspace database is newer than this app; downgrade refused"},
-        {[](ClosedProfile& p) {  // sealed with somebody else's key
+        {[](ClosedProfile& p) {  // sealed with another key
              Connection db{p.file, Connection::read_write};
              for (const char* const table : {"providers", "settings", "agents"})
                  db.run("UPDATE " + std::string{table} + " SET payload=?1", Blob{std::string(100, 'x')});
@@ -228,7 +228,7 @@ TEST(ProfileFiles, OfOldRepairsGoExceptTheLastTwo) {
     EXPECT_THAT(left, ElementsAre("damaged-1", "damaged-35"));
 }
 
-// After a power cut. SQLite takes what comes before the break and says nothing of the rest.
+// A power cut can damage the end of the log. SQLite reads up to the damage and doesn't report the rest.
 TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
     TestWorkspace test;
     for (int i = 0; i < 40; ++i)
@@ -245,7 +245,7 @@ TEST(StartupCheck, TellsWhenTheLogHasLostItsEnd) {
         EXPECT_EQ(has_record(*workspace->lock(), Table::settings, "lost-last-writes"), is_broken);
         EXPECT_EQ(has_record(*workspace->lock(), Table::memory, "note-39"), !is_broken);
 
-        // That is told once, also when the app is killed soon afterwards.
+        // The loss is reported once, also if the app is killed soon afterwards.
         const fs::path killed = profile.path / "killed.sqlite3";
         fs::copy_file(file.native() + "-wal", killed.native() + "-wal");
         EXPECT_FALSE(health::has_log_lost_its_end(killed));

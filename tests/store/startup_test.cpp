@@ -48,7 +48,7 @@ TEST(Startup, MarksWorkThatWasInterrupted) {
     struct {
         Table table;
         Json record;
-        Json expected;  // null: as it was
+        Json expected;  // null: unchanged
     } const cases[] = {
         {Table::tasks,
          {{"id", "1"}, {"status", "preparing-attachments"}, {"prompt", "x"}},

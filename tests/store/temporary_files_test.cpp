@@ -11,7 +11,7 @@ namespace {
 constexpr int first_text = 100;
 constexpr int last_text = 299;
 
-// Every text has words of its own.
+// Returns a text whose words are in no other text.
 std::string text(int number) {
     std::string words = "secret" + std::to_string(number);
     for (int i = 1000; i < 3000; ++i)
@@ -19,7 +19,7 @@ std::string text(int number) {
     return words;
 }
 
-// More than SQLite keeps in memory.
+// Indexes more text than SQLite keeps in memory.
 void index_much(store::Connection& db) {
     db.script("PRAGMA search.cache_size=-500");
     for (int i = first_text; i <= last_text; ++i)
@@ -34,7 +34,7 @@ void expect_all_found(store::Connection& db) {
     }
 }
 
-// What this process has in files without a name, by its descriptor and what it was called.
+// Returns the content of this process's deleted files that are still open, by descriptor and former name.
 std::map<std::string, std::string> unnamed_files() {
     std::map<std::string, std::string> files;
     for (const auto& entry : std::filesystem::directory_iterator{"/proc/self/fd"}) {
@@ -47,7 +47,8 @@ std::map<std::string, std::string> unnamed_files() {
 }
 
 TEST(TemporaryFiles, HoldTheWordIndexAndShowNoWord) {
-    const auto inherited = unnamed_files();  // whoever started the tests may have left them such files
+    // The process that started the tests may have passed on such files.
+    const auto inherited = unnamed_files();
     TestWorkspace workspace;
     const auto db = workspace.lock();
     index_much(*db);
@@ -56,7 +57,7 @@ TEST(TemporaryFiles, HoldTheWordIndexAndShowNoWord) {
     for (const auto& [name, contents] : unnamed_files()) {
         if (inherited.contains(name)) continue;
         size += contents.size();
-        for (const char* const word : {"word1", "secret"}) {  // four letters stand in much noise by chance
+        for (const char* const word : {"word1", "secret"}) {  // any four letters can occur by chance
             const std::size_t place = contents.find(word);
             EXPECT_EQ(place, std::string::npos)
                 << name << ": " << testing::PrintToString(contents.substr(place, 60));

@@ -7,7 +7,7 @@
 #include "base/files.h"
 #include "store/workspace.h"
 
-// A folder of its own that goes with the test.
+// A temporary folder that is removed with this object.
 class TestFolder {
   public:
     TestFolder() {
@@ -22,7 +22,7 @@ class TestFolder {
     std::filesystem::path path;
 };
 
-// A home of this process with a key that is always the same.
+// A home for this process, always with the same key.
 struct TestHome : TestFolder {
     TestHome() {
         base::make_private_folder(path / ".config" / "tavrel");

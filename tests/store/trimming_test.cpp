@@ -25,7 +25,7 @@ TEST_F(OldRuns, LoseWhatWasSentAndNothingElse) {
     const Json request = {{"requestMessages", {"hello"}}, {"output", "Hi"}, {"createdAt", 1}};
     const std::pair<Json, bool> cases[] = {
         {{{"status", "completed"}, {"finishedAt", long_ago}}, true},
-        {{{"status", "interrupted"}}, true},  // since it began
+        {{{"status", "interrupted"}}, true},  // without an end, its beginning counts
         {{{"status", "blocked"}}, true},
         {{{"status", "failed"}, {"finishedAt", long_ago + 60}}, false},
         {{{"status", "waiting-approval"}}, false},

@@ -24,7 +24,7 @@ std::string base64(const std::string& bytes) {
     return text;
 }
 
-// The maker, who signs as minisign does.
+// Stand-in for the publisher of updates. Signs them as minisign does.
 class Maker {
   public:
     Maker() { ::crypto_sign_keypair(open_.data(), secret_.data()); }
@@ -70,7 +70,7 @@ std::string zip(const fs::path& folder, const std::string& name, const std::stri
     return base::read_file(folder / "zip", 1 << 20);
 }
 
-// A program that updates itself, and its maker's service.
+// An installation that updates itself, and a stand-in for the update service.
 class Update : public testing::Test {
   protected:
     Update() {
@@ -149,7 +149,7 @@ TEST_F(Update, IsNotInstalledWhenAnythingIsWrongWithIt) {
         EXPECT_EQ(current(), "0.0.1");
     };
     constexpr const char* not_fetched = "The update could not be downloaded or its signature is not valid";
-    offer("9.0.0", good, "tavrel 8.0.0 debian12-x86_64");  // an old one, offered as new
+    offer("9.0.0", good, "tavrel 8.0.0 debian12-x86_64");  // an old package, offered as new
     refuse(not_fetched, false);
     offer("9.0.0", good, "tavrel 9.0.0 debian12-x86_64");
     service.on("/package", {net::answer("application/octet-stream", good + "x")});

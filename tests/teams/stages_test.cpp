@@ -18,7 +18,7 @@ Json member(const char* id, const char* permission = "read-only") {
             {"account", {{"method", "claude-code"}}}};
 }
 
-// Ada leads Ben, Cyd and Dan.
+// A team in which Ada leads Ben, Cyd and Dan.
 Json team(Json more = Json::object()) {
     Json run = {{"id", "team-run:1"},
                 {"status", "running"},
@@ -51,12 +51,12 @@ std::string hand_back(const Json& returns) {
     return "```tavrel-returns\n" + returns.dump() + "\n```";
 }
 
-// A team whose members' tasks end as the test says.
+// A team whose tasks end as the test says.
 class Work {
   public:
     explicit Work(Json run = team()) : run_(std::move(run)), next_(first_turn(run_["snapshot"], "")) {}
 
-    // Who is next, with which stage; "done", or why the team can't go on.
+    // Ends the current task. Returns the next stage and its member, "done", or the error message.
     std::string answer(const std::string& output, const Json& more = Json::object()) {
         Json task = {{"id", std::to_string(tasks_.size())},
                      {"agentId", next_->member["agent"]["id"]},
@@ -109,7 +109,7 @@ TEST(TeamStages, HandWorkBackOnceInItsOldOrder) {
     Work work;
     work.answer(plan({{"dan", {{"tools", {"web"}}}}, {"cyd", {{"after", false}}}, {"ben", {}}}));
     work.answer("Beds", {{"changes", {{{"path", "first.txt"}}}}});
-    EXPECT_THAT(work.prompt(), Not(HasSubstr("Beds")));  // a second opinion
+    EXPECT_THAT(work.prompt(), Not(HasSubstr("Beds")));  // Cyd works independently, as the plan says
     work.answer("Paths");
     EXPECT_EQ(work.answer("Seeds"), "review ada");
     EXPECT_THAT(work.prompt(), HasSubstr("you can hand it back once"));
@@ -180,7 +180,7 @@ TEST(TeamStages, LetMembersGoOnWithMoreToolsSixTimes) {
     const std::string first = work.prompt();
     EXPECT_EQ(work.answer("Looking it up\n[[tavrel:continue]]"), "worker ben");
     EXPECT_THAT(work.prompt(), testing::StartsWith("[Continuation 1]"));
-    // The user's files stay with it, though the plan had not named them.
+    // The member keeps access to the user's files, although the plan did not name them.
     EXPECT_EQ(work.run()["assignmentOptions"][0]["tools"], Json({"files", "web", "attachments", "browser"}));
     EXPECT_EQ(work.answer("Beds"), "worker cyd");
     EXPECT_EQ(work.run()["workerOutputs"][0]["output"], "Looking it up\n\nBeds");
@@ -205,7 +205,7 @@ TEST(TeamStages, EndWithoutTheLead) {
     EXPECT_EQ(worker.answer("", {{"status", "cancelled"}}), "A team stage did not complete");
 }
 
-// An agent that tells all its steps before its result is not cut in the middle of them.
+// If an answer with all its steps is too long, only the result at its end is passed on.
 TEST(TeamStages, KeepTheResultOfALongAnswer) {
     const std::string steps(9000, '.');
     const std::string result(300, '!');

@@ -29,7 +29,7 @@ namespace {
 
 const char* const beds_for_ben = R"({"assignments":[{"agentId":"ben","task":"Beds"}]})";
 
-// Ada, Ben and Cyd, who answer as the test says: the next answer of all. An empty one works until it is
+// Ada, Ben and Cyd, who take the next of the scripted answers. With an empty one, a member works until it is
 // stopped.
 class Teams : public testing::Test {
   protected:
@@ -161,7 +161,7 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
     const std::string hidden{base::text(planning, "conversationId")};
     EXPECT_TRUE(store::is_hidden(*store::load_header(*test.lock(), hidden)));
     EXPECT_EQ(load(Table::approvals, base::text(planning, "id"))["scopeDigest"], run["snapshot"]["digest"]);
-    // What is remembered and told of it is what the person wanted.
+    // Notes and notifications contain the user's request, not the texts for the members.
     wait_until([&] { return !test.desktop.notifications().empty(); }, "the notification");
     EXPECT_THAT(test.desktop.notifications(), ElementsAre("ada finished the task: Plan the beds"));
     const auto remembered = [&](std::size_t task) {
@@ -173,7 +173,7 @@ TEST_F(Teams, AnswerInTheChatTheyWereAskedIn) {
     EXPECT_THAT(remembered(2), HasSubstr("asked: Plan the beds | answered: Two beds"));
 }
 
-// Such a program can't be held to answering without tools, but to changing nothing.
+// An ACP program can't be forced to answer without tools, but it can be kept from changing anything.
 TEST_F(Teams, PlanWithAnyProgramWithoutTouchingFiles) {
     save(Table::accounts, {{"id", "own"}, {"method", "acp"}, {"status", "connected"}});
     Json ada = agent("ada");
@@ -212,7 +212,7 @@ TEST_F(Teams, StartOnlyWithWhatWasConfirmed) {
     wish = confirmed();
     save(Table::accounts, [&] {
         Json account = load(Table::accounts, "own");
-        account["diagnostics"] = "Fine";  // says nothing about what it connects to
+        account["diagnostics"] = "Fine";  // doesn't affect what the account connects to
         return account;
     }());
     EXPECT_EQ(teams::preview(test.profile, wish)["digest"], wish["digest"]);
@@ -228,7 +228,7 @@ TEST_F(Teams, StartOnlyWithWhatWasConfirmed) {
     EXPECT_TRUE(store::find_ids(*test.lock(), Table::tasks, {}).empty());
 }
 
-// The first preview makes the folder in which they will work.
+// The first preview creates the folder in which the team will work.
 TEST_F(Teams, StartAtOnceWhereNobodyHasWorkedYet) {
     Json ben = agent("ben");
     ben["permission"] = "work";
@@ -352,7 +352,7 @@ TEST_F(Teams, LeaveTheChatToThePerson) {
     EXPECT_THAT(messages(), ElementsAre("We have a garden", "Plan the beds", "They are at it", "Two beds"));
 }
 
-// Its agent works elsewhere, so the member waits; taking that back must not leave the team waiting for ever.
+// The lead is busy with other work, so its task is queued. Cancelling that task must end the team.
 TEST_F(Teams, EndWhenAWaitingMemberIsTakenBack) {
     save(Table::tasks, {{"id", "other"},
                         {"agentId", "ada"},
@@ -407,7 +407,7 @@ TEST_F(Teams, HandInWhatIsThereWhenTheNextMemberIsGone) {
     EXPECT_THAT(messages().back(), HasSubstr("**ben**\n\nNorth and south"));
 }
 
-// A worker's failure stops no team, so it is not the reason either.
+// A worker's failure doesn't stop a team, so it must not be named as the reason.
 TEST_F(Teams, SayWhyTheyStoppedAfterAWorkerFailed) {
     answers({beds_for_ben, later + "fail"});
     const Json run = start();
@@ -440,11 +440,11 @@ TEST_F(Teams, NeverGetMoreThanWasConfirmed) {
     EXPECT_EQ(work["access"], "ask");
     EXPECT_EQ(work["toolsOff"], Json({"web", "shell"}));
     EXPECT_EQ(work["allowedCommands"], Json({"node"}));
-    EXPECT_EQ(work["workingFolderCanonical"], garden.path.string());  // where the others work, too
+    EXPECT_EQ(work["workingFolderCanonical"], garden.path.string());  // the other members work there, too
     EXPECT_FALSE(base::flag(work, "isolated"));
 }
 
-// Whoever may change files, at the work and when checking it. Others read with tools of the app alone.
+// Applies to members that may change files, at work and in review. Others read only with the app's tools.
 TEST_F(Teams, WorkWithoutWhatTheProjectForbidsTheirProgram) {
     const TestFolder garden;
     std::filesystem::create_directories(garden.path / ".claude");

@@ -85,7 +85,7 @@ TEST_F(AgentTools, AnswerFromWhatTheAppHasWritten) {
                        false},
             ToolAnswer{"You have no plans yet. Create one with save_plan.", false},
             ToolAnswer{"No calendar is connected. The user can add one in Settings, Calendars.", false}));
-    // Claude Code shows its model at once only what says so.
+    // Claude Code shows a tool to its model from the beginning only if the tool asks for that.
     const Json tools =
         ask_server({"--agents-mcp", folder.path}, {{{"id", 1}, {"method", "tools/list"}}})[0]["tools"];
     ASSERT_EQ(tools.size(), 14u);
@@ -112,11 +112,11 @@ TEST(AgentCalendars, AreReadWithAddressesThatNobodySees) {
 TEST_F(AgentTools, CountOnceWhatASecondAttemptRepeats) {
     const Json dig{{"kind", "note"}, {"text", "dig"}};
     const Json sow{{"kind", "note"}, {"text", "sow"}};
-    agent_tools::note_new_attempt(folder.path);  // nothing to separate from yet
+    agent_tools::note_new_attempt(folder.path);  // no effect without earlier requests
     EXPECT_FALSE(std::filesystem::exists(folder.path / "requests.jsonl"));
     agent_tools::note_request(folder.path, dig);
     agent_tools::note_request(folder.path, dig);
-    write("requests.jsonl", R"({"kind":"note","te)");  // the disk was full
+    write("requests.jsonl", R"({"kind":"note","te)");  // cut off by a full disk
     agent_tools::note_new_attempt(folder.path);
     agent_tools::note_request(folder.path, dig);
     agent_tools::note_request(folder.path, sow);
@@ -126,7 +126,7 @@ TEST_F(AgentTools, CountOnceWhatASecondAttemptRepeats) {
     EXPECT_THAT(agent_tools::read_requests(folder.path), ElementsAre(dig, dig, sow, dig));
 }
 
-// Further ones would be passed over without a word.
+// Requests over the limit would be left out without a message.
 TEST_F(AgentTools, SaySoWhenThereIsNoRoomForMore) {
     std::vector<ToolCall> calls(agent_tools::most_todo_changes + 1, {"update_todo", {{"title", "Dig"}}});
     calls.insert(calls.begin(), {"update_todo", {{"title", "Dig"}, {"status", "soon"}}});

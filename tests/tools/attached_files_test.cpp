@@ -17,7 +17,7 @@ namespace {
 namespace fs = std::filesystem;
 
 struct AttachedFiles : testing::Test {
-    // The results of these tool calls, made one after the other in one server.
+    // Returns the results of these tool calls, made in order on one server.
     std::vector<Json> call(const std::vector<std::pair<std::string, Json>>& calls) {
         std::string input;
         for (const auto& [name, arguments] : calls)

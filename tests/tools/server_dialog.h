@@ -8,7 +8,7 @@
 #include "platform/child.h"
 #include "platform/folders.h"
 
-// The text with which a tool server of the real program answers a call, and whether it is a failure.
+// A tool server's answer to a call: its text, and whether it is an error.
 struct ToolAnswer {
     std::string text;
     bool is_error;
@@ -50,7 +50,7 @@ inline std::vector<ToolAnswer> call_tools(const std::vector<std::string>& mode,
     return answers;
 }
 
-// The texts with which a server's tools answer the protocol's own client, by their names.
+// Returns the answers of a server's tools to the official client of the protocol, by tool name.
 inline Json ask_through_client(std::vector<std::string> mode, const Json& calls) {
     const std::filesystem::path programs = platform::own_program().parent_path();
     std::vector<std::string> arguments{"node", programs / "standins" / "protocol-client.mjs",

@@ -19,7 +19,7 @@ struct Exchange {
     std::vector<std::string> arguments;
     std::string input;
     std::string output;
-    std::string errors = {};  // none: the server ends well
+    std::string errors = {};  // empty: the server exits with 0
 };
 
 std::string request(const std::string& id, const std::string& method, const std::string& rest = {}) {
@@ -87,7 +87,7 @@ TEST(ToolServer, SpeaksLineByLine) {
     }
 }
 
-// Claude Code keeps longer answers from its model unless the tool's entry allows them.
+// Claude Code withholds longer answers from its model unless the tool's entry allows them.
 TEST(ToolServer, AllowsForLongAnswers) {
     const std::pair<std::vector<std::string>, std::string> cases[] = {
         {{"--files-mcp", "/tmp"}, "read_attachment"},

@@ -145,7 +145,8 @@ TEST_F(Sources, LongFilesComeInPages) {
     const std::pair<Json, std::string> pages[] = {{nullptr, first}, {122'880u, "😀"}, {200'000u, ""},
                                                   {-5, first},      {2.5, first},    {"10", first}};
     for (const auto& [offset, expected] : pages)
-        EXPECT_TRUE(read("long", {{"offset", offset}}) == expected) << offset;  // too long to be shown
+        // EXPECT_EQ would print the whole text.
+        EXPECT_TRUE(read("long", {{"offset", offset}}) == expected) << offset;
 
     fs::resize_file(app / "long", (8 << 20) + 1);
     EXPECT_EQ(
@@ -187,7 +188,7 @@ TEST_F(Sources, ListsAndOverviewShowWhatMayBeRead) {
     EXPECT_TRUE(list("many").ends_with("\n… more than 400 files; list a subfolder"));
 }
 
-// The official program reads its rules in the same way: it was asked for each of these files.
+// The official program reads these rules in the same way, which was checked for each of these files.
 TEST_F(Sources, WhatThePersonForbidsClaudeCodeIsWithheld) {
     const std::string home = ::getenv("HOME") ? ::getenv("HOME") : "";
     ::setenv("HOME", folder.path.c_str(), 1);

@@ -113,7 +113,7 @@ TEST(Boards, LayTheirCardsAsThePersonDoes) {
     EXPECT_EQ(failure_of([&] { move_card(*db, trip, home, first); }), "Unknown card");
 }
 
-// The power may fail at any moment.
+// The app can be killed at any moment while cards move between boards.
 TEST(Boards, HaveACardOnOneOfThemWhenTheAppIsKilled) {
     TestWorkspace test;
     std::string trip;

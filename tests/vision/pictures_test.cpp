@@ -33,7 +33,7 @@ std::size_t files_in(const fs::path& profile) {
 TEST(BoardPictures, AreCheckedBeforeTheyAreKept) {
     const TestFolder profile;
     const std::string png{"\x89PNG\r\n\x1A\n"};
-    // A small file that claims 60,000 x 60,000 pixels.
+    // A small file that declares 60,000 x 60,000 pixels.
     const std::string bomb = png + std::string("\0\0\0\rIHDR\0\0\xEA\x60\0\0\xEA\x60\x08\x02\0\0\0", 21) +
                              std::string("\xC4\x9E\x1D\x0F", 4);
     const std::pair<std::string, const char*> cases[] = {
@@ -92,7 +92,7 @@ TEST(BoardPictures, StandOnTheirCards) {
     EXPECT_EQ(pictures::picture_size(shown["thumb"].get<std::string>()), (pictures::Size{2000, 1000}));
     EXPECT_EQ(shown["width"], 2 * shown["height"].get<int>());
 
-    // Boards of earlier times have no small copies.
+    // Migration: boards of earlier versions have no small pictures.
     const fs::path small = profile / "vision" / small_picture_name(name);
     fs::remove(small);
     EXPECT_TRUE(read_board_picture(profile, small.filename().string()));
@@ -120,7 +120,7 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     release_orphan_pictures(*db, profile, delete_board(*db, boards[0]));
     EXPECT_EQ(files_in(profile), 3);
 
-    // The app was killed before their cards came; the one of today may be on its way to a board.
+    // Pictures without a card, left by a killed app. A picture of today may still get its card.
     const std::string left_behind = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
     const std::string new_one = store_board_picture(profile, photo({30, 20}, all(pictures::grey)));
     for (const std::string& old : {name, left_behind})
@@ -139,11 +139,11 @@ TEST(BoardPictures, GoWithTheLastCardThatShowsThem) {
     EXPECT_EQ(files_in(profile), 0);
     EXPECT_TRUE(fs::exists(profile / "other.jpg"));
 
-    // Somebody has looked at the board just before.
+    // A page that still has the removed card doesn't bring its picture back.
     card_with_picture_paths({{"kind", "image"}, {"image", name}}, profile);
     EXPECT_EQ(files_in(profile), 0);
 
-    // The person goes back to a copy of the workspace that still has the card; the app has started anew.
+    // After a restart, a restored copy of the workspace may still have the card, and its picture comes back.
     const fs::path removed = profile / "vision-removed";
     fs::rename(removed / name, removed / "earlier.png");
     card_with_picture_paths({{"kind", "image"}, {"image", "earlier.png"}}, profile);

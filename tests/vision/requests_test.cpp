@@ -22,7 +22,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// The boards of a person, and what an agent does with them in one run.
+// A user's boards, and an agent that changes them in one run.
 class AgentOfBoards : public testing::Test {
   protected:
     AgentOfBoards() {
@@ -291,9 +291,10 @@ TEST_F(AgentOfBoards, DoesOnceWhatItAskedForBeforeAKill) {
     const auto round = carry_out_board_requests(test.profile);
     std::stop_source stop;
     stop.request_stop();
-    round(stop.get_token());  // the app ends at once
+    round(stop.get_token());  // stopped at once by the end of the app
     EXPECT_TRUE(titles(trip).empty());
-    std::filesystem::copy(left, folder);  // as if it had been killed just before it removed that
+    // State after a kill just before the folder was removed.
+    std::filesystem::copy(left, folder);
     carry_out_board_requests(test.profile)({});
     EXPECT_THAT(titles(trip), ElementsAre("Tent"));
     carry_out_board_requests(test.profile)({});

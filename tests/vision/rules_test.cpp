@@ -22,7 +22,7 @@ std::string refusal(const Json& card) {
 TEST(Card, TakesWhatItKnowsInItsBounds) {
     const struct {
         Json given;
-        Json changes;  // of the stored card
+        Json changes;  // members that change in the stored card
     } cases[] = {
         {{{"title", " A\tlake\n "}, {"id", "b"}, {"createdAt", 9}, {"new", 1}}, {{"title", "Alake"}}},
         {{{"title", std::string(250, 'x')}}, {{"title", std::string(200, 'x')}}},

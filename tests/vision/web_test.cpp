@@ -83,7 +83,7 @@ TEST_F(Web, TellsWhatAPageSaysOfItself) {
                      {"https://lake.example/Cover.jpg?w=1", "https://lake.example/trips/side.png",
                       "https://other.example/wide.png", "https://lake.example/trips/last.png"}},
                     {"video", true}}));
-    // Boards take larger pictures than pages.
+    // Pictures may be larger than pages.
     lake.on("/large.jpg", {net::answer("image/jpeg", std::string(4 << 20, 'x'))});
     lake.on("/large", {net::answer("text/html", std::string(4 << 20, 'x'))});
     EXPECT_EQ(build_link_preview("https://lake.example/large.jpg")["images"],

@@ -40,7 +40,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
     {
         driver::Page page{screen, trial, folder.path};
         page.click("nav a[href='#/settings']");
-        page.click("nav a[href='#/settings'][aria-current=page]");  // waits until the page has followed
+        page.click("nav a[href='#/settings'][aria-current=page]");  // waits until the page has changed
         EXPECT_EQ(page.run("return document.title"), "Settings – Tavrel");
 
         const auto call =
@@ -60,7 +60,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return heard.every(({ number, text }, place) => number === place && text === payloads[0].text);)"),
                   true);
 
-        // Long texts take another road, both ways.
+        // Long texts are transferred in another way, in both directions.
         EXPECT_EQ(page.run(R"(
             const text = "č\"".repeat(1 << 20);
             const send = (command) => fetch("ipc://localhost/call/" + command, { method: "POST", body: JSON.stringify({ text }) });
@@ -78,7 +78,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return [picture.naturalWidth, picture.naturalHeight];)"),
                   (Json{7, 5}));
 
-        // Nothing leads away, and nothing from elsewhere gets in.
+        // The page can't lead to another site or load anything from one.
         EXPECT_EQ(page.run(R"(
             location.href = "https://example.org/";
             const file = document.body.appendChild(document.createElement("a"));
@@ -89,7 +89,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
             return [location.origin + location.pathname, opened === null, refused];)"),
                   (Json{"tavrel://app/", true, "refused"}));
 
-        // It stays open when the page has a reason.
+        // The page can keep the window open.
         EXPECT_EQ(page.run(R"(
             const asked = new Promise((done) => addEventListener("tavrel-closing",
                 (event) => (event.preventDefault(), done("asked")), { once: true }));
@@ -98,7 +98,7 @@ TEST(Window, ShowsThePageAndAnswersIt) {
                   "asked");
         EXPECT_FALSE(std::filesystem::exists(folder.path / "closes"));
 
-        // Closing gives the page time for a last word.
+        // The page can make a last call while the window closes.
         page.run("localStorage.setItem('kept', 'yes')");
         page.run(R"(addEventListener("beforeunload", () =>
             void window.webkit.messageHandlers.tavrel.postMessage({ command: "keep", args: "last word" })))");

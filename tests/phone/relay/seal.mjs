@@ -1,5 +1,5 @@
-// The sealed talk between phone and computer with WebCrypto alone: runs in a page that
-// has it (https, or http on localhost) and in Node 20.
+// End-to-end encryption between phone and computer, with WebCrypto alone. Runs in Node 20 and in pages that have
+// WebCrypto (https, or http on localhost).
 const { subtle } = globalThis.crypto;
 const bytesOf = (text) => new TextEncoder().encode(text);
 const curve = { name: "ECDH", namedCurve: "P-256" };

@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 namespace driver {
 namespace {
 
-// A socket that keeps a port free for WebKitWebDriver, which must be told one: only who shares it can listen
-// there.
+// Reserves a free port for WebKitWebDriver, which has to be given one. Only a program that shares the port
+// can listen on it.
 base::Descriptor reserve_port() {
     base::Descriptor socket{::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     const int yes = 1;
@@ -139,7 +139,7 @@ void Page::act(const char* by, const std::string& what, const char* action, cons
             if (action) ask("POST", "/element/" + element.begin()->get<std::string>() + action, how);
             return;
         } catch (const Failure& failure) {
-            // The page drew it anew in this very moment.
+            // The page has just replaced the element.
             const bool was_drawn_anew =
                 std::string_view{failure.what()}.find("stale element") != std::string::npos;
             if (was_drawn_anew && std::chrono::steady_clock::now() < end) continue;
@@ -170,7 +170,7 @@ void Page::close() {
     try {
         run("await window.webkit.messageHandlers.tavrel.postMessage({ command: 'close' })");
     } catch (const Failure&) {
-        // The answer is lost with the page.
+        // The answer is lost when the page closes.
     }
     for (const int process : processes)
         while (kill(process, 0) == 0)

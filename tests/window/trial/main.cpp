@@ -1,6 +1,6 @@
-// The real window around a small program, for tests and benchmarks: window-trial FOLDER. The page's calls say
-// what it does; it tells on standard output when a page was loaded and when the window was closed.
-// WebKitWebDriver can drive it.
+// A small program with the real window, for tests and benchmarks: window-trial FOLDER. It does what the
+// page's calls say, and reports on standard output when a page was loaded and when the window was closed.
+// WebKitWebDriver can control it.
 #include <iostream>
 #include <thread>
 #include <unistd.h>
@@ -41,7 +41,7 @@ class Trial : public window::Host {
     }
 
     std::optional<assets::Response> file(std::string_view path) override {
-        while (path == "/endless") {  // tells the page how far it is
+        while (path == "/endless") {  // the page can count these events
             window_.emit("trial", "1");
             std::this_thread::sleep_for(std::chrono::milliseconds{10});
         }
