@@ -1,6 +1,6 @@
 let adding = 0;
 
-/** Whether something that the person has dropped is still on its way to its board or library. */
+/** Whether dropped content is still being added to a board or the library. */
 export const isAdding = () => adding > 0;
 
 export async function untilAdded(work: () => Promise<void>): Promise<void> {

@@ -7,5 +7,5 @@ export function inOrderOfUse(agents: readonly Agent[], settings: readonly Settin
   return agents.toSorted((left, right) => (place.get(left.id) ?? Infinity) - (place.get(right.id) ?? Infinity) || 0);
 }
 
-/** Those that the person wrote to last come first, as the back end has noted it. */
+/** Returns the agents, the most recently messaged first. The back end maintains this order. */
 export const useAgentsInOrder = (): Agent[] => useWorkspace(({ agents, settings }) => inOrderOfUse(agents, settings));

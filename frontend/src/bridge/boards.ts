@@ -6,16 +6,18 @@ import { type Answer, useAnswer } from "./useAnswer";
 
 export type Kind = "image" | "video" | "link" | "note" | "goal" | "quote" | "word" | "colors";
 
-/** Where a card lies on a board with free placement. */
+/** Position of a card on a board with free placement. */
 export interface Place {
-  /** Of the board's width, from 0 to 100, as `w`, its own width. */
+  /** Left edge in percent of the board's width, as is `w`, the card's width. */
   x: number;
-  /** Of ten times the board's width, so that no card moves when another is added. */
+  /**
+   * Top edge in percent of the board's height. That is fixed at ten times its width, so that new cards move no others.
+   */
   y: number;
   w: number;
-  /** In degrees. */
+  /** Rotation in degrees. */
   rot: number;
-  /** How wide the board was when the card came there, in pixels: in a narrower one texts take more of it. */
+  /** Board width in pixels when the card was placed. Texts take up a larger part of a narrower board. */
   boardWidth?: number;
 }
 
@@ -25,21 +27,21 @@ export interface Card extends Partial<Place> {
   title?: string;
   note?: string;
   url?: string;
-  /** An agent wants the picture at `url` here; nothing is fetched from there before the person says so. */
+  /** An agent suggests the picture at `url`. It is downloaded only once the user agrees. */
   unloaded?: boolean;
   source?: string;
-  /** A part of life or work, such as "Health". */
+  /** An area of life or work, such as "Health". */
   area?: string;
   tags?: string[];
-  /** Of a goal: a day such as 2027-05-10, the next step, and how far it is, from 0 to 100. */
+  /** For goals: due date such as 2027-05-10, next step, and progress from 0 to 100. */
   due?: string;
   next?: string;
   progress?: number;
   colors?: string[];
-  /** The colours of its picture. */
+  /** Colors of the card's picture. */
   palette?: string[];
   credit?: { author: string; license: string; link: string };
-  /** The file of its picture, and the size of that. */
+  /** File name of the card's picture, and the picture's size. */
   image?: string;
   width?: number;
   height?: number;
@@ -48,28 +50,28 @@ export interface Card extends Partial<Place> {
 export interface Board {
   id: string;
   name: string;
-  /** What it should feel like: agents follow these words. */
+  /** How the board should feel. Agents follow this description. */
   style: string;
   view: "grid" | "collage";
-  /** One of its cards may be the card of the day. */
+  /** Whether one of the board's cards can be the card of the day. */
   daily?: boolean;
   projectIds: string[];
   agentIds: string[];
-  /** Its most frequent colours. */
+  /** Most frequent colors of the board. */
   palette: string[];
   cards: Card[];
 }
 
-/** A board in the list of all. */
+/** A board in the list of all boards. */
 export interface Summary extends Pick<Board, "id" | "name" | "projectIds" | "agentIds" | "daily"> {
   count: number;
-  /** The files of its first pictures. */
+  /** File names of the board's first pictures. */
   covers: (string | null)[];
   colors: string[] | null;
   updatedAt: number;
 }
 
-/** What a web page says of itself. */
+/** Metadata of a web page. */
 export interface Preview {
   url: string;
   title: string;
@@ -125,13 +127,13 @@ export const act = <Name extends keyof Actions>(action: Name, payload: Actions[N
 
 declare module "./events" {
   interface Events {
-    /** Some board is another one now. */
+    /** A board has changed. */
     "quarn:vision-changed": object;
   }
 }
 
 let shown: Promise<unknown> = Promise.resolve();
-/** Once the page shows what was changed last. */
+/** Returns a promise that resolves once the page shows the latest change. */
 export const whenShown = () => shown;
 
 function useAnswerOfBoards<Value>(ask: () => Promise<Value>, on: readonly unknown[]): Answer<Value> {
@@ -162,7 +164,7 @@ function follow() {
   listen("bridge:reconnected", reload);
 }
 
-/** All boards, the last changed first. However many show them, they are asked for once. */
+/** Returns all boards, the last changed first. All components that use them share one request. */
 export function useBoards(): Pick<Answer<Summary[]>, "value" | "problem" | "reload"> {
   useEffect(() => {
     follow();
@@ -172,7 +174,7 @@ export function useBoards(): Pick<Answer<Summary[]>, "value" | "problem" | "relo
   return { ...useStore(all), reload: loadBoards };
 }
 
-/** Cards that are as they were stay the same objects: then only the others are drawn anew. */
+/** Reuses the objects of unchanged cards, so that only the others render again. */
 function keepSame(before: Board | undefined, board: Board): Board {
   const known = new Map(before?.cards.map((card) => [card.id, card]));
   const same = (card: Card) => {
@@ -187,25 +189,27 @@ export function useBoard(id: string): Answer<Board> {
   return answer;
 }
 
-/** Another one each day, also for a window that stays open: whoever shows it calls `useMinute()`. */
+/**
+ * Returns the card of the day. Callers also need `useMinute()`, so that a window left open shows the next day's card.
+ */
 export const useCardOfTheDay = (wanted: boolean) =>
   useAnswerOfBoards(
     () => (wanted ? act("daily", {}) : Promise.resolve(null)),
     [wanted, Math.floor(Date.now() / 86_400_000)],
   ).value ?? undefined;
 
-// Pictures lie beside each other, the smaller copies under names made from that of the picture.
+// Pictures and their smaller copies are in one folder. The names of the copies derive from that of the picture.
 
 const address = (file: string) => `/bridge/board/${file}`;
 const stemOf = (file: string) => file.replace(/t?\.\w+$/, "");
 
-/** As large as a card; `file` may be a whole path. */
+/** Returns the address of the copy in card size. `file` can be a full path. */
 export const smallPicture = (file: string) => address(`${stemOf(file.split("/").pop()!)}s.jpg`);
 
-/** As large as the window. Those that move are shown as they are. */
+/** Returns the address of the copy in window size, or of the original if it can be animated. */
 export const largePicture = (file: string) => address(file.endsWith(".gif") ? file : `${stemOf(file)}t.jpg`);
 
-/** "joinery.example" */
+/** Returns the host without "www.", such as "joinery.example", or the whole text if it is no valid URL. */
 export function hostOf(url: string): string {
   try {
     return new URL(url).host.replace(/^www\./, "");

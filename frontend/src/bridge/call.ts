@@ -16,7 +16,10 @@ declare global {
   }
 }
 
-/** A command that the back end refused. The message is its own sentence; `explain` puts it into the reader's words. */
+/**
+ * Thrown if the back end rejects a command or doesn't answer. The message is meant for `explain()`, which words it for
+ * the user.
+ */
 export class Refusal extends Error {
   override name = "Refusal";
 }
@@ -25,26 +28,29 @@ export const noAnswer = "Tavrel does not answer";
 
 const shell = () => window.webkit?.messageHandlers?.tavrel;
 
-/** True in the app's own window, false in an ordinary browser. */
+/** Whether the page runs in the app's own window and not in a browser. */
 export const inWindow = () => shell() !== undefined;
 
-/** Closes the window, once what was typed a moment ago is on its way to the back end. */
+/** Closes the window after sending unsaved input to the back end. */
 export function closeWindow() {
   window.dispatchEvent(new Event("beforeunload"));
   window.webkit?.messageHandlers?.farewell?.postMessage(null);
 }
 
 /**
- * Tells whoever listens instead of looking. Browsers speak by themselves what is marked as `status` or `alert`; WebKitGTK
- * hands no such mark on, so the window says it. As there, nothing is said of what is behind the lock: `from` is where
- * the text stands, if that may be before it.
+ * Makes screen readers announce a text in the app's window. Browsers announce elements with the role `status` or
+ * `alert` by themselves, but WebKitGTK doesn't pass these roles on. As in browsers, text behind the lock screen is not
+ * announced. Pass the element that contains the text as `from` if it can be in front of the lock screen.
  */
 export function speak(text: string, from?: Element) {
   const isHidden = from ? from.closest("[inert]") : document.querySelector("[inert]");
   if (!isHidden) window.webkit?.messageHandlers?.speak?.postMessage(text);
 }
 
-/** Longer texts would make the window stand still as messages; they go as streams, both ways. */
+/**
+ * Maximum length of a message in characters. Longer texts are streamed in both directions, since as messages they would
+ * freeze the window.
+ */
 const longestMessage = 1 << 20;
 
 async function stream(address: string, body?: string): Promise<string> {

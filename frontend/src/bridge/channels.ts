@@ -4,65 +4,70 @@ import { doesPromotion } from "./promotion";
 import type { Agent, Setting } from "./records";
 import { changeAgent, refreshWorkspace, useWorkspace, workspace } from "./workspace";
 
-/** Where posts go: an account, a page, a mailbox of one network. */
+/** A destination for posts: an account, a page or a mailbox of one network. */
 export interface Channel extends Setting {
   name: string;
   platform: string;
-  /** "auto": the posts of its agents wait for nobody. */
+  /** "auto": posts by the channel's agents are published without approval. */
   mode: "approve" | "auto";
   enabled: boolean;
-  /** Posts in 24 hours. */
+  /** Maximum number of posts in 24 hours. */
   dailyLimit: number;
-  /** "09:00": nothing goes out before, unless the person chose a time themselves. */
+  /** Earliest time for publishing, such as "09:00". Posts for which the user chose a time ignore it. */
   sendTime?: string;
   projectId?: string;
-  /** "saved" stands for each secret. */
+  /** Secrets are replaced with "saved". */
   credentials: Record<string, string>;
-  /** Stored to ask whose account it is; the person hasn't said yes to it. "again": they had, to an earlier sign-in. */
+  /**
+   * The user has not confirmed whose account it is; the channel is stored only to ask the network for that. "again":
+   * the user had confirmed an earlier sign-in.
+   */
   unconfirmed?: boolean | "again";
   /** The network has ended the sign-in. */
   signedOut?: boolean;
 }
 
-/** An account of another service that the person has signed in to, through an app of their own there. */
+/** An account at another service that the user has signed in to, through an app that they registered there. */
 export interface ServiceAccount extends Setting {
   service: string;
   name: string;
   clientId: string;
   hasClientSecret: boolean;
   projectId: string;
-  /** What was approved with another one has to be approved anew. */
+  /** Changes with the account's settings and sign-in. Approvals for another revision are no longer valid. */
   revision: string;
   status: "authorized" | "not-connected";
-  /** Of one that can't renew its sign-in by itself. */
+  /** When the sign-in expires. Only for accounts that can't renew it by themselves. */
   signInEndsAt?: number;
-  /** The chosen folder, where it holds photos. */
+  /** The chosen folder, for services that store photos. */
   rootId?: string;
   driveId?: string;
   folderName?: string;
   identity?: Partial<Record<"name" | "displayName" | "email" | "mail" | "sub", string>>;
 }
 
-/** They take letters, which wait there as drafts until the person sends them. */
+/** Whether the channel saves messages as drafts in the user's mailbox instead of sending them. */
 export const keepsDrafts = ({ platform }: Pick<Channel, "platform">) => platform === "gmail" || platform === "outlook";
 
-/** Posts that go out only by the person's own hand. */
+/** Whether the user has to publish the channel's posts manually. */
 export const isSentByHand = ({ platform, credentials }: Channel) => platform === "reddit" && !credentials.clientId;
 
-/** Its name on Reddit: "cooking". */
+/** Returns the name of the subreddit without "r/", such as "cooking". */
 export const communityOf = (credentials: Channel["credentials"]) =>
   (credentials.subreddit ?? "").replace(/^(r\/)+/, "");
 
 export const isAccount = (setting: Setting): setting is ServiceAccount => setting.kind === "promotion-account";
 export const isChannel = (setting: Setting): setting is Channel => setting.kind === "publish-channel";
 
-/** All that the person has said yes to, mailboxes included. */
+/** Returns all channels that the user has confirmed, including mailboxes. */
 export const useChannels = (): Channel[] =>
   useWorkspace(({ settings }) => settings.filter(isChannel).filter(({ unconfirmed }) => unconfirmed !== true));
 
 export const useAccounts = (): ServiceAccount[] => useWorkspace(({ settings }) => settings.filter(isAccount));
 
-/** When the sign-in behind a channel ends, in seconds; 0 when it has, nothing when it renews itself. */
+/**
+ * Returns when the channel's sign-in expires, in seconds. 0 if a new sign-in is needed, undefined if it doesn't expire.
+ */
 export function signInOf(
   { credentials, unconfirmed, signedOut }: Channel,
   accounts: readonly ServiceAccount[],
@@ -85,7 +90,9 @@ export async function saveChannel(value: Partial<Channel>): Promise<Channel> {
   return saved;
 }
 
-/** Asks the network whose account it is; publishes nothing. The channel knows then whether its sign-in holds. */
+/**
+ * Asks the network whose account it is, without publishing anything. Updates whether the channel's sign-in is valid.
+ */
 export const testChannel = async (id: string) =>
   (await publish<{ account: string }>("testChannel", { id }).finally(refreshWorkspace)).account;
 
@@ -97,13 +104,13 @@ export async function removeChannel(id: string): Promise<void> {
 export const writesFor = ({ publishChannels = [] }: Agent, channels: readonly Channel[]) =>
   channels.some(({ id }) => publishChannels.includes(id));
 
-/** Mailboxes that agents read take no posts. */
+/** Whether the channel takes posts. Mailboxes that agents read don't. */
 export const takesPosts = ({ platform }: Pick<Channel, "platform">) => platform !== "email";
 
 const findWriter = (agents: readonly Agent[], channels: readonly Channel[]) =>
   agents.find((agent) => writesFor(agent, channels));
 
-/** Where posts about a project can go, and who writes them. */
+/** Returns the channels for posts about a project, and an agent that writes for them. */
 export function useProjectChannels(project: string) {
   const channels = useChannels().filter(
     (channel) => takesPosts(channel) && (!channel.projectId || channel.projectId === project),
@@ -111,7 +118,10 @@ export function useProjectChannels(project: string) {
   return { channels, writer: useWorkspace(({ agents }) => findWriter(agents, channels)) };
 }
 
-/** Who is asked about posts: whoever writes for a channel, else whoever works with photos and videos. */
+/**
+ * Returns the agent to ask about posts: one that writes for a channel, else one that works with photos and videos, else
+ * the first one.
+ */
 export const usePromoter = (): Agent | undefined =>
   useWorkspace(
     ({ agents, settings }) =>
@@ -120,7 +130,10 @@ export const usePromoter = (): Agent | undefined =>
       agents[0],
   );
 
-/** Lets this agent alone write for a channel; nobody without one. It works for the channel's project from then on. */
+/**
+ * Makes an agent the only one that writes for a channel. Without `agentId`, none does. The agent joins the channel's
+ * project.
+ */
 export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
   for (const { id, publishChannels } of workspace.get().agents) {
     if (id !== agentId && !publishChannels?.includes(channel.id)) continue;

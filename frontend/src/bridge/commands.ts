@@ -1,4 +1,4 @@
-/** Every command of the back end with its arguments; a question mark marks an argument that may be left out. */
+/** All commands of the back end with their arguments. A question mark marks an optional argument. */
 export const commands = {
   draft: { kind: "text", input: "text", accountId: "text?", language: "text?" },
   mcp_test: { server: "json" },
@@ -143,7 +143,9 @@ type Optional<Row> = {
   ]?: Row[Key] extends `${infer Kind extends keyof Kinds}?` ? Kinds[Kind] | null : never;
 };
 
-/** What commands answer. A view adds its own through declaration merging, beside the code that makes the call. */
+/**
+ * Result types of the commands. A view adds its own through declaration merging, beside the code that makes the call.
+ */
 export interface Results {
   app_version: string;
   load_state: Record<string, string>;
@@ -156,7 +158,7 @@ export interface Results {
   choose_files: string[];
 }
 
-/** Why the workspace's lock could not be taken, and where it lies. */
+/** Why the workspace lock could not be taken, and the workspace's folder. */
 export interface StartupObstacle {
   kind: "open" | "read-only" | "not-yours" | "other";
   folder: string;

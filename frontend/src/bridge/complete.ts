@@ -1,4 +1,7 @@
-/** What the pages rely on in each kind of record; settings by what their ids begin with. */
+/**
+ * Members that the pages rely on, with default values, by kind of record. Settings are listed by the prefix of their
+ * ids.
+ */
 const always: Record<string, object> = {
   accounts: { alias: "" },
   tasks: { prompt: "" },
@@ -8,7 +11,10 @@ const always: Record<string, object> = {
   "workflow-run": { steps: [], outputs: [] },
 };
 
-/** Gives records what they lack: one that is damaged, or older than this version, must not stop the page that shows it. */
+/**
+ * Adds missing members, so that a record that is damaged or older than this version doesn't break the page that shows
+ * it.
+ */
 export function complete<Row extends { id: string }>(kind: string, rows: Row[]): Row[] {
   for (const row of rows) {
     const members = always[kind === "settings" ? row.id.split(":", 1)[0]! : kind] ?? {};

@@ -2,10 +2,13 @@ import { useMemo, useReducer } from "react";
 import { changeKept, interfaceState, openKept } from "./interfaceState";
 import { createStore, useStore } from "./store";
 
-/** Takes a text, or what makes it of the one that stands there by then. */
+/** Sets a text. Takes the text or a function that returns it for the current one. */
 export type WriteText = (text: string | ((current: string) => string)) => void;
 
-/** What Tavrel has begun for the person, by its places. All of it is kept as theirs once they change any. */
+/**
+ * Drafts that Tavrel has prepared for the user, by place. As soon as the user edits one, all of them are saved as the
+ * user's own.
+ */
 export const begun = createStore<Record<string, string>>({});
 
 export const writeDraft =
@@ -20,7 +23,7 @@ export const writeDraft =
     if (place in beginning) begun.set({});
   };
 
-/** All that is kept. */
+/** Returns the saved drafts. Those in `begun` are not among them. */
 export const allDrafts = () => openKept("chatDrafts", interfaceState.get().chatDrafts) ?? {};
 
 export function draftAt(place: string): string {
@@ -28,13 +31,16 @@ export function draftAt(place: string): string {
   return typeof draft === "string" ? draft : "";
 }
 
-/** What the person has written at one place and not sent yet, such as a chat's id. It survives a restart. */
+/**
+ * Returns the unsent text of a place, whose name can be a chat's id, and a function that changes it. It survives a
+ * restart.
+ */
 export function useDraft(place: string): [text: string, write: WriteText] {
   useStore(begun);
   return [useStore(interfaceState, () => draftAt(place)), writeDraft(place)];
 }
 
-/** What the person has chosen for the text at a place, such as who gets it. It stays as long as the text. */
+/** Options that the user has chosen for the text of a place, such as the recipient. Stored as long as the text. */
 export function useChosen<Value extends object>(place: string, name: string, first: Value) {
   const [kept, keep] = useDraft(`${place}/for/${name}`);
   const read = (draft: string): Value => (draft ? JSON.parse(draft) : first);
@@ -42,13 +48,16 @@ export function useChosen<Value extends object>(place: string, name: string, fir
   return [useMemo(() => read(kept), [kept]), change] as const;
 }
 
-/** Without a text or file there is no message that could be for somebody or wait: the next one is another. */
+/**
+ * Discards the options of a message without text and files, and the run that it waits for. They must not apply to the
+ * next message.
+ */
 export function dropChosen(place: string) {
   if (!draftAt(place) && filesIn(draftAt(`${place}/files`)).length === 0)
     dropDrafts([`${place}/for`, `${place}/after`]);
 }
 
-/** The files beside a text are kept as a draft of their own. */
+/** Returns the paths of attached files. They are stored as JSON in a separate draft. */
 export function filesIn(draft: string): string[] {
   try {
     return draft ? JSON.parse(draft) : [];
@@ -63,14 +72,14 @@ export const writeFiles = (place: string, next: (paths: string[]) => string[]) =
     return paths.length > 0 ? JSON.stringify(paths) : "";
   });
 
-/** Puts files beside the text that is written there. Gives those that stood there already. */
+/** Attaches files to the text of a place. Returns the files attached before. */
 export function attachTo(place: string, more: readonly string[]): string[] {
   const before = filesIn(draftAt(`${place}/files`));
   writeFiles(place, (paths) => [...new Set([...paths, ...more])]);
   return before;
 }
 
-/** What was written on while a message was on its way goes along to where the person goes on. */
+/** Moves what the user wrote while a message was being sent to the place where they continue. */
 export function moveDraft(from: string, to: string) {
   writeDraft(to)(draftAt(from));
   writeDraft(from)("");
@@ -80,25 +89,27 @@ export function moveDraft(from: string, to: string) {
 
 const isIn = (chat: string, place: string) => `${place}/`.startsWith(`${chat}/`);
 
-/** Whether the person has written or attached something in the chat since these were all drafts. */
+/**
+ * Whether the user has written or attached something in the chat since `before`, an earlier result of `allDrafts()`.
+ */
 export const hasWrittenSince = (before: Record<string, unknown>, chat: string) =>
   Object.entries(allDrafts()).some(([place, draft]) => isIn(chat, place) && draft !== before[place]);
 
-/** Nothing that was written in them stays when chats are deleted, nor the pictures beside it. */
+/** Deletes the texts and attachments of deleted chats. */
 export const dropDrafts = (chats: readonly string[]) =>
   changeKept("chatDrafts", (drafts) =>
     Object.fromEntries(Object.entries({ ...drafts }).filter(([place]) => !chats.some((chat) => isIn(chat, place)))),
   );
 
 const unsaved = new Map<string, object>();
-/** The addresses of the forms to which the window leads back before it closes. */
+/** Addresses of the forms with unsaved changes, by place. The window returns to one of them before it closes. */
 const changedAt = new Map<string, string>();
 const nothing = {};
 
-/** Puts changes into a form before it opens. */
+/** Sets the unsaved changes of a form before it opens. */
 export const keepUnsaved = (place: string, changes: object) => void unsaved.set(place, changes);
 
-/** What it belongs to is gone, and all that stood below it. */
+/** Discards the unsaved changes of a place and all places below it, such as those of a deleted record. */
 export function dropUnsaved(place: string) {
   for (const one of [...unsaved.keys()].filter((one) => `${one}/`.startsWith(`${place}/`))) {
     unsaved.delete(one);
@@ -106,19 +117,19 @@ export function dropUnsaved(place: string) {
   }
 }
 
-/** What was changed there. */
 export const unsavedAt = <Value extends object>(place: string) => (unsaved.get(place) ?? nothing) as Partial<Value>;
 
 export const hasUnsaved = (place: string) => Object.keys(unsavedAt(place)).length > 0;
 
-/** Where something waits to be saved that the person has changed. */
+/** Returns the address of a form with unsaved changes by the user, undefined if there is none. */
 export const placeOfUnsaved = () => [...changedAt.values()].at(-1);
 
 /**
- * A record in a form. What was changed and not saved is still there when the person comes back from another page. Only
- * the changes are kept: what an agent or another page saves meanwhile stays. `asks`: the window does not close on them
- * without a question, and leads back to this address or to where they were made. So the form has to forget them whenever
- * it is left for good.
+ * Edits a record in a form. Unsaved changes are still there when the user returns from another page. Only changed
+ * members are stored, so that what agents or other pages save meanwhile is kept.
+ *
+ * With `asks`, the window asks before it closes with unsaved changes, and returns to this address or to the page where
+ * they were made. The form therefore has to call `forget()` whenever the user leaves it for good.
  */
 export function useUnsaved<Value extends object>(place: string, record: Value, asks: boolean | string = false) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
@@ -127,18 +138,18 @@ export function useUnsaved<Value extends object>(place: string, record: Value, a
     draft: { ...record, ...changes } as Value,
     changes,
     change: (more: Partial<Value>) => {
-      // What was written and taken back is no change: others may write there meanwhile.
+      // A member that has its stored value again is no change, since others may edit it meanwhile.
       const all = (Object.entries({ ...unsaved.get(place), ...more }) as [keyof Value, unknown][]).filter(
         ([name, value]) => value !== record[name],
       );
       unsaved.set(place, Object.fromEntries(all));
-      // Nor is an empty field that was missing.
+      // Don't ask about an empty field that the record lacks.
       if (asks && all.some(([name, value]) => (value || undefined) !== (record[name] || undefined)))
         changedAt.set(place, typeof asks === "string" ? asks : location.hash);
       else changedAt.delete(place);
       draw();
     },
-    /** It was saved, or the person has given it up. What they wrote while `saved` was on its way stays. */
+    /** Discards the changes after they were saved or given up. Those made after `saved` was sent are kept. */
     forget: (saved?: Partial<Value>) => {
       const rest = Object.entries(unsaved.get(place) ?? {}).filter(
         ([name, value]) => saved && value !== saved[name as keyof Value],

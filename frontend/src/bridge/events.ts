@@ -1,20 +1,20 @@
 import { inWindow } from "./call";
 import type { ActivityEntry, Attempt, PlanStep } from "./records";
 
-/** The events of the back end. A view adds its own through declaration merging. */
+/** Events of the back end. A view adds its own through declaration merging. */
 export interface Events {
   "quarn:task-progress": TaskProgress;
-  /** Schedules and workflows have started by themselves, or could not. */
+  /** Schedules and workflows that have started automatically, or failed to. */
   "quarn:schedules-fired": { id?: string; taskId?: string; error?: string; workflows?: true }[];
   "tavrel:drag-enter": Dragged;
   "tavrel:drag-over": Dragged;
   "tavrel:drag-leave": Dragged;
   "tavrel:drag-drop": Dragged;
-  /** Raised by the page itself when events may have been missed. */
+  /** Dispatched by the page itself after a reconnection, since events may have been missed. */
   "bridge:reconnected": null;
 }
 
-/** Files, and where on the page they are. */
+/** Dragged files and their position on the page. */
 export interface Dragged {
   paths: string[];
   x: number;
@@ -24,10 +24,10 @@ export interface Dragged {
 export interface TaskProgress {
   id?: string;
   delta?: string;
-  /** The whole text so far: what was sent of it before no longer counts. */
+  /** The complete text so far. Replaces all text sent before. */
   partialOutput?: string;
   activity?: ActivityEntry[];
-  /** What one of its commands printed. */
+  /** Output of one of the run's commands. */
   printed?: { call: string; text: string; failed?: boolean };
   plan?: PlanStep[];
   attempts?: Attempt[];
@@ -56,7 +56,7 @@ function connect() {
   };
 }
 
-/** Calls the handler for every event of that name; returns what ends it. */
+/** Calls the handler for every event with this name. Returns a function that removes it. */
 export function listen<Name extends keyof Events>(name: Name, handler: (payload: Events[Name]) => void): () => void {
   connect();
   const receive = ({ detail }: CustomEvent<Emitted>) => {

@@ -13,15 +13,15 @@ export interface Limit {
   secondary?: Window | null;
 }
 
-/** How much of what an account may do is used. */
+/** How much of an account's limit is used. */
 export interface Gauge {
   label: string;
   percent: number;
-  /** When it begins anew. */
+  /** When the limit resets. */
   resetsAt?: number;
 }
 
-/** "5 hours", "7 days"; a limit without a time is an amount of money. */
+/** Formats the period of a limit, such as "5 hours" or "7 days". Limits without a period are amounts of money. */
 function lengthOf(minutes: number): string {
   const unit = minutes % 1440 === 0 ? "day" : "hour";
   return formatNumber(minutes / (unit === "day" ? 1440 : 60), { style: "unit", unit, unitDisplay: "long" });
@@ -33,7 +33,7 @@ export function gaugesOf(limits: Limit[], now: number): Gauge[] {
       if (typeof window?.usedPercent !== "number") return [];
       const { usedPercent, windowDurationMins: minutes, resetsAt } = window;
       const label = [limits.length > 1 && name, minutes && lengthOf(minutes)].filter(Boolean).join(" · ");
-      // Once its time has passed, it is free again, whether or not anybody has told so.
+      // A limit whose reset time has passed counts as unused, even if nothing newer was reported.
       const isOver = resetsAt !== null && resetsAt <= now;
       return [{ label, percent: isOver ? 0 : usedPercent, resetsAt: isOver ? undefined : (resetsAt ?? undefined) }];
     }),

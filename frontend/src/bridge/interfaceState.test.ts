@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 type Call = { command: string; args: { key?: string; value?: string } };
 
-/** The app's window with a back end that answers as the test says. */
+/** Simulates the app's window with a back end that replies with `answer`. */
 function open(answer: (call: Call) => unknown) {
   const calls: Call[] = [];
   window.webkit = {

@@ -1,7 +1,7 @@
 import { call, inWindow } from "./call";
 import { createStore, useStore } from "./store";
 
-/** Words and short lists that are kept as they stand. */
+/** Entries that are stored as plain text: words and short lists. */
 type PlainKey =
   | "lang"
   | "look"
@@ -14,18 +14,18 @@ type PlainKey =
   | "topBarPins"
   | "seenVersion";
 
-/** What the front end keeps in a form of its own; the back end only stores it. */
+/** Entries in a format of the front end. The back end only stores them. */
 export interface Kept {
   agents: unknown;
   review: unknown;
   accounts: unknown;
   appMode: unknown;
-  /** Unsent texts by the place where they were written. */
+  /** Unsent texts by the place where they were written, such as a chat's id. */
   chatDrafts: Record<string, unknown>;
   activeAgent: string | null;
   /**
-   * What the person has seen (see `news.ts`): of a chat the run whose answer they saw last, and when that
-   * ended. Of the chats that aren't here only what ended after `since` is new.
+   * Which answers the user has seen (see `news.ts`). For each chat, `runs` has the run whose answer they saw last, and
+   * `looked` when it ended. In chats not listed here, only answers that ended after `since` are new.
    */
   conversations: { since: number; looked: Record<string, number>; runs?: Record<string, string> };
 }
@@ -35,11 +35,13 @@ type Entries = Partial<Record<StateKey, string>>;
 type Change = (current: string | undefined) => string;
 
 const storagePrefix = "quarn:";
-/** Needed before the back end answers, so that the first picture already has the right colours and language. */
+/**
+ * Entries that are also kept in the page's own storage, since the first frame needs them before the back end answers.
+ */
 const mirrored: readonly StateKey[] = ["lang", "look", "theme"];
 const pause = 200;
 
-/** What the page itself remembers. */
+/** Reads the entries from the page's own storage. */
 export function readLocal(): Entries {
   const entries: Entries = {};
   try {
@@ -60,7 +62,10 @@ function writeLocal(key: StateKey, value: string) {
 
 export const interfaceState = createStore<Entries>(readLocal());
 
-/** Set while something could not be saved; the text itself stays in the page and is tried again. */
+/**
+ * The error of the last save, undefined if that succeeded. Unsaved entries stay in the page and are saved with the next
+ * attempt.
+ */
 export const savingProblem = createStore<unknown>(undefined);
 
 let loaded = false;
@@ -70,7 +75,7 @@ let early: { key: StateKey; change: Change }[] = [];
 async function load() {
   if (inWindow()) {
     const entries: Entries = await call("load_state");
-    // What the person did before the answer came is done again on top of it, so neither side loses anything.
+    // Apply changes made before the answer arrived to the loaded entries, so that nothing is lost.
     for (const { key, change } of early) {
       entries[key] = change(entries[key]);
       unsaved.add(key);
@@ -95,7 +100,7 @@ function mirror(key: StateKey, value: string) {
   try {
     writeLocal(key, value);
   } catch {
-    // Only the first picture of the next start depends on it.
+    // Only the first frame of the next start depends on it.
   }
 }
 
@@ -105,7 +110,7 @@ let sending: Promise<void> | undefined;
 
 async function send() {
   await loadInterfaceState();
-  // All at once: a page that ends has no time for one after the other.
+  // In parallel, since a page that is closing has no time to save them one by one.
   await Promise.all([...unsaved].map(saveNow));
 }
 
@@ -122,7 +127,7 @@ async function saveNow(key: StateKey) {
   }
 }
 
-/** Saves everything at once; a page that goes away calls it. */
+/** Saves all changes immediately, for example when the page closes. */
 export function flushInterfaceState(): Promise<void> {
   clearTimeout(timer);
   timer = undefined;
@@ -145,7 +150,7 @@ function schedule() {
 function apply(key: StateKey, change: Change) {
   const before = interfaceState.get()[key];
   const value = change(before);
-  if (loaded && value === before) return; // whoever leaves an empty field writes nothing
+  if (loaded && value === before) return; // nothing to save, for example after leaving an empty field
   interfaceState.set((entries) => ({ ...entries, [key]: value }));
   if (loaded) unsaved.add(key);
   else early.push({ key, change });
@@ -155,7 +160,7 @@ function apply(key: StateKey, change: Change) {
 
 export const savePlain = (key: PlainKey, value: string) => apply(key, () => value);
 
-/** What each text was last read as: a draft is looked at with every key that is pressed. */
+/** Cache of parsed entries, since drafts are read with every key press. */
 const read = new Map<keyof Kept, { text: string; value: unknown }>();
 
 export function openKept<Key extends keyof Kept>(key: Key, text: string | undefined): Kept[Key] | undefined {
@@ -171,7 +176,7 @@ export function openKept<Key extends keyof Kept>(key: Key, text: string | undefi
   }
 }
 
-/** Changes a kept value; the change is a function because the stored value may still be on its way. */
+/** Changes a kept value. Takes a function because the stored value may not be loaded yet. */
 export function changeKept<Key extends keyof Kept>(key: Key, change: (current: Kept[Key] | undefined) => Kept[Key]) {
   apply(key, (current) => {
     const value = change(openKept(key, current));
@@ -192,7 +197,7 @@ export function useKept<Key extends keyof Kept>(key: Key): Kept[Key] | undefined
 
 export function followPageEnd() {
   const flush = () => void flushInterfaceState();
-  // The window closes as soon as its page has heard of it: what is sent now still arrives, later is too late.
+  // The window closes right after this event: requests sent during it still arrive, later ones don't.
   window.addEventListener("beforeunload", () => void send().catch(() => undefined));
   window.addEventListener("pagehide", flush);
   window.addEventListener("blur", flush);

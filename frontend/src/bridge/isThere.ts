@@ -9,7 +9,10 @@ declare module "./commands" {
 const mostAtOnce = 40;
 let next: { paths: Set<string>; found: Promise<Set<string>> } | undefined;
 
-/** A text may name many paths, and they grow while it is written: all of a moment are looked for together. */
+/**
+ * Whether a file or folder exists. Combines requests made within 200 ms, since a text can contain many paths, which
+ * grow while it streams.
+ */
 export function isThere(path: string): Promise<boolean> {
   if (!next || next.paths.size === mostAtOnce) {
     const paths = new Set<string>();

@@ -11,12 +11,12 @@ declare module "./commands" {
   }
 }
 
-/** What an account's program or service told about it last. */
+/** What an account's program or service last reported about it. */
 interface Observation extends Setting {
   status?: "reported" | "unavailable";
   authStatus?: "expired" | "reported" | "unknown";
   error?: string;
-  /** What could tell more is being downloaded, or didn't come; `error` has the words for it. */
+  /** Download of the program that could report more: under way or failed. `error` has a message about it. */
   program?: "coming" | "missing";
   plan?: string | null;
   limits?: Limit[] | null;
@@ -24,13 +24,13 @@ interface Observation extends Setting {
   observedAt?: number;
   lastAttemptAt?: number;
   balance?: string | null;
-  /** When the sign-in comes to its end. */
+  /** When the sign-in expires. */
   loginExpiresAt?: number | null;
 }
 
 const connection = ["method", "profile", "executable"] as const;
 
-/** What was told of an account before it was set up otherwise says nothing any more. */
+/** Returns the account's row of this kind, undefined if the connection settings have changed since it was written. */
 function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: Account): Row | undefined {
   const row = settings.find(({ id }) => id === `${kind}:${account.id}`);
   const then = row?.configuration as Record<string, unknown> | undefined;
@@ -41,7 +41,7 @@ function rowOf<Row extends Setting>(settings: Setting[], kind: string, account: 
 export const useObservation = (account: Account) =>
   useWorkspace(({ settings }) => rowOf<Observation>(settings, "account-observation", account));
 
-/** What a run told. */
+/** Limits reported by a run. */
 interface Told extends Setting {
   at?: number;
   status?: string | null;
@@ -49,7 +49,9 @@ interface Told extends Setting {
   limits?: Limit[] | null;
 }
 
-/** The newer one holds of what a check found and what a run told, as in the back end's `read_limits()`. */
+/**
+ * Returns the newer limits of those found by a check and those reported by a run, like the back end's `read_limits()`.
+ */
 function limitsOf(account: Account, settings: Setting[]) {
   const observed = rowOf<Observation>(settings, "account-observation", account);
   const told = rowOf<Told>(settings, "account-limit", account);
@@ -57,7 +59,7 @@ function limitsOf(account: Account, settings: Setting[]) {
   return { told: latest, limits: latest?.limits ?? observed?.limits ?? [] };
 }
 
-/** When an account takes work again that has reached its limit, if its program or service told that. */
+/** Returns when an exhausted account accepts work again. Undefined if it is not exhausted or the time is unknown. */
 export function renewsAt(account: Account, settings: Setting[], now = Date.now() / 1000): number | undefined {
   const { told, limits } = limitsOf(account, settings);
   if (told?.status === "rejected" && (told.resetsAt ?? 0) > now) return told.resetsAt!;
@@ -73,27 +75,27 @@ export function useGauges(account: Account): Gauge[] {
   return gaugesOf(limits, Date.now() / 1000);
 }
 
-/** The services that tell what is left of the money. */
+/** Services that report the remaining balance. */
 const withBalance = ["deepseek", "moonshot", "openrouter"];
 
 export const tellsMore = (account: Account) =>
   Boolean(methodOf(account).reports) || (methodOf(account).service && withBalance.includes(account.provider));
 
-/** Asks the account's program or service anew. That it told nothing stands in the answer and is no failure. */
+/** Queries the account's program or service again. If that reports nothing, the result says so; it is no error. */
 export async function refreshAccount(id: string, force?: boolean): Promise<Observation> {
   const observation = await call("refresh_account_metadata", { id, force });
   await refreshWorkspace();
   return observation;
 }
 
-/** Brings figures that are shown up to date when they are older than ten minutes, or no longer hold. */
+/** Refreshes an account's figures if they are missing or older than ten minutes. */
 export function useFreshFigures(account: Account | undefined, wanted = true) {
   const id = account?.status === "connected" && wanted && tellsMore(account) ? account.id : undefined;
   const known = useWorkspace(({ settings }) => settings.find((row) => row.id === `account-observation:${id}`));
   const askedAt = (known as Observation | undefined)?.lastAttemptAt;
   useEffect(() => {
     const isOld = Date.now() / 1000 - (askedAt ?? 0) > 600;
-    // A person who wants to know why nothing came presses "Check the connection".
+    // Ignored here: "Check the connection" tells the user why it failed.
     if (id && isOld) refreshAccount(id).catch(() => undefined);
   }, [id, !askedAt]);
 }

@@ -5,24 +5,27 @@ import { createStore, useStore } from "./store";
 import { loadWholeRun } from "./wholeRuns";
 import { refreshWorkspace, workspace } from "./workspace";
 
-/** What a running task has sent since it was last read from the workspace. */
+/** Data that a running task has sent since its record was read. */
 export interface Live {
-  /** Unknown until some of it was sent. */
+  /** Undefined until a part of it has arrived. */
   text?: string;
-  /** Nothing of the text was sent before the page listened. */
+  /** Whether `text` contains all that was sent. False if the page began to listen later. */
   whole?: boolean;
-  /** What the record said, as long as pieces of it are still to be heard: it may be ahead of them. */
+  /**
+   * The text of the record and the pieces received since. Set while the record can contain text whose events are still
+   * to come.
+   */
   ahead?: { record: string; heard: string };
   activity: ActivityEntry[];
-  /** The folder has its restore point, whatever the record said when it was read. */
+  /** Whether the folder's restore point exists, even if the record was read before that. */
   hasRestorePoint?: boolean;
   plan?: PlanStep[];
   attempts?: Attempt[];
-  /** The answer has come, but could not be saved yet. */
+  /** Why the finished answer could not be saved yet. */
   problem?: string;
 }
 
-/** So many of its latest steps; the record has the first ones. More would hold the whole page up. */
+/** Number of latest steps that are kept. The record has the first ones. More would make the page unresponsive. */
 const mostSteps = 1000;
 const nothing: Live = { activity: [] };
 const none: ActivityEntry[] = [];
@@ -30,7 +33,7 @@ const live = createStore<Record<string, Live>>({});
 const waiting = new Map<string, Live>();
 let isDrawing = false;
 
-/** Joins a text with a later piece that may begin inside it. */
+/** Appends a later piece to a text. The piece can overlap with the end of the text. */
 export function join(text: string, piece: string): string {
   for (let shared = Math.min(text.length, piece.length); shared > 0; shared--) {
     if (text.endsWith(piece.slice(0, shared))) return text + piece.slice(shared);
@@ -38,18 +41,18 @@ export function join(text: string, piece: string): string {
   return text + piece;
 }
 
-/** Three quarters of the time belong to the person, however long an answer takes to draw. */
+/** Pause after an update, as a multiple of its duration: three quarters of the time remain for user input. */
 const share = 3;
 const longestPause = 1000;
 
-// Several agents send many small pieces a second; the page takes them over once a picture, or less often.
+// Agents can send many small pieces a second. The page applies them once per frame at most.
 function draw() {
   const begin = performance.now();
   const changes = Object.fromEntries(waiting);
   waiting.clear();
   live.set((all) => ({ ...all, ...changes }));
   setTimeout(() => {
-    const took = performance.now() - begin; // with the picture
+    const took = performance.now() - begin; // includes rendering
     setTimeout(goOn, Math.min(share * took, longestPause));
   });
 }
@@ -77,7 +80,7 @@ const withoutRestorePoint = (steps: ActivityEntry[]) => steps.filter(({ kind }) 
 export function withProgress(current: Live, progress: TaskProgress): Live {
   const { delta, partialOutput, activity, printed, plan, attempts, error } = progress;
   const { text, ahead }: Text = partialOutput === undefined ? current : { text: partialOutput };
-  // Some programs number their calls anew with each try.
+  // The last match, since some programs reuse call ids when they retry.
   const step = printed ? current.activity.findLastIndex(({ call }) => call === printed.call) : -1;
   let done = printed
     ? current.activity.map((entry, at) =>
@@ -85,9 +88,9 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
       )
     : current.activity;
   const last = done.at(-1);
-  // What goes on in the background does so while the agent speaks.
+  // Text from the agent ends the last step, unless that runs in the background.
   if (delta && last && !last.over && last.kind !== "background") done = [...done.slice(0, -1), { ...last, over: true }];
-  // Nothing new means that what had to be done first is done.
+  // An empty list means that the restore point has been created.
   const isSaved = activity?.length === 0;
   if (isSaved) done = withoutRestorePoint(done);
   return {
@@ -101,11 +104,11 @@ export function withProgress(current: Live, progress: TaskProgress): Live {
   };
 }
 
-/** What was written before the page listened comes before what it heard. */
+/** Prepends the text that was written before the page began to listen. */
 export const withEarlier = (current: Live, earlier: string): Live =>
   current.whole ? current : { ...current, ...met(earlier, current.text ?? "") };
 
-/** Collects what running tasks send; returns what ends it. */
+/** Collects the data that running tasks send. Returns a function that stops this. */
 export function followRuns(): () => void {
   return listen("quarn:task-progress", (progress) => {
     const { id, delta, partialOutput, activity, printed, plan, status, error } = progress;
@@ -117,28 +120,30 @@ export function followRuns(): () => void {
   });
 }
 
-/** The record of a finished task says all that was sent, so the page need not keep it twice. */
+/** Removes the live data of a finished task, since its record now contains all of it. */
 async function forgetFinished(id: string) {
   await refreshWorkspace();
   const task = workspace.get().tasks[id];
   if (task?.status === "running") return;
-  // Somebody may be reading what has just been written.
+  // Load the complete text first, since the user may be reading it.
   if (task?.cut && live.get()[id]) await loadWholeRun(id).catch(() => undefined);
   waiting.delete(id);
   live.set(({ [id]: _, ...others }) => others);
 }
 
-/** The page may have been opened while the task was already writing. */
+/** Loads what a task has written before the page was opened. */
 async function catchUp(id: string) {
-  // A task that waited for its turn says only by its first words that it has begun.
+  // The first output of a queued task is the only sign that it has started.
   if (workspace.get().tasks[id]?.status !== "running") void refreshWorkspace();
   const task = await loadWholeRun(id).catch(() => undefined);
   const before = task?.partialOutput;
-  // It may have ended while that was read, and is forgotten then.
+  // Skip this if the task has ended meanwhile and its live data was removed.
   if (before && (waiting.has(id) || live.get()[id])) change(id, (current) => withEarlier(current, before));
 }
 
-/** Agents end their answers with marks for the program, such as `[[tavrel:tools]]`; the last one may still be growing. */
+/**
+ * Removes markers for Tavrel, such as `[[tavrel:tools]]`, from the end of an answer. The last one can be incomplete.
+ */
 export const withoutMarks = (text: string): string =>
   text.includes("[[tavrel:")
     ? text.replace(/[ \t]*\[\[tavrel:(?!.*\]\().*(?:\]\][ \t]*$|(?![^]))/gm, "").trimEnd()
@@ -149,11 +154,11 @@ type Answered = Pick<Task, "id" | "output" | "partialOutput" | "cut"> & { error?
 export function answerOf({ output, partialOutput, error, cut }: Omit<Answered, "id">, growing?: string): string {
   if (output && !(cut && growing)) return withoutMarks(output);
   const text = withoutMarks(growing ?? partialOutput ?? "");
-  // Some services send their refusal as an answer; it is shown once, as the reason.
+  // Some services send an error as their answer. Show it only once, as the error.
   return error?.includes(`: ${text.trim()}`) ? "" : text;
 }
 
-/** The answer of a task as far as it is known, also while it grows. */
+/** Returns the known part of a task's answer, also while it streams. */
 export function useAnswerText(task: Answered): string {
   const growing = useStore(live, (all) => all[task.id]?.text);
   return answerOf(task, growing);
@@ -162,8 +167,8 @@ export function useAnswerText(task: Answered): string {
 const same = (left: ActivityEntry, right: ActivityEntry) => left.at === right.at && left.text === right.text;
 
 /**
- * Puts what was stored and what came since together. The two overlap, and either may be ahead. Of very long work the
- * first and the `last` steps were stored.
+ * Merges stored steps with those received since. The two overlap, and either can be ahead. Of very long work, only the
+ * first steps and the `last` ones are stored.
  */
 export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[], last = none): ActivityEntry[] {
   const between = last.filter((entry) => !since.some((one) => same(entry, one)));
@@ -177,13 +182,16 @@ export function joinEntries(stored: ActivityEntry[], since: ActivityEntry[], las
 
 type Stored = Pick<Task, "activity" | "lateSteps">;
 
-/** The record may have been read while the folder was being saved. */
+/**
+ * Returns the known steps of a task. Omits the step for the restore point once that exists, since the record may have
+ * been read before.
+ */
 export function stepsOf(task: Stored, { activity, hasRestorePoint }: Live): ActivityEntry[] {
   const stored = task.activity ?? none;
   return joinEntries(hasRestorePoint ? withoutRestorePoint(stored) : stored, activity, task.lateSteps ?? none);
 }
 
-/** What a task has done so far and what it has planned. */
+/** Returns the steps that a task has done so far, and its plan. */
 export function useSteps(task: Pick<Task, "id" | "activity" | "lateSteps" | "plan">): {
   activity: ActivityEntry[];
   plan: PlanStep[];
@@ -194,7 +202,7 @@ export function useSteps(task: Pick<Task, "id" | "activity" | "lateSteps" | "pla
   return { activity: all, plan: plan ?? task.plan ?? [] };
 }
 
-/** What other accounts did of a task before the present one went on. */
+/** Returns what other accounts did for a task before the current one took over. */
 export function useAttempts(task: Pick<Task, "id" | "attempts">): Attempt[] {
   const { attempts } = useLive(task.id);
   return attempts ?? task.attempts ?? [];

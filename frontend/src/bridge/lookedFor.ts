@@ -1,6 +1,6 @@
 import { createStore } from "./store";
 
-/** The chat that the person has chosen from a search, and what they looked for: it opens where the words stand. */
+/** The chat that the user chose in a search, and the search words. The chat opens at the message that contains them. */
 export const lookedFor = createStore({ chat: "", words: "", turn: 0 });
 
 export const lookFor = (chat: string, words: string) =>

@@ -1,11 +1,14 @@
 import type { Agent } from "./records";
 import { changeAgent, workspace } from "./workspace";
 
-/** An agent's projects with this one, as the last: the first is where it works when nobody says otherwise. */
+/** Returns the agent's projects with this one added at the end. The first one is the default for its work. */
 export const withProject = ({ projects = [] }: Pick<Agent, "projects">, id: string): string[] =>
   !id || projects.includes(id) ? projects : [...projects, id];
 
-/** Agents see and finish the tasks of their own projects only, so whoever gets work in another one joins it. */
+/**
+ * Adds an agent to a project. Agents see and finish only the tasks of their own projects, so they join before they get
+ * work in another one.
+ */
 export async function joinProject(agentId: string, projectId: string): Promise<void> {
   const { agents, projects } = workspace.get();
   const agent = agents.find(({ id }) => id === agentId);

@@ -2,7 +2,7 @@ import table from "../../../src/accounts/methods.json";
 
 export type MethodName = keyof typeof table;
 
-/** What a kind of account can do; src/accounts/methods.h tells what the members mean. */
+/** Capabilities of a kind of account. The members are described in src/accounts/methods.h. */
 interface Method {
   title?: string;
   provider?: string;

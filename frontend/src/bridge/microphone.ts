@@ -1,17 +1,17 @@
-// A file of its own: the page policy lets nothing else run there.
+// A separate file, since the Content-Security-Policy allows no inline worklets.
 import listener from "./microphone.worklet.js?url&no-inline";
 
-/** As speech is understood best, and as the back end takes it. */
+/** Sample rate that the back end expects. It suits speech recognition best. */
 export const samplesPerSecond = 16_000;
 
-/** What ends each microphone that is open. */
+/** The `onLost` callbacks of all open microphones. */
 const listening = new Set<() => void>();
 export const isListening = () => listening.size > 0;
 export const stopListening = () => listening.forEach((end) => end());
 
 /**
- * Hands on what the microphone hears, in pieces of a twentieth of a second, until the returned function is called. `onLost`
- * is called when somebody pulls it out meanwhile, or when the window is locked.
+ * Passes audio from the microphone to `onSound` in pieces of 50 ms, until the returned function is called. Calls
+ * `onLost` if the microphone is unplugged or the window is locked.
  */
 export async function openMicrophone(
   onSound: (piece: Float32Array<ArrayBuffer>) => void,

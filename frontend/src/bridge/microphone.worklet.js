@@ -1,4 +1,4 @@
-// Runs where the sound comes in, and hands it to the page in pieces of a twentieth of a second.
+// Audio worklet that passes the microphone's audio to the page in pieces of 50 ms.
 const length = 800;
 
 class Listener extends AudioWorkletProcessor {

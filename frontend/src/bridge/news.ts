@@ -8,10 +8,10 @@ type Looks = Kept["conversations"];
 
 const most = 300;
 
-/** An answer that a crash cut off has no end of its own. */
+/** Returns when a run ended. A run interrupted by a crash has no end time, so its creation time is used. */
 const endOf = ({ status, createdAt, finishedAt }: Task) => finishedAt ?? (status === "interrupted" ? createdAt : 0);
 
-/** The latest answer of each chat. */
+/** Returns the latest answer of each chat, by the chat's id. */
 export function latestAnswers(tasks: Record<string, Task>): Record<string, Task> {
   const latest: Record<string, Task> = {};
   for (const task of Object.values(tasks)) {
@@ -25,12 +25,15 @@ export function latestAnswers(tasks: Record<string, Task>): Record<string, Task>
 export function isNew(looks: Looks | undefined, chat: string, answer: Task | undefined): boolean {
   if (!looks || !answer || !endOf(answer)) return false;
   const seen = looks.runs?.[chat];
-  // Two answers may come within one second.
+  // Two answers can end within the same second.
   if (seen) return answer.id !== seen && endOf(answer) >= looks.looked[chat]!;
   return endOf(answer) > (looks.looked[chat] ?? looks.since);
 }
 
-/** What is known of earlier looks is forgotten step by step, and counts as one look at everything then. */
+/**
+ * Marks an answer as seen. If there are too many entries, the oldest are removed, and everything up to their time
+ * counts as seen.
+ */
 export function withLook({ since, looked, runs }: Looks, chat: string, answer: Task): Looks {
   const entries = Object.entries({ ...looked, [chat]: endOf(answer) }).sort(([, left], [, right]) => right - left);
   const forgotten = entries.splice(most);
@@ -43,7 +46,10 @@ export function withLook({ since, looked, runs }: Looks, chat: string, answer: T
   };
 }
 
-/** All that was there before this moment. Times are whole seconds, and an answer may come within the same one. */
+/**
+ * Returns a state in which everything before this moment is seen. Excludes the current second, since times are whole
+ * seconds and another answer can end within it.
+ */
 const everything = (): Looks => ({ since: Math.floor(Date.now() / 1000) - 1, looked: {} });
 
 export function useLooks(): Looks | undefined {
@@ -54,7 +60,7 @@ export function useLooks(): Looks | undefined {
   return looks;
 }
 
-/** Notes that the person sees the chat's latest answer, as soon as they are in the window. */
+/** Marks the chat's latest answer as seen as soon as the window has the focus. */
 export function useLook(chat: string) {
   const looks = useKept("conversations");
   const answer = useWorkspace(({ tasks }) => latestAnswers(tasks)[chat]);
@@ -69,7 +75,7 @@ export function useLook(chat: string) {
   }, [chat, news, answer]);
 }
 
-/** The schedules that have reported since the person last read there: no list of chats shows that. */
+/** Returns the schedules with unread reports, which no list of chats shows. */
 export function useUnreadReports(): readonly string[] {
   const looks = useLooks();
   return useWorkspace(({ settings, tasks }) =>

@@ -1,19 +1,19 @@
 import { useEffect } from "react";
 import { type Store, createStore, useStore } from "./store";
 
-/** A long list as the back end answers it: a hundred entries from an offset on. */
+/** A part of a long list: up to a hundred entries from an offset on. */
 export interface Page<Item> {
   total: number;
   items: Item[];
-  /** Older entries are still being read for the search. */
+  /** Older entries are still being indexed for the search. */
   indexing?: boolean;
-  /** How many entries can't be read, and are left out. */
+  /** Number of unreadable entries, which are left out. */
   unreadable?: number;
 }
 
 export interface Listing<Item, Filter> {
   filter: Filter;
-  /** Unknown until the first answer. */
+  /** Undefined until the first answer. */
   total?: number;
   pages: Record<number, Item[]>;
   problem?: unknown;
@@ -23,15 +23,15 @@ export interface Listing<Item, Filter> {
 
 interface PagedList<Item, Filter> {
   listing: Store<Listing<Item, Filter>>;
-  /** Fetches what comes into view. */
+  /** Fetches the entries that come into view. */
   show(first: number, last: number): void;
-  /** Reads again what is in view; what was there stays until the answer comes. */
+  /** Fetches the visible entries again. The old ones stay until the answer arrives. */
   reload(): Promise<void>;
   choose(filter: Filter): Promise<void>;
 }
 
 const pageSize = 100;
-/** Pages that only fly past while somebody drags the scroll bar are not fetched. */
+/** Delay in milliseconds before a page is fetched. Skips pages that pass by while the user drags the scroll bar. */
 const rest = 60;
 
 export function createPagedList<Item, Filter extends object>(
@@ -39,7 +39,7 @@ export function createPagedList<Item, Filter extends object>(
   answer: (asked: Filter & { offset: number }) => Promise<Page<Item>>,
 ): PagedList<Item, Filter> {
   const listing = createStore<Listing<Item, Filter>>({ filter: first, pages: {}, indexing: false, unreadable: 0 });
-  /** Each new filter or reload makes the answers to earlier questions worthless. */
+  /** Incremented with each new filter or reload, which makes answers to earlier requests obsolete. */
   let turn = 0;
   let seen = [0, 0];
   const underWay = new Set<number>();
@@ -105,10 +105,10 @@ export function createPagedList<Item, Filter extends object>(
   };
 }
 
-/** Until a search looks again that has not seen everything yet. */
+/** Milliseconds before a search is repeated whose index is still incomplete. */
 const pause = 1000;
 
-/** Shows what turns up while older entries are being read for the search. True as long as they are. */
+/** Repeats a search while older entries are being indexed for it. Returns whether they are. */
 export function useGrowing<Item, Filter extends { query?: string }>({
   listing,
   reload,
@@ -123,10 +123,13 @@ export function useGrowing<Item, Filter extends { query?: string }>({
   return isGrowing;
 }
 
-/** Places that show before anything is known. */
+/** Number of placeholders shown before the total is known. */
 const atFirst = 12;
 
-/** One entry for each item that there is; those not fetched yet are their places. */
+/**
+ * Returns one element per entry of the list, except for those in `leaving`. Entries not fetched yet are represented by
+ * their index.
+ */
 export function listItems<Item extends { id: string }>(
   { total = atFirst, pages }: Listing<Item, unknown>,
   leaving: readonly string[] = [],
@@ -135,7 +138,7 @@ export function listItems<Item extends { id: string }>(
   const items: (Item | number)[] = [];
   for (let index = 0; index < total; index++) {
     const item = pages[Math.floor(index / pageSize)]?.[index % pageSize];
-    // The list may have moved on between two pages; nobody needs to see an entry twice.
+    // The list may have shifted between two requests. Show a placeholder instead of a duplicate.
     if (!item || known.has(item.id)) items.push(index);
     else if (!leaving.includes(item.id)) items.push(item);
     if (item) known.add(item.id);
@@ -143,6 +146,6 @@ export function listItems<Item extends { id: string }>(
   return items;
 }
 
-/** What names an entry of such a list, also before it is there. */
+/** Returns a unique key for an element of `listItems()`. */
 export const identifyEntry = (entry: { id: string } | number) =>
   typeof entry === "number" ? `place-${entry}` : entry.id;

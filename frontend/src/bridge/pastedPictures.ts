@@ -1,6 +1,6 @@
 import { inWindow } from "./call";
 
-/** WebKitGTK puts no picture among the files of a paste, but lets the page look at the clipboard itself. */
+/** Reads the pictures from the clipboard, since WebKitGTK doesn't include them in the files of a paste event. */
 async function picturesOfClipboard(): Promise<Blob[]> {
   const items = await navigator.clipboard.read();
   const pictures = items.map((item) => {
@@ -10,7 +10,7 @@ async function picturesOfClipboard(): Promise<Blob[]> {
   return (await Promise.all(pictures)).filter((picture) => picture !== undefined);
 }
 
-/** The pictures of a paste; nothing when it is text. */
+/** Returns the pictures of a paste event, undefined if it contains text. */
 export function pastedPictures(data: DataTransfer): Promise<Blob[]> | undefined {
   const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
   if (pictures.length > 0) return Promise.resolve(pictures);

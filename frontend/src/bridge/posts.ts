@@ -7,47 +7,47 @@ import { addressOfShown } from "./shownFiles";
 import { createStore, loaderOf, useStore } from "./store";
 import { useWorkspace } from "./workspace";
 
-/** What the back end tells of another post of the same channel. */
+/** Data about a similar post of the same channel. */
 export type Similar = Pick<Post, "id" | "text" | "at"> & { exact: boolean | null; sentAt: number | null };
 
-/** What an agent has written for a channel. */
+/** A post that an agent has written for a channel. */
 export interface Post {
   id: string;
   channelId: string;
   text: string;
   title?: string;
-  /** Of a letter. */
+  /** Recipient and subject of an email. */
   to?: string;
   subject?: string;
   placement?: "feed" | "story";
-  /** When it goes out, in seconds. */
+  /** When the post is published, in seconds. */
   at: number;
-  /** The person chose that time: it holds whatever the channel says. */
+  /** The user chose this time, so the channel's settings don't apply to it. */
   exact?: boolean;
   status: "draft" | "approved" | "sending" | "sent" | "failed" | "rejected";
   error?: string | null;
-  /** It failed or came back from a backup, and may be out all the same. */
+  /** The post failed or was restored from a backup, and may have been published all the same. */
   mayBeOut?: boolean;
-  /** Resembles it, and the person hasn't taken it back: perhaps only one of them is to go out. */
+  /** A similar post that the user has not rejected. Perhaps only one of the two should be published. */
   similar?: Similar | null;
   /** Paths of pictures and videos. */
   media: string[];
-  /** How these files are: goes along with an approval, so that what was seen is approved. */
+  /** State of these files. Sent with an approval, so that exactly what the user saw is approved. */
   mediaState?: string;
-  /** The size of each. */
+  /** Size of each file. */
   mediaBytes?: number[];
   agentId?: string;
   taskId?: string;
   projectId?: string | null;
   createdAt: number;
-  /** Where it can be seen, in some networks words that say where it lies. */
+  /** Address of the published post. Some networks give a description of its location instead. */
   url?: string;
   sentAt?: number;
 }
 
 export type PostChange = Pick<Post, "id"> &
   Partial<Pick<Post, "text" | "title" | "subject" | "to" | "at" | "exact" | "status" | "url" | "mediaState">> & {
-    /** Back among the drafts, it waits for another version of it. */
+    /** The post returns to the drafts because the user has asked for another version. */
     rewritten?: boolean;
   };
 
@@ -57,7 +57,7 @@ interface State {
 }
 const state = createStore<State>({});
 
-/** The back end gives no more at once; the oldest that are done stay away. */
+/** Maximum number of posts that the back end returns. The oldest finished ones are left out. */
 export const mostPosts = 300;
 
 const act = <Answer>(action: string, payload: object = {}) =>
@@ -65,7 +65,7 @@ const act = <Answer>(action: string, payload: object = {}) =>
 
 export const loadPosts = loaderOf(state, async () => ({ posts: complete("posts", await act<Post[]>("posts")) }));
 
-/** All that the page has of them. */
+/** Returns the posts that the page has loaded. */
 export const knownPosts = (): readonly Post[] => state.get().posts ?? [];
 
 export async function changePost(change: PostChange): Promise<Post> {
@@ -74,14 +74,14 @@ export async function changePost(change: PostChange): Promise<Post> {
   return post;
 }
 
-/** Sends what is due now rather than within half a minute. How it went stands in the posts. */
+/** Publishes due posts now instead of within half a minute. The posts contain the results. */
 export const sendDuePosts = () =>
   act("tick", { utcOffsetMinutes: -new Date().getTimezoneOffset() }).catch(() => undefined);
 
-/** Where a page finds one of a post's pictures, or a moment of its video. */
+/** Returns the address of one of a post's pictures, or of a still from its video. */
 export const pictureOfPost = ({ id }: Post, number: number) => `/bridge/media/post/${encodeURIComponent(id)}/${number}`;
 
-/** The address of the whole file, for players. */
+/** Returns the address of the complete file, for players. */
 export async function mediaOfPost({ id }: Post, path: string): Promise<string> {
   await act("showMedia", { id, path });
   return addressOfShown(path);
@@ -102,7 +102,10 @@ export function usePosts<Part>(select: (state: State) => Part): Part {
   return useStore(state, select);
 }
 
-/** For the person: also those that could not be sent, and approved ones that nobody else sends. */
+/**
+ * Whether the post waits for the user. This includes failed posts, and approved ones that have to be published
+ * manually.
+ */
 export const isWaiting = ({ status }: Post, channel: Channel | undefined) =>
   status === "draft" || status === "failed" || (status === "approved" && (!channel || isSentByHand(channel)));
 

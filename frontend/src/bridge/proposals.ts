@@ -1,7 +1,7 @@
 import type { Setting } from "./records";
 import { useWorkspace } from "./workspace";
 
-/** Steps that an agent would like to follow from now on, or follows since the person said yes. */
+/** A skill that an agent has proposed: instructions that it follows once the user has approved them. */
 export interface SkillProposal extends Setting {
   agentId: string;
   agentName: string;
@@ -18,5 +18,5 @@ const isSkillProposal = (setting: Setting): setting is SkillProposal => setting.
 export const useSkillProposals = (status: SkillProposal["status"]): SkillProposal[] =>
   useWorkspace(({ settings }) => settings.filter(isSkillProposal).filter((row) => row.status === status));
 
-/** How many skills wait for the person's yes. */
+/** Returns the number of skills that wait for approval. */
 export const useProposedSkills = () => useSkillProposals("pending").length;

@@ -3,13 +3,13 @@ import { listen } from "./events";
 import { spokenLanguage } from "./speech";
 import { createStore, useStore } from "./store";
 
-/** A recording that becomes a text. */
+/** Progress of a recording's transcription. */
 export interface Transcription {
-  /** Of the recording, as far as it is written down. */
+  /** How much of the recording has been transcribed. */
   seconds: number;
-  /** Unknown until it was opened. */
+  /** Length of the recording. Undefined until the file was opened. */
   length?: number;
-  /** When the first of it was heard, by the clock of the page. */
+  /** When the first progress was reported, in milliseconds by the page's clock. */
   began?: number;
   stopping?: boolean;
   problem?: unknown;
@@ -36,7 +36,10 @@ const change = (path: string, next: (known: Transcription) => Transcription | un
     return changed ? { ...others, [path]: changed } : others;
   });
 
-/** `keep` gets the file with the text. How far it is, and why it failed, is told by `useTranscription`. */
+/**
+ * Transcribes a recording and passes the path of the text file to `keep`. `useTranscription()` has the progress and the
+ * error.
+ */
 export async function writeDown(path: string, keep: (text: string) => unknown): Promise<void> {
   current.set((all) => ({ ...all, [path]: { seconds: 0 } }));
   const end = listen("tavrel:recording-heard", (heard) => {
@@ -56,7 +59,7 @@ export async function writeDown(path: string, keep: (text: string) => unknown): 
   }
 }
 
-/** The five minutes that are being heard come to their end first. */
+/** Cancels a transcription. `stopping` is set until it has ended, which can take a moment. */
 export async function stopWritingDown(path: string) {
   change(path, (known) => ({ ...known, stopping: true }));
   await action("cancel", {});
@@ -68,5 +71,5 @@ export const isWritingDown = () => Object.values(current.get()).some(({ problem 
 
 export const useTranscription = (path: string) => useStore(current, (all) => all[path]);
 
-/** Changes when a text has come to an end: lists of files may have one more. */
+/** Changes whenever a transcription ends, since lists of files can have a new entry then. */
 export const useWrittenDown = () => useStore(finished);

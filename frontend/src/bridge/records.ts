@@ -1,6 +1,6 @@
 /**
- * The records of the workspace as the back end sends them. Records carry more members than stand here; a view that
- * reads another one adds it. Times are seconds since 1970 unless a name says otherwise.
+ * Records of the workspace as the back end sends them. They have more members than are declared here; a view that reads
+ * another one adds it. Times are seconds since 1970 unless a name says otherwise.
  */
 
 import type { MethodName } from "./methods";
@@ -15,21 +15,21 @@ export interface Account {
   endpoint?: string;
   profile?: "default" | "isolated";
   execution?: "chat" | "project-read";
-  /** An agent program by its name, or by the command that starts it. */
+  /** Name of a known agent program. `command` and `args` start any other one. */
   acpAgent?: string;
-  /** Its program, where the person named another one than is found. */
+  /** Path of the account's program, if the user chose another one than Tavrel finds. */
   executable?: string | null;
   command?: string;
   args?: string[];
-  /** The account whose sign-in it uses. */
+  /** The account whose sign-in this one uses. */
   homeAccount?: string;
   status?: string;
   diagnostics?: string | null;
-  /** Who is signed in, if the program tells. */
+  /** Email address of the signed-in user, if the program reports it. */
   identityEmail?: string | null;
   models?: ModelEntry[] | null;
   extraModels?: ModelEntry[] | null;
-  /** Those that the program on this computer has answered elsewhere. */
+  /** Models that the program on this computer runs on a remote server. */
   remoteModels?: string[];
   lastSuccess?: number | null;
 }
@@ -43,29 +43,29 @@ export interface Agent {
   effort?: string;
   permission?: "read-only" | "work" | "ask" | "full";
   autoApprove?: boolean;
-  /** Works on a copy of the folder; the person decides about the changes. */
+  /** Works on a copy of the folder. The user decides whether to apply the changes. */
   isolated?: boolean;
   personalSetup?: boolean | null;
   historyAccess?: "project" | "all" | "off";
-  /** Accounts that go on with its work when its own can't, in this order. */
+  /** Accounts that continue its work if its own one can't, in this order. */
   fallbackAccounts?: string[];
   allowedCommands?: string[];
-  /** Where it may publish to; mailboxes that it reads stand there, too. */
+  /** Channels that it can publish to, and mailboxes that it reads. */
   publishChannels?: string[];
-  /** For which it works; the first one is its own. */
+  /** Projects that it works for. The first one is the default. */
   projects?: string[];
-  /** Works on posts, photos and videos; unless that is said, whoever publishes anywhere but by mail does. */
+  /** Works on posts, photos and videos. If not set, this applies to agents that publish to anything but mailboxes. */
   promotionKit?: boolean | null;
-  /** Tools that the person has allowed for good. */
+  /** Tools that the user has allowed permanently. */
   alwaysAllow?: string[];
   testCommand?: string;
-  /** Reads its answers, and says what is wrong with them. */
+  /** The agent that reviews its answers. */
   advisorId?: string;
-  /** Whom it takes along when it leads a team. */
+  /** Agents that it involves when it leads a team. */
   juniors?: string[];
-  /** "web", "shell", "edit", "browser", "delegate": those that are switched off. */
+  /** "web", "shell", "edit", "browser", "delegate": false if switched off. */
   tools?: Record<string, boolean> | null;
-  /** Of the person's own plugins those that it may use; null: all. */
+  /** The user's own plugins that it can use; null for all of them. */
   plugins?: string[] | null;
   avatar?: string;
   personality?: string;
@@ -78,7 +78,7 @@ export interface Project {
   icon?: string;
   folder?: string;
   instructions?: string;
-  /** Where it was imported from; `gizmo` is its id in ChatGPT. */
+  /** Origin of an imported project. `gizmo` is its id in ChatGPT. */
   source?: { gizmo?: string };
 }
 
@@ -114,36 +114,36 @@ export type TaskStatus =
   | "cancelled"
   | "interrupted";
 
-/** One thing that an agent did: `text` is short, `kind` says what it was. */
+/** A step of an agent: its type in `kind`, and a short description in `text`. */
 export interface ActivityEntry {
   /** "say", "terminal", "web", "file", "read", "agent", "skill", "browser", "tool", "switch", "wait", "retry", "background" */
   kind: string;
   text: string;
   at: number;
-  /** The agent has spoken since. */
+  /** The agent has written text since. */
   over?: boolean;
-  /** In the browser that the person sees. */
+  /** Done in the browser that the user sees. */
   browser?: boolean;
-  /** Of a command: its id, and the end of what it printed. */
+  /** For commands: the id of the call, and the end of the output. */
   call?: string;
   printed?: string;
-  /** It was refused or went wrong. */
+  /** The step was refused or failed. */
   failed?: boolean;
-  /** Of a wait. */
+  /** For waits: their length. */
   seconds?: number;
-  /** Of a program that asks its service once more. */
+  /** For repeated requests to the program's service: number of the try, and the maximum. */
   number?: number;
   most?: number;
 }
 
-/** Another account or model goes on with the work. */
+/** A change to another account or model during the work. */
 export interface Switch extends ActivityEntry {
   from: { alias?: string | null; model?: string | null };
   to: { alias?: string | null; model?: string | null };
   reason: "limit" | "sign-in" | "overloaded" | "credits";
 }
 
-/** What an account did of a run before it could not go on. */
+/** An account's part of a run before another one took over. */
 export interface Attempt {
   said?: string | null;
   next: Switch;
@@ -156,13 +156,13 @@ export interface PlanStep {
 
 export interface StoredFile {
   name: string;
-  /** Empty where an imported chat only names the file, or holds its text. */
+  /** Empty if an imported chat has only the file's name or its text. */
   path: string;
   text?: string;
   kind?: string;
 }
 
-/** The tokens of a run; what the agent's program did not report is null. */
+/** Token usage of a run. Values that the agent's program did not report are null. */
 export interface Usage {
   inputTokens?: number | null;
   outputTokens?: number | null;
@@ -171,7 +171,7 @@ export interface Usage {
   actualModel?: string | null;
 }
 
-/** An agent that wrote to another one. */
+/** An agent that wrote to another one, with the run and the chat in which it did. */
 export interface Sender {
   runId: string;
   agentId: string;
@@ -180,7 +180,7 @@ export interface Sender {
 }
 
 export interface AskedAgent {
-  /** The other agent's run and chat. */
+  /** Run and chat of the other agent. */
   taskId: string;
   conversationId: string;
   agentId: string;
@@ -193,70 +193,70 @@ export interface Task {
   id: string;
   status: TaskStatus;
   conversationId: string;
-  /** The chat that a member of a team works for; its own one stands in no list. */
+  /** The chat for which a member of a team works. The member's own chat is in no list. */
   originConversation?: string | null;
   accountId: string;
   agentId: string;
   model: string;
   prompt: string;
-  /** What the person wrote, when more than that was sent. */
+  /** The user's own text, if the prompt contains more than that. */
   chatPrompt?: string | null;
   projectId: string | null;
   createdAt: number;
-  /** When the agent began, which may be long after the request. */
+  /** When the agent started, which can be long after the request. */
   startedAt?: number;
   finishedAt?: number | null;
   output: string;
   partialOutput?: string | null;
   error?: string | null;
-  /** Why it failed: "signin" when only the account's owner can mend that. */
+  /** Reason of the failure. "signin": only the account's owner can fix it. */
   failureKind?: "long" | "limit" | "signin" | "busy" | "network" | "other";
   usage: Usage | null;
   activity?: ActivityEntry[] | null;
-  /** The last steps of very long work, of which `activity` has the first ones. */
+  /** The last steps of very long work. `activity` has the first ones. */
   lateSteps?: ActivityEntry[] | null;
   plan?: PlanStep[] | null;
   attempts?: Attempt[] | null;
   effort?: string | null;
-  /** The message after which it goes on, where that is not the last one. */
+  /** The message after which it continues, if that is not the last one. */
   branch?: string | null;
-  /** Set once its own message stands in the chat. */
+  /** Set once the chat contains the run's own message. */
   userMessageFor?: string;
   attachments?: StoredFile[] | null;
-  /** Files that were chosen for it, but never stored. */
+  /** Paths of attached files that were never stored. */
   chosenFiles?: string[];
   generatedImages?: { path: string }[] | null;
-  /** The next part of an answer that the agent could not finish in one go. */
+  /** Continues an answer that the agent could not finish at once. */
   continued?: boolean;
-  /** The same request once more, with tools that its agent asked for. */
+  /** Repeats a request with tools that the agent asked for. */
   switchedForTask?: boolean;
   reviewOf?: string | null;
-  /** The team for whose work it is. */
+  /** The team's work that the run is part of. */
   teamRunId?: string | null;
   teamStage?: "planning" | "worker" | "review" | null;
-  /** What has started it by itself. */
+  /** The schedule or workflow run that has started it. */
   scheduleId?: string | null;
   workflowRunId?: string | null;
-  /** Work that the app does for itself, such as a summary of a long chat, or what the person has put away. */
+  /** Internal work, such as the summary of a long chat, or a run that the user has hidden. */
   hidden?: boolean;
-  /** Another agent asked for this run, or it brings that agent's answer. */
+  /** Set if another agent requested this run, or if it delivers that agent's answer. */
   askedBy?: Sender | null;
   answeredBy?: Sender | null;
-  /** Whom this run's agent asked something. */
+  /** Agents that this run's agent has asked something. */
   askedAgents?: AskedAgent[];
-  /** Why it waits for the person although it was to start by itself. */
+  /** Why it waits for the user although it should start by itself. */
   waitsBecause?: string;
-  /** What it had to do without. */
+  /** What the run had to do without. */
   notices?: string[];
-  /** What the agent cannot go on without. */
+  /** What the agent needs from the user to continue. */
   needsUser?: string;
   savedNotes?: string[];
   plansUpdated?: string[];
-  /** Its answer asked for posts. */
+  /** The posts in its answer have been processed. */
   postsTaken?: boolean;
-  /** All of them are queued or out already, from an earlier answer. */
+  /** All of these posts were already queued or published because of an earlier answer. */
   postsKnown?: boolean;
-  /** Those that no channel takes. */
+  /** Posts for which there is no channel. */
   postsLost?: { channel: string; text: string }[];
   todosUpdated?: string[];
   cardProposals?: string[];
@@ -264,11 +264,11 @@ export interface Task {
 
   executionMode?: "chat" | "project-read" | "work";
   access?: "folder" | "ask" | "full";
-  /** Why it may do less than its agent is set to. */
+  /** Why it has fewer permissions than its agent. */
   accessNote?: string;
   workingFolderCanonical?: string | null;
   isolated?: boolean;
-  /** It has tools for the photos and videos of its projects. */
+  /** Has tools for the photos and videos of its projects. */
   mediaPreparation?: boolean;
   allowedCommands?: string[] | null;
   requestMessages?: { role: string; content: unknown }[];
@@ -276,36 +276,39 @@ export interface Task {
   /** Files that the run changed. */
   changes?: { status: string; path: string }[] | null;
   changesError?: string | null;
-  /** What came of the command that its agent has for that; without `seconds` it did not start. */
+  /** Result of the agent's `testCommand`. Without `seconds`, the command could not be started. */
   checks?: { command: string; ok: boolean; code?: number | null; output: string; seconds?: number } | null;
   hasDiff?: boolean;
   diff?: string | null;
   checkpoint?: string | null;
-  /** Files and folders that the restore point does not hold, the first hundred of each kind. */
+  /** Files and folders that are not in the restore point: the first hundred of each kind, and their total number. */
   checkpointCoverage?: {
     omitted: { path: string }[];
     omittedCount: number;
     excluded: string[];
     excludedCount: number;
   } | null;
-  /** The changes are in a copy of the folder and wait for the person's decision. */
+  /** The changes are in a copy of the folder and wait for the user's decision. */
   pendingMerge?: boolean;
-  /** Where that copy is. */
+  /** Path of that copy. */
   sandbox?: string | null;
   merged?: boolean;
   discarded?: boolean;
   reverted?: boolean;
   revertedFiles?: number;
   revertedNames?: string[];
-  /** What was deleted or changed while no restore point held it. */
+  /** Files that were deleted or changed without being in a restore point. */
   beyondUndo?: { status: string; path: string }[];
-  /** Files beside its folder that its agent changed, as far as its steps tell. */
+  /** Files outside its folder that its agent changed, according to its steps. */
   changedOutside?: string[];
-  /** Its place among all runs. */
+  /** Its rowid in the database. */
   row?: number;
-  /** More than its lists show is left out here: the rest of long texts, `activity`, of many `changes` the last ones. */
+  /**
+   * The record is shortened for lists: long texts are cut off, `activity` is missing, and `changes` has only the first
+   * ones.
+   */
   cut?: boolean;
-  /** How many things the agent did; `activity` has them. */
+  /** Number of steps other than texts. `activity` of the complete record has them. */
   steps?: number;
   changeCount?: number;
 }
@@ -330,11 +333,11 @@ export interface Conversation {
   timestamp: number | string;
   type: string;
   organization: Organization;
-  /** The imported chat that it goes on from, and what that was called then. */
+  /** The imported chat that this one continues, and its title at that time. */
   follows?: { conversationId: string; title?: string };
-  /** In a list in the order of use: when it was last asked something. */
+  /** In lists sorted by use: when the last request was made. */
   lastUsed?: number;
-  /** In a search: the piece in which the words stand. */
+  /** In search results: the excerpt that contains the search words. */
   found?: string;
 }
 
@@ -346,18 +349,21 @@ export interface Message {
   metadata: unknown;
 }
 
-/** Of records in their order, which decides for those of the same second. */
+/**
+ * Sorts records by time, the newest first. Of records from the same second, the one that comes later in `rows` is
+ * first.
+ */
 export const latestFirst = <Row extends { createdAt: number }>(rows: Row[]): Row[] =>
   rows.toReversed().sort((left, right) => right.createdAt - left.createdAt);
 
-/** The back end's own name for a chat that has none yet. */
+/** Title that the back end gives to chats without a name. */
 const unnamed = "New conversation";
 
-/** What a chat is called; nothing while it has no name. */
+/** Returns the title of a chat, empty if it has none. */
 export const nameOf = ({ title, organization }: Pick<Conversation, "title"> & Partial<Conversation>): string =>
   organization?.title || (title === unnamed ? "" : title);
 
-/** Times of imported records come as seconds, as milliseconds or in words; 0 when there is none. */
+/** Converts the time of an imported record, which can be in seconds, in milliseconds or a text. 0 if there is none. */
 export function secondsOf(timestamp: unknown): number {
   if (typeof timestamp === "number") return timestamp > 1e11 ? timestamp / 1000 : timestamp;
   return (typeof timestamp === "string" && Date.parse(timestamp) / 1000) || 0;

@@ -4,7 +4,7 @@ import { refreshWorkspace, withRuns, workspace, workspaceCall } from "./workspac
 
 declare module "./commands" {
   interface Results {
-    /** The new run, or the one that took the message over while it works. */
+    /** The new run, or the running one that has taken over the message (`steered`). */
     create_run: Task & { steered?: boolean };
     decide_run: Task;
     cancel_run: null;
@@ -15,83 +15,83 @@ declare module "./commands" {
   }
 }
 
-/** An agent waits for an answer before it uses a tool. */
+/** An agent's request for permission to use a tool. */
 export interface ToolRequest {
   id: string;
   tool: string | null;
-  /** What the tool gets, as indented JSON. */
+  /** The tool's arguments as indented JSON. */
   input: string;
-  /** The text of a file that it would write anew. */
+  /** Current text of a file that the tool would overwrite. */
   before?: string;
   at: number;
 }
 
 const ends: TaskStatus[] = ["completed", "failed", "cancelled", "interrupted", "rejected", "blocked"];
 
-/** A task may wait long for its approval or its turn; that is no work. */
+/** Returns when the work began. Waiting for approval or in the queue doesn't count. */
 export const beginOf = ({ startedAt, createdAt }: Task) => startedAt ?? createdAt;
 
-/** Who answers: the agent, else the account that was asked. */
+/** Returns the name of the agent that answers, or else of the account. */
 export const answerer = (agent: Agent | undefined, account: Account | undefined): string =>
   agent?.name || account?.alias || "Tavrel";
 
-/** What a run read and wrote, in tokens. What it read a second time, from its cache, is read as well. */
+/** Returns how many tokens a run read and wrote. Tokens read from the cache are included. */
 export function tokensOf({ usage }: Pick<Task, "usage">) {
   const written = usage?.outputTokens ?? 0;
   const total = usage?.totalTokens ?? (usage?.inputTokens ?? 0) + written;
   return { read: Math.max(0, total - written), written, total };
 }
 
-/** What another agent wrote comes under a heading that names it. Whoever shows the sender leaves that out. */
+/** Removes the heading that names the sender of a message between agents. For views that show the sender themselves. */
 export function withoutHeading(text: string): string {
   const end = text.indexOf("\n\n");
   return end < 0 ? text : text.slice(end + 2);
 }
 
-/** What the person wrote. */
+/** Returns the user's own text. */
 export const askedOf = ({ chatPrompt, prompt }: Pick<Task, "chatPrompt" | "prompt">) => chatPrompt || prompt;
 
-/** Another agent wrote it, or answers with it. */
+/** Whether the request was written by another agent, or delivers its answer. */
 export const isFromAgent = ({ askedBy, answeredBy }: Task) => Boolean(askedBy || answeredBy);
 
-/** What is asked, without who wrote it. */
+/** Returns the request without the heading that names the sender. */
 export const requestOf = (task: Task) => (isFromAgent(task) ? withoutHeading(askedOf(task)) : askedOf(task));
 
-/** Where the person reads of it. */
+/** Returns the chat in which the user sees the run. */
 export const chatOf = ({ originConversation, conversationId }: Task) => originConversation ?? conversationId;
 
 export const isOver = ({ status }: Pick<Task, "status">) => ends.includes(status);
 
 export const isShown = ({ hidden }: Pick<Task, "hidden">) => !hidden;
 
-/** The person asked for it, not a schedule, a workflow or another agent. */
+/** Whether the user requested the run, and not a schedule, a workflow, a review or another agent. */
 export const isAskedByPerson = (task: Task) =>
   !task.scheduleId && !task.workflowRunId && !task.reviewOf && !isFromAgent(task);
 
-/** Shows the record that a command answered at once, and then whatever else it changed. */
+/** Shows the record that a command returned, then loads what else has changed. */
 async function show(task: Task): Promise<void> {
   workspace.set((current) => ({ ...current, tasks: withRuns(current.tasks, { records: [task] }) }));
   await refreshWorkspace();
 }
 
-/** Lets a waiting request start, or turns it down. */
+/** Starts a waiting run, or rejects it. */
 export const decideRun = async (id: string, approve: boolean) => show(await call("decide_run", { id, approve }));
 
 export async function stopRun(id: string) {
   const problem = await call("cancel_run", { id }).catch((reason: unknown) => reason);
   await refreshWorkspace();
   const task = workspace.get().tasks[id];
-  // Who is a moment too late finds the run ended all the same.
+  // No error if the run ended just before the request.
   if (problem && !(task && isOver(task))) throw problem;
 }
 
-/** Takes the changes of a run that worked in a copy over into the folder, or drops them. */
+/** Applies the changes of a run that worked in a copy to the folder, or discards them. */
 export const mergeRun = async (id: string, apply: boolean) => show(await call("merge_run", { id, apply }));
 
-/** Puts the folder back to what it was before the run; `undo` takes that back. */
+/** Restores the folder to its state before the run. `undo` reverses that. */
 export const revertRun = async (id: string, undo: boolean) => show(await call("revert_run", { id, undo }));
 
-/** Puts a run that came to nothing out of sight. */
+/** Hides a run that came to nothing from the user's lists. */
 export async function hideRun(id: string) {
   await workspaceCall("hideRun", { id });
   await refreshWorkspace();

@@ -2,7 +2,7 @@ import { Refusal, call } from "./call";
 import type { Channel, ServiceAccount } from "./channels";
 import { refreshWorkspace } from "./workspace";
 
-/** Accounts of other services: signing in, and the folders of those that hold photos. */
+/** Accounts at other services: the sign-in, and the folders of services that store photos. */
 
 const act = <Answer>(action: string, payload: object) =>
   call("promotion_account_action", { action, payload }) as Promise<Answer>;
@@ -13,30 +13,30 @@ async function change<Answer>(action: string, payload: object): Promise<Answer> 
   return answer;
 }
 
-/** "saved" in place of the secret keeps the stored one. */
+/** Saves an account. The secret "saved" keeps the stored one. */
 export const saveAccount = (
   account: Pick<ServiceAccount, "service" | "name" | "clientId" | "projectId"> &
     Partial<Pick<ServiceAccount, "id" | "rootId" | "driveId">> & { clientSecret: string },
 ) => change<ServiceAccount>("save", account);
 
-/** Its folder is chosen anew then. */
+/** Saves an account without its folder, so that the user has to choose one again. */
 export const saveWithoutFolder = (
   { id, service, name, clientId, projectId, hasClientSecret }: ServiceAccount,
   driveId?: string,
 ) => saveAccount({ id, service, name, clientId, projectId, clientSecret: hasClientSecret ? "saved" : "", driveId });
 
-/** What signing in to each service allows, in the back end's words. */
+/** Returns what a sign-in to each service permits, in the back end's words. */
 export const serviceCatalog = () => act<{ services: { id: string; scope: string }[] }>("catalog", {});
 
 /** Asks the service who has signed in. */
 export const checkAccount = (id: string) => change<ServiceAccount>("check", { id });
-/** Its folder is not offered any more; the keys wait for the next time. */
+/** Signs out and forgets the folder. The app's keys are kept for the next sign-in. */
 export async function disconnectFolder(account: ServiceAccount) {
   await act("disconnect", { id: account.id });
   await saveWithoutFolder(account);
 }
 export const disconnectAccount = (id: string) => change<ServiceAccount>("disconnect", { id });
-/** Makes the channel that posts through an account, or has it take the account as it is now. */
+/** Creates the channel that posts through an account, or updates it to the account's current revision. */
 export const createChannel = (id: string, privacy?: string) => change<Channel>("createChannel", { id, privacy });
 
 interface SignIn {
@@ -47,7 +47,7 @@ interface SignIn {
 
 const pause = 700;
 
-/** Opens the browser and waits for the person's yes there. False when they have changed their mind. */
+/** Opens the browser for a sign-in and waits for its end. Returns false if it was canceled. */
 async function signIn(payload: { id: string } | { channel: Partial<Channel> }, stop: AbortSignal): Promise<boolean> {
   let session = await act<SignIn>("connect", payload);
   const { id } = session;
@@ -64,7 +64,7 @@ async function signIn(payload: { id: string } | { channel: Partial<Channel> }, s
 }
 
 export const signInToAccount = (id: string, stop: AbortSignal) => signIn({ id }, stop);
-/** The channel is saved once the person has signed in. */
+/** Like signInToAccount(), but for a channel that is saved only after the sign-in. */
 export const signInToChannel = (channel: Partial<Channel>, stop: AbortSignal) => signIn({ channel }, stop);
 
 export interface CloudItem {
@@ -76,15 +76,15 @@ export interface CloudItem {
 export interface CloudPage {
   folder: string;
   items: CloudItem[];
-  /** Photos of iPhones (HEIC), which are not among the items. */
+  /** Number of photos from iPhones (HEIC), which are not among the items. */
   phonePhotos?: number;
   cursor: string | null;
 }
 
-/** All folders of the account, from its top, for whoever chooses one. */
+/** Lists a folder of the account, by default the top one. For choosing a folder. */
 export const browseFolders = (id: string, folder?: string, cursor?: string) =>
   act<CloudPage>("browseFiles", { id, folder, cursor });
-/** What is in the chosen one. */
+/** Lists the chosen folder, or one inside it. */
 export const listFolder = (id: string, folder?: string, cursor?: string) =>
   act<CloudPage>("listFiles", { id, folder, cursor });
 export const chooseFolder = (id: string, folder: string) => change<ServiceAccount>("selectFolder", { id, folder });

@@ -1,18 +1,18 @@
 declare global {
   interface Window {
-    /** What the addresses of files begin with that the back end has shown to this page. */
+    /** Prefix of the addresses of files that the back end has made available to this page. */
     tavrelFiles?: string;
   }
 }
 
-/** The address of a file that the back end has shown to this page, for players. */
+/** Returns the address of a file that the back end has made available to this page. For players. */
 export const addressOfShown = (path: string) => (window.tavrelFiles ?? "/bridge/shown/") + encodeURIComponent(path);
 
-/** A player holds its connection until it is told to let go, and the window has only a few of them. */
+/** Closes the connection of a player. Otherwise the player keeps it, and the window has only a few. */
 export function letGo(video: HTMLVideoElement) {
   video.removeAttribute("src");
   video.load();
 }
 
-/** The `ref` of a player: it lets go when it is gone. */
+/** A `ref` for players that closes their connection when they are removed. */
 export const releasing = (video: HTMLVideoElement) => () => letGo(video);

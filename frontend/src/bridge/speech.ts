@@ -3,7 +3,7 @@ import { call } from "./call";
 import { listen } from "./events";
 import { createStore, useStore } from "./store";
 
-/** What Tavrel needs to understand speech, and how far its download is. */
+/** State of the speech recognition model and its download. */
 interface SpeechModel {
   ready: boolean;
   downloading: boolean;
@@ -30,8 +30,8 @@ export const speechAction = <Name extends keyof Actions>(action: Name, payload: 
   call("speech_action", { action, payload }) as Promise<Actions[Name]["result"]>;
 
 /**
- * What the person speaks. Many have a system in their own language and Tavrel in another one, or the other way round: then it
- * is found out from what they say.
+ * Returns the language that the user speaks. "auto" if Tavrel and the system have different languages, which is common:
+ * then it is detected from the speech.
  */
 export function spokenLanguage(): string {
   const system = navigator.languages.map((tag) => tag.split("-")[0]!.toLowerCase()).find(isLanguage);
@@ -51,7 +51,7 @@ function follow() {
   listen("bridge:reconnected", () => void look());
 }
 
-/** Asks how things are. The last failure stays known until another download begins. */
+/** Queries the state of the model. The last error is kept until another download begins. */
 async function look(problem = model.get()?.problem): Promise<SpeechModel> {
   const status = { ...(await speechAction("status", {})), problem };
   model.set(status);
@@ -68,5 +68,5 @@ export async function downloadSpeechModel(replace = false): Promise<void> {
   model.set(await speechAction("download", { replace }));
 }
 
-/** Nothing until somebody has looked for it. */
+/** Undefined until the state was queried for the first time. */
 export const useSpeechModel = () => useStore(model);

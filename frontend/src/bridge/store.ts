@@ -1,6 +1,6 @@
 import { useRef, useSyncExternalStore } from "react";
 
-/** A value that components watch. Each of them renders again only when the part that it selected changed. */
+/** A value that components subscribe to. Each of them renders again only when the part that it selects has changed. */
 export interface Store<Value> {
   get(): Value;
   set(next: Value | ((current: Value) => Value)): void;
@@ -26,8 +26,8 @@ export function createStore<Value>(initial: Value): Store<Value> {
 }
 
 /**
- * Fills a store with what the back end says. What was there stays when that fails, and of several answers that are on
- * their way only the last one counts, whichever comes first.
+ * Returns a function that loads a store's value from the back end. The old value stays if that fails. Of several
+ * simultaneous requests, only the latest one counts, in whatever order they end.
  */
 export function loaderOf<State extends { problem?: unknown }>(store: Store<State>, ask: () => Promise<State>) {
   let turn = 0;
@@ -38,7 +38,7 @@ export function loaderOf<State extends { problem?: unknown }>(store: Store<State
   };
 }
 
-/** Whether both are the same, or lists or objects of the same members. */
+/** Whether two values are identical, or are arrays or objects with identical members. */
 function sameMembers(left: unknown, right: unknown): boolean {
   if (Object.is(left, right)) return true;
   if (typeof left !== "object" || typeof right !== "object" || left === null || right === null) return false;

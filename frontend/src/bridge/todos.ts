@@ -5,14 +5,14 @@ import { call } from "./call";
 import { listen } from "./events";
 import { createStore, loaderOf, useStore } from "./store";
 
-/** A task on the list that the person and the agents share. */
+/** A task on the list that the user shares with the agents. */
 export interface Todo {
   id: string;
   title: string;
   note: string;
-  /** 2026-11-20, or empty */
+  /** Such as 2026-11-20, or empty. */
   due: string;
-  /** "user", an agent's id, or empty: whoever is free */
+  /** "user", an agent's id, or empty if anyone can do it. */
   owner: string;
   projectId: string;
   status: "open" | "doing" | "done";
@@ -56,7 +56,7 @@ export async function clearDoneTodos(): Promise<number> {
 
 let followed = false;
 
-/** Agents change the list when they have finished a run. */
+/** Loads the list now and whenever the status of a run changes, since agents change the list when they finish a run. */
 function follow() {
   if (followed) return;
   followed = true;
@@ -65,7 +65,7 @@ function follow() {
   listen("bridge:reconnected", () => void loadTodos());
 }
 
-/** Shows what the back end has changed by itself. */
+/** Reloads the list, if it is in use, after the back end has changed it. */
 export const refreshTodos = async () => followed && loadTodos();
 
 export function useTodos<Part>(select: (state: State) => Part): Part {
@@ -73,9 +73,9 @@ export function useTodos<Part>(select: (state: State) => Part): Part {
   return useStore(state, select);
 }
 
-/** How much the person wanted to do until today. */
+/** Returns how many of the user's tasks are due today or overdue. */
 export function useDueTodos(): number {
-  useMinute(); // there is more of it on the next day
+  useMinute(); // the number changes at midnight
   return useTodos(
     ({ todos }) =>
       todos?.filter(({ owner, status, due }) => owner === "user" && status !== "done" && due && due <= today())

@@ -1,4 +1,4 @@
-/** What is given to it goes one after the other; what fails keeps back nothing behind it. */
+/** Returns a function that runs asynchronous work one after the other. A failure doesn't stop the work behind it. */
 export function makeQueue() {
   let last: Promise<unknown> = Promise.resolve();
   return <Value>(work: () => Promise<Value>): Promise<Value> => {

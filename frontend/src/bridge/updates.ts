@@ -7,7 +7,7 @@ export interface Update {
   notesByLanguage: Record<string, unknown> | null;
 }
 
-/** A newer version that the last look found; null when there was none, undefined before. */
+/** A newer version found by the last check; null if there is none, undefined before the first check. */
 export const update = createStore<Update | null | undefined>(undefined);
 
 export async function lookForUpdate() {
@@ -16,7 +16,9 @@ export async function lookForUpdate() {
 
 const day = 86_400_000;
 
-/** Looks once a day, without a word where this Tavrel doesn't update itself or the network is away. */
+/**
+ * Checks for updates once a day. Errors are ignored, since this copy may not update itself and the network may be down.
+ */
 export function followUpdates(): () => void {
   const look = () => void lookForUpdate().catch(() => undefined);
   const first = setTimeout(look, 60_000);

@@ -3,13 +3,13 @@ import { useCallback, useEffect, useRef, useState } from "react";
 export interface Answer<Value> {
   value?: Value;
   problem?: unknown;
-  /** Asks again; what was there stays until the new answer comes. */
+  /** Asks again. The old value stays until the new answer arrives. */
   reload: () => Promise<void>;
-  /** Puts in what another call has already answered. */
+  /** Sets a value that another call has returned. */
   set: (value: Value) => void;
 }
 
-/** The answer of a call that a view needs to show itself; asked again when one of `on` changes. */
+/** Loads data that a view needs, and loads it again when one of `on` changes. */
 export function useAnswer<Value>(ask: () => Promise<Value>, on: readonly unknown[]): Answer<Value> {
   const [state, setState] = useState<{ value?: Value; problem?: unknown }>({});
   const latest = useRef(0);

@@ -1,10 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import { listen } from "./events";
 
-/** The part of a view that takes what is dropped on it for itself. */
+/** Returns the element at this position that handles drops by itself, if any. */
 export const takerAt = (x = 0, y = 0) => document.elementFromPoint(x, y)?.closest<HTMLElement>("[data-takes-drops]");
 
-/** For a view that takes files: says whether files are held over the window, and hands over the dropped paths. */
+/**
+ * Calls `onDrop` with the paths of files dropped on the view. Returns whether files are being dragged over the window.
+ */
 export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
   const [over, setOver] = useState(false);
   const drop = useRef(onDrop);
@@ -15,7 +17,7 @@ export function useFileDrop(onDrop: (paths: string[]) => void): boolean {
       listen("tavrel:drag-leave", () => setOver(false)),
       listen("tavrel:drag-drop", (payload) => {
         setOver(false);
-        // Behind the lock the view is still there, and takes nothing from anybody.
+        // Ignore drops while the window is locked, and those that another element handles by itself.
         if (document.querySelector("[inert]") || (payload && takerAt(payload.x, payload.y))) return;
         drop.current(payload?.paths ?? []);
       }),

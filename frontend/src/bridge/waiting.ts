@@ -7,7 +7,7 @@ import { refreshWorkspace, useWorkspace, workspace } from "./workspace";
 const pause = 1500;
 const none: ToolRequest[] = [];
 
-/** What running agents want to do and ask about first, by run. */
+/** Permission requests of running agents, by run. */
 const requests = createStore<Record<string, ToolRequest[]>>({});
 const answered = new Set<string>();
 
@@ -19,7 +19,7 @@ const running = () =>
 async function look() {
   const found = await Promise.all(
     running().map(async (id) => {
-      // A failed look is followed by the next one.
+      // Keep the known requests if this fails; the next poll follows soon.
       const waiting = await call("tool_requests", { id }).catch(() => requests.get()[id]);
       return [id, (waiting ?? none).filter((request) => !answered.has(request.id))] as const;
     }),
@@ -28,7 +28,10 @@ async function look() {
   if (asking.length > 0 || Object.keys(requests.get()).length > 0) requests.set(Object.fromEntries(asking));
 }
 
-/** Requests can only be asked for, so that is done for as long as somebody works. Returns what ends it. */
+/**
+ * Polls for permission requests while agents are working, since there is no event for them. Returns a function that
+ * stops this.
+ */
 export function followToolRequests(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let looking = false;
@@ -55,11 +58,11 @@ export function followToolRequests(): () => void {
 export const toolRequestsOf = (run: string): ToolRequest[] => requests.get()[run] ?? none;
 export const useToolRequests = (run: string): ToolRequest[] => useStore(requests, (all) => all[run] ?? none);
 
-/** The request of each run that the person is asked first. */
+/** Returns the id of each run's first request. */
 export const useFirstRequests = (): string[] =>
   useStore(requests, (all) => Object.values(all).map(([first]) => first!.id));
 
-/** The runs that wait for the person: to begin, to use a tool, or for a word on what they changed. */
+/** Returns the runs that wait for the user: to start, to use a tool, or for a decision about their changes. */
 export function useWaitingRuns(): string[] {
   const asking = useStore(requests, (all) => Object.keys(all));
   const undecided = useWorkspace(({ tasks }) =>
@@ -72,15 +75,15 @@ export function useWaitingRuns(): string[] {
 
 export const isWaitingWorkflow = ({ kind, status }: Setting) => kind === "workflow-run" && status === "waiting";
 
-/** The runs of workflows that wait for the person's yes before their next step. */
+/** Returns the workflow runs that wait for the user's approval before their next step. */
 export const useWaitingWorkflows = () => useWorkspace(({ settings }) => settings.filter(isWaitingWorkflow));
 
-/** How many things wait for the person in the work of agents. */
+/** Returns how many runs and workflow runs wait for the user. */
 export const useWaitingWork = () => useWaitingRuns().length + useWaitingWorkflows().length;
 
 export async function answerToolRequest(run: string, request: string, allow: boolean, always = false): Promise<void> {
   await call("answer_tool_request", { id: run, request, allow, ...(always && { always }) });
-  if (always) void refreshWorkspace(); // the agent's record tells what it may do
+  if (always) void refreshWorkspace(); // the agent's record lists its permissions
   answered.add(request);
   requests.set(({ [run]: asked = none, ...others }) => {
     const rest = asked.filter(({ id }) => id !== request);

@@ -3,7 +3,7 @@ import type { Task } from "./records";
 import { createStore, useStore } from "./store";
 import { workspaceCall } from "./workspace";
 
-/** Runs that somebody has looked at, with all their words and steps. */
+/** Complete records of the runs that the user has looked at last. */
 const whole = createStore<Record<string, Task>>({});
 const kept = 40;
 
@@ -42,17 +42,17 @@ const wordsOf = ({
   checks,
 });
 
-/** The run with all that lists leave out of it. It comes when `shown`; until then the beginnings stand there. */
+/** Returns the complete record of a run. It is loaded if `shown`; until then, this is the shortened one. */
 export function useWholeRun(task: Task, shown = true): Task {
   const known = useStore(whole, (all) => (all[task.id]?.status === task.status ? all[task.id] : undefined));
   const missing = shown && task.cut === true && !known;
   useEffect(() => {
-    // A run that can't be read is shown as far as it is known.
+    // If the run can't be loaded, the shortened record stays.
     if (missing) loadWholeRun(task.id).catch(() => undefined);
   }, [missing, task.id]);
   return useMemo(() => {
     if (!task.cut || !known) return task;
-    // The changes of a run are listed a moment after its end.
+    // A run's changes are listed shortly after its end, so `task` can be newer.
     const changes = (known.changes?.length ?? 0) < (task.changeCount ?? 0) ? task.changes : known.changes;
     return { ...task, ...wordsOf(known), changes, cut: false };
   }, [task, known]);

@@ -18,12 +18,12 @@ import { createStore, useStore } from "./store";
 import { refreshTodos } from "./todos";
 import { makeQueue } from "./turns";
 
-/** The actions of `workspace_call`. A view adds its own through declaration merging. */
+/** Actions of the command `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
   bootstrap: { payload: { short: string }; result: Snapshot };
-  /** `trimmed`: without the request, the log and the differences, which are heavy. */
+  /** `trimmed`: without the request, the log and the diff, which are large. */
   task: { payload: { id: string; trimmed?: boolean }; result: Task };
-  /** What the agent of a run that waits is told of the person's records as soon as it begins. */
+  /** What a waiting run's agent will be told about the user's records when it starts. */
   toldAtStart: { payload: { id: string }; result: string };
   runsOfConversation: { payload: { id: string }; result: Task[] };
   save: { payload: { kind: SavedKind; value: object }; result: true };
@@ -32,12 +32,12 @@ export interface WorkspaceActions {
     payload: object;
     result: { total: number; items: Conversation[]; related: unknown[]; indexing: boolean; indexFailed: boolean };
   };
-  /** `newest`: of a much longer chat only so many messages; `earlier` says how many came before. */
+  /** `newest`: only this many messages if the chat is much longer. `earlier`: number of messages before those. */
   conversation: {
     payload: { id: string; passOver?: boolean; newest?: number };
     result: { header: Conversation; organization: Organization; messages: Message[]; earlier?: number };
   };
-  /** Whether messages and new versions have somewhere to go to and come from. */
+  /** Whether there is a server for feedback and updates. */
   hasMaker: { payload: object; result: boolean };
   hideRun: { payload: { id: string }; result: true };
   previewRevert: { payload: { id: string; undo: boolean }; result: LaterChanges };
@@ -47,7 +47,7 @@ export interface WorkspaceActions {
   };
 }
 
-/** What others have changed since and would go back, too; `authors` are those of commits, by file. */
+/** Later changes by others that would be reverted, too. `authors` are the authors of commits, by file. */
 export interface LaterChanges {
   count: number;
   files: string[];
@@ -65,17 +65,17 @@ interface Lists {
   settings: Setting[];
 }
 
-/** `whole`: the records take the place of all that the page has of the list. */
+/** Changes of a list. `whole`: the records replace the page's whole list. */
 export interface Changes<Row> {
   records: Row[];
   whole?: boolean;
   removed?: string[];
 }
 
-/** What has changed since the cursor that the page sent; a list without changes is missing. */
+/** Changes since the cursor that the page sent. Lists without changes are missing. */
 export interface Snapshot {
   cursor: string;
-  /** Records that can't be opened: they are in no list. */
+  /** Records that can't be read. They are in no list. */
   unreadable: string[];
   hasMedia?: boolean;
   accountsForAsking?: string[];
@@ -86,16 +86,16 @@ export interface Workspace extends Lists {
   state: "loading" | "ready" | "failed";
   error?: unknown;
   unreadable: string[];
-  /** There are photos or videos in a library. */
+  /** Whether there are photos or videos in a library. */
   hasMedia?: boolean;
-  /** Those to which "Automatic" can lead an agent that asks before it acts. */
+  /** Accounts that "Automatic" can choose for an agent that asks before it acts. */
   accountsForAsking?: string[];
   /**
-   * The runs that go on or wait for the person, the latest, and what a view has asked for; the oldest first. What is
-   * long in them is cut: `useWholeRun` has the rest.
+   * Active and waiting runs, the latest ones, and those that a view has requested, the oldest first. Long content is
+   * cut off: `useWholeRun()` loads the rest.
    */
   tasks: Record<string, Task>;
-  /** The chats whose runs are all among these. */
+  /** Chats whose runs are all in `tasks`. */
   chats: ReadonlySet<string>;
 }
 
@@ -136,7 +136,7 @@ function changed<Row extends { id: string }>(rows: Row[], { records, whole, remo
 const inOrder = (left: Task, right: Task) =>
   left.createdAt - right.createdAt || (left.row ?? Infinity) - (right.row ?? Infinity) || 0;
 
-/** The known runs with these; records that have not changed stay the same objects. */
+/** Merges changed runs into the known ones. Unchanged records stay the same objects. */
 export const withRuns = (tasks: Workspace["tasks"], changes: Changes<Task>): Workspace["tasks"] =>
   Object.fromEntries(
     changed(Object.values(tasks), { ...changes, records: complete("tasks", changes.records) })
@@ -149,7 +149,7 @@ export function withSnapshot(
   { unreadable, hasMedia, accountsForAsking, lists: { tasks, ...lists } }: Snapshot,
 ): Workspace {
   const next: Workspace = { ...current, state: "ready", error: undefined, unreadable, hasMedia };
-  // Views that select it render again only when it changed.
+  // Keep the old array if it is equal, so that views which select it don't render again.
   if (String(accountsForAsking) !== String(current.accountsForAsking)) next.accountsForAsking = accountsForAsking;
   for (const name of Object.keys(lists) as (keyof Lists)[]) {
     const rows: { id: string }[] = current[name];
@@ -162,7 +162,10 @@ export function withSnapshot(
   return next;
 }
 
-/** Adds runs that a view has asked for. Those that are known are newer: changes of any run come by themselves. */
+/**
+ * Adds runs that a view has requested. Known runs are kept, since they are newer: the page receives all changes of
+ * them.
+ */
 const withOlderRuns = (tasks: Workspace["tasks"], records: Task[]) =>
   withRuns(tasks, { records: records.filter(({ id }) => !tasks[id]) });
 
@@ -197,7 +200,7 @@ async function load() {
   } while (again);
 }
 
-/** Fetches what changed. Calls that come while one is under way are answered together by one more. */
+/** Loads what has changed. Calls made during a request are served together by one more request. */
 export function refreshWorkspace(): Promise<void> {
   if (running) again = true;
   else running = load().finally(() => (running = undefined));
@@ -206,13 +209,16 @@ export function refreshWorkspace(): Promise<void> {
 
 export const searchChats = (filter: object) => workspaceCall("search", filter);
 
-/** Saves one record and shows it everywhere. */
+/** Saves a record and updates all views. */
 export async function saveRecord(kind: SavedKind, value: object): Promise<void> {
   await workspaceCall("save", { kind, value });
   await refreshWorkspace();
 }
 
-/** For what is saved as a whole though the person changes a part: each press begins with what the last one left. */
+/**
+ * Runs changes of single members one after the other, since records are saved as a whole: each change starts from the
+ * result of the last one.
+ */
 const inTurn = makeQueue();
 
 export const changeSetting = (id: string, change: (stored: Setting) => object): Promise<void> =>
@@ -232,14 +238,14 @@ export const changeAgent = (id: string, change: (stored: Agent) => Partial<Agent
 export async function removeRecord(kind: "accounts" | "agents" | "projects", id: string): Promise<void> {
   await workspaceCall("deleteEntity", { kind, id });
   dropUnsaved(`${kind}/${id}`);
-  await Promise.all([refreshWorkspace(), refreshTodos()]); // those that named it don't any more
+  await Promise.all([refreshWorkspace(), refreshTodos()]); // other records no longer refer to it
 }
 
-/** Keeps the workspace in step with the back end; returns what ends it. */
+/** Keeps the workspace up to date with the back end. Returns a function that stops this. */
 export function followWorkspace(): () => void {
   void refreshWorkspace();
   const ends = [
-    // Growing text and activity reach the views directly (see `listen`); only a new status changes the records.
+    // Streamed text and activity reach the views directly (see `listen`). Records change only with a new status.
     listen("quarn:task-progress", ({ status }) => status && void refreshWorkspace()),
     listen("quarn:schedules-fired", () => void refreshWorkspace()),
     listen("bridge:reconnected", () => void refreshWorkspace()),
