@@ -1,14 +1,14 @@
 import { currentLanguage, formatDay } from ".";
 import { plain } from "./plain";
 
-/** Today's day as tasks have it. */
+/** Returns today's date in the format of tasks, such as 2026-11-20. */
 export const today = (now = new Date()) =>
   [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, "0")).join("-");
 
 export const dayAfter = (days: number, now = new Date()) =>
   today(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 
-/** What the next days are called, in the person's language and in English. */
+/** Names of the next days, in the user's language and in English. */
 function names(now: Date): [name: string, day: string][] {
   const found: [string, string][] = [];
   for (const language of [currentLanguage(), "en"]) {
@@ -28,7 +28,7 @@ function dateOf(year: number, month: number, date: number): string | undefined {
   return day.getMonth() === month - 1 && day.getDate() === date ? today(day) : undefined;
 }
 
-/** Reads "2026-11-20", "20.11.", "20. 11. 2027", "fri" or "tomorrow", also in the person's language. */
+/** Parses a day such as "2026-11-20", "20.11.", "20. 11. 2027", "fri" or "tomorrow", also in the user's language. */
 export function readDay(text: string, now = new Date()): string | undefined {
   const written = plain(text.trim());
   const exact = /^(\d{4})-(\d{1,2})-(\d{1,2})$/.exec(written);
@@ -43,16 +43,16 @@ export function readDay(text: string, now = new Date()): string | undefined {
   return written.length < 2 ? undefined : names(now).find(([name]) => name.startsWith(written))?.[1];
 }
 
-/** "17:05" */
+/** Formats a time as "17:05". */
 export const clockOf = (time: Date) => time.toTimeString().slice(0, 5);
 
-/** What stands behind the hour in one of the languages: "19 Uhr 30", "19u30", "19.30 hod." */
+/** Units that follow the hour in the supported languages, as in "19 Uhr 30", "19u30" or "19.30 hod." */
 const unit = String.raw`(?:h(?:od|odin|eures?|oras?|rs)?|u(?:hr|ur)?)\.?`;
 const times = new RegExp(
   String.raw`^(?:(?:ore|godz\.?)\s)?(\d{1,2}?)\s?(?:[:.,]|${unit})?\s?(\d{2})?\s?(?:${unit})?\s?(?:([ap])\.?\s?m?\.?)?$`,
 );
 
-/** Reads "0730", "7:30", "7" or "7.30 pm"; a time is "07:30". */
+/** Parses a time such as "0730", "7:30", "7" or "7.30 pm". Returns it as "07:30". */
 export function readTime(text: string): string | undefined {
   const written = times.exec(plain(text.trim()));
   if (!written) return;
@@ -63,20 +63,20 @@ export function readTime(text: string): string | undefined {
 
 export const isTime = (text: string) => readTime(text) === text;
 
-/** A task as it is typed: "Pay the rent /fri" is due on Friday. */
+/** Parses a task as the user types it: "Pay the rent /fri" is due on Friday. */
 export function readTask(text: string, now = new Date()): { title: string; due?: string } {
   const [, title, day] = /^(.*\S)\s+\/(\S[^/]*)$/s.exec(text.trim()) ?? [];
   const due = day && readDay(day, now);
   return due ? { title: title!, due } : { title: text.trim() };
 }
 
-/** Days to choose from, with "" for none if that may be. */
+/** Returns options for choosing a day. `none` is the label of an option for no day, whose value is "". */
 export const nextDays = (none?: string) => [
   ...(none === undefined ? [] : [{ value: "", label: none }]),
   ...[0, 1, 2, 3, 4, 5, 6, 7, 14].map((days) => ({ value: dayAfter(days), label: formatDay(dayAfter(days)) })),
 ];
 
-/** The list of days with the chosen one, which may be any. */
+/** Adds the chosen day to the options if it is not among them. */
 export const withDay = (days: { value: string; label: string }[], due: string) =>
   days.some(({ value }) => value === due) ? days : [...days, { value: due, label: formatDay(due) }];
 

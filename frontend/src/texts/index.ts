@@ -5,7 +5,7 @@ import languages from "./languages.json";
 export { languages };
 export type Language = keyof typeof languages;
 
-/** A text, or its forms by the number that it speaks of. */
+/** A text, or its plural forms. */
 type Translation = string | Partial<Record<Intl.LDMLPluralRule, string>>;
 export type Table = Record<string, Translation>;
 
@@ -17,7 +17,7 @@ export interface Words {
 export const isLanguage = (code: string | undefined): code is Language =>
   code !== undefined && Object.hasOwn(languages, code);
 
-/** The stored choice, else the first language of the system that Tavrel speaks. */
+/** Returns the stored language, or else the first of the system's languages that Tavrel supports. */
 export function firstLanguage(readChoice: () => string | null, preferred: readonly string[]): Language {
   try {
     const choice = readChoice() ?? undefined;
@@ -39,7 +39,7 @@ export async function setLanguage(language: Language): Promise<void> {
     (module) => module.default,
     () => none,
   );
-  // Another one may have been chosen while this one was on its way.
+  // Another language may have been chosen while this one was loading.
   if (wanted !== language) return;
   current.set({ language, texts, failures });
   document.documentElement.lang = language;
@@ -62,13 +62,13 @@ function choose(english: string, czech: string, count = 0): string {
   return translation[new Intl.PluralRules(language).select(count)] ?? translation.other ?? english;
 }
 
-/** A text in the person's language. `{0}`, `{1}` … stand for the values. */
+/** Returns a text in the user's language. The values replace `{0}`, `{1}` … */
 export const t = (english: string, czech: string, ...values: (string | number)[]): string =>
   fill(choose(english, czech), values);
 
 /**
- * A text about a number of things, which `{0}` stands for. The plural English form is the key in the tables:
- * `counted(n, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"])`.
+ * Returns a text with a number, which replaces `{0}`, in the right plural form. The English plural is the key in the
+ * tables: `counted(n, ["{0} chat", "{0} chats"], ["{0} chat", "{0} chaty", "{0} chatů"])`.
  */
 export function counted(
   count: number,
@@ -81,21 +81,27 @@ export function counted(
   return fill(choose(english, czech, count), [formatNumber(count)]);
 }
 
-/** The language with the region of the system: who reads English in Vienna still writes the day before the month. */
+/**
+ * Returns the locale for a language and the system's region: in Vienna, an English date has the day before the month,
+ * too.
+ */
 export function localeOf(language: string, system: string): string {
   try {
     const { region } = new Intl.Locale(system).maximize();
     const local = `${language}-${region}`;
     if (new Intl.DateTimeFormat(local).resolvedOptions().locale === local) return local;
   } catch {
-    // A system without a language of its own calls it "C", which is no locale.
+    // Systems without a language setting report "C", which is no valid locale.
   }
   return language === "en" ? "en-GB" : language;
 }
 
 let zone = "";
 
-/** Asking costs as much as making a format, and within one picture the answer is the same. */
+/**
+ * Returns the system's time zone. Cached until the current task ends, since the query costs as much as creating a
+ * format.
+ */
 function currentZone(): string {
   if (!zone) {
     zone = new Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -106,7 +112,10 @@ function currentZone(): string {
 
 const formats = new Map<string, unknown>();
 
-/** Making a format costs far more than using it, and lists need one for every line. It keeps the zone of that moment. */
+/**
+ * Returns a cached format: creating one costs far more than using it, and lists need one for every line. The time zone
+ * is part of the key, since a format keeps the one of its creation.
+ */
 function formatOf<Format>(Kind: new (language: string, options: object) => Format, options: object): Format {
   const key = currentLanguage() + currentZone() + Kind.name + JSON.stringify(options);
   let format = formats.get(key) as Format | undefined;
@@ -124,7 +133,7 @@ export function formatBytes(bytes: number): string {
   return formatNumber(bytes / 1000 ** power, {
     style: "unit",
     unit: units[power],
-    unitDisplay: power === 0 ? "long" : "short", // "7 bytes"; the short form knows no plural
+    unitDisplay: power === 0 ? "long" : "short", // "7 bytes"; the short form has no plural
     maximumFractionDigits,
   });
 }
@@ -132,7 +141,7 @@ export function formatBytes(bytes: number): string {
 const inUnit = (value: number, unit: "second" | "minute" | "hour") =>
   formatNumber(Math.round(value), { style: "unit", unit, unitDisplay: "short" });
 
-/** "12 sec", "5 min", "2 hr 10 min" */
+/** Formats a duration as "12 sec", "5 min" or "2 hr 10 min". */
 export function formatDuration(seconds: number): string {
   if (seconds < 59.5) return inUnit(Math.max(1, seconds), "second");
   const minutes = Math.round(seconds / 60);
@@ -148,39 +157,39 @@ function useClock<Part>(select: (minute: number) => Part) {
   useStore(minute, select);
 }
 
-/** Draws a component anew each minute. Whoever shows `formatAgo` in a window that stays open needs it. */
+/** Renders a component again every minute. Needed with `formatAgo()` in windows that stay open. */
 export const useMinute = () => useClock((minute) => minute);
 
-/** Draws a component anew once the computer is in another time zone. */
+/** Renders a component again when the computer's time zone has changed. */
 export const useZone = () => useClock(currentZone);
 
 /**
- * A name inside a sentence, which has to be read to its end. Cut between characters, for half an emoji is none; after
- * a word, if it can be.
+ * Shortens a name for use within a sentence. Cuts between code points and not between UTF-16 units, and after a word if
+ * possible.
  */
 export function inShort(name: string, most = 60): string {
   const cut = [...name].slice(0, most).join("");
   return cut === name ? name : `${cut.replace(/[\s,.:;-]*\s\S*$/, "")}…`;
 }
 
-/** "Mon, Tue and Fri" */
+/** Formats a list as "Mon, Tue and Fri". */
 export const formatList = (items: readonly string[]) =>
   formatOf(Intl.ListFormat, { type: "conjunction" }).format(items);
 
-/** Nothing where a record lacks its time: one that is damaged must not take the page with it. */
+/** Formats a date. Returns an empty text for an invalid one, so that a damaged record doesn't break the page. */
 export const formatDate = (date: Date, options: Intl.DateTimeFormatOptions) =>
   Number.isNaN(date.getTime()) ? "" : formatOf(Intl.DateTimeFormat, options).format(date);
 export const formatTime = (seconds: number) => formatDate(new Date(seconds * 1000), { timeStyle: "short" });
-/** The time of any day, such as "07:30", on the person's clock. */
+/** Formats a time of day such as "07:30" for the user's locale. */
 export const formatClock = (time: string) => formatDate(new Date(`2026-01-01T${time}`), { timeStyle: "short" });
 
-/** The days of the week from Monday on. */
+/** Returns the names of the weekdays, starting with Monday. */
 export const formatDays = (weekday: "narrow" | "short" | "long"): string[] => {
   const format = formatOf(Intl.DateTimeFormat, { weekday, timeZone: "UTC" });
   return [5, 6, 7, 8, 9, 10, 11].map((day) => format.format(Date.UTC(2026, 0, day)));
 };
 
-/** "31 Jan", with the year where it is another one. */
+/** Formats a date as "31 Jan", with the year if that is not the current one. */
 const shortDate = (date: Date, now: Date) =>
   formatDate(date, {
     day: "numeric",
@@ -189,10 +198,10 @@ const shortDate = (date: Date, now: Date) =>
   });
 
 const midnight = (day: Date) => new Date(day.getFullYear(), day.getMonth(), day.getDate()).getTime();
-/** How many midnights lie between. */
+/** Returns the number of midnights from `now` to a date. */
 const daysUntil = (date: Date, now: Date) => Math.round((midnight(date) - midnight(now)) / 86_400_000);
 
-/** "today 14:05", "tomorrow 07:00", "Fri 07:00", else the date: for what is still to come. */
+/** Formats a future time as "today 14:05", "tomorrow 07:00", "Friday 07:00" or with the date. */
 export function formatComing(date: Date, now = new Date()): string {
   const days = daysUntil(date, now);
   const time = formatDate(date, { timeStyle: "short" });
@@ -200,11 +209,11 @@ export function formatComing(date: Date, now = new Date()): string {
   return `${days < 7 ? formatDate(date, { weekday: "long" }) : shortDate(date, now)} ${time}`;
 }
 
-/** "31 Jan 2026, 14:05" */
+/** Formats a time as "31 Jan 2026, 14:05". */
 export const formatMoment = (seconds: number) =>
   formatDate(new Date(seconds * 1000), { dateStyle: "medium", timeStyle: "short" });
 
-/** "now", "5 min ago", "yesterday", else the date. */
+/** Formats a past time as "now", "5 min ago", "yesterday" or the date. */
 export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   const past = Math.max(0, now - seconds);
   const relative = formatOf(Intl.RelativeTimeFormat, { numeric: "auto", style: "short" });
@@ -216,7 +225,7 @@ export function formatAgo(seconds: number, now = Date.now() / 1000): string {
   return days > -7 ? relative.format(days, "day") : shortDate(date, today);
 }
 
-/** "today", "tomorrow", "Friday" within a week, else the date. Takes a day such as 2026-11-20. */
+/** Formats a day such as 2026-11-20 as "today", "tomorrow", "Friday" within a week, or the date. */
 export function formatDay(day: string, now = new Date()): string {
   const [year, month, date] = day.split("-").map(Number) as [number, number, number];
   const then = new Date(year, month - 1, date);

@@ -1,6 +1,6 @@
 import type { Language } from ".";
 
-/** Short words that nearly every text has, and that few of the other languages use. */
+/** Short words that are in nearly every text of a language, but rare in the others. */
 const common: Record<Language, string> = {
   en: "the of and is are you your that this with for it not have can from was will",
   cs: "je se že pro jsou které nebo jako aby také není bude jsem můžete byl při ale už",
@@ -17,7 +17,7 @@ const sets = Object.entries(common).map(
   ([language, words]) => [language as Language, new Set(words.split(" "))] as const,
 );
 
-/** The language that a text is in, for whoever reads it aloud; nothing when that is not clear. */
+/** Returns the language of a text, for reading it aloud. Undefined if that is not clear. */
 export function languageOf(text: string): Language | undefined {
   const words = text.toLowerCase().match(/\p{L}+/gu) ?? [];
   const [first, second] = sets

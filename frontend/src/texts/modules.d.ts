@@ -1,4 +1,4 @@
-/** What each language brings, in a module of its own. */
+/** Texts and guide of each language, each in a module of its own. */
 declare module "languages" {
   type Each<Part> = Record<import(".").Language, () => Promise<{ default: Part }>>;
   export const texts: Each<import(".").Words>;

@@ -1,7 +1,7 @@
-/** What many people type for letters that are none with an accent. */
+/** Replacements for letters that Unicode normalization doesn't decompose. */
 const typed: Record<string, string> = { ß: "ss", æ: "ae", œ: "oe", ø: "o", ł: "l", đ: "d", ı: "i" };
 
-/** A text as it is compared when somebody searches: without accents and capitals. */
+/** Converts a text for searching: lowercase, without accents. */
 export const plain = (text: string) =>
   text
     .normalize("NFD")
@@ -9,10 +9,10 @@ export const plain = (text: string) =>
     .toLowerCase()
     .replace(/[ßæœøłđı]/g, (letter) => typed[letter]!);
 
-/** What somebody searches for, word by word. */
+/** Splits search text into words. */
 export const wordsOf = (search: string) => plain(search).split(/\s+/).filter(Boolean);
 
-/** Tells whether a text has all the words that somebody searches for, in whatever order they type them. */
+/** Returns a function that tells whether a text contains all words of a search, in any order. */
 export function finder(search: string): (text: string) => boolean {
   const words = wordsOf(search);
   return (text) => {

@@ -5,7 +5,9 @@ type Pattern = [sentence: RegExp, words: string];
 
 const compiled = new WeakMap<object, Pattern[]>();
 
-/** The sentences that name something, which `{}` stands for. The one that says most is tried first. */
+/**
+ * Returns patterns for the sentences with placeholders (`{}`), the longest first, since that is the most specific one.
+ */
 function patterns(failures: Record<string, string>): Pattern[] {
   let found = compiled.get(failures);
   if (!found) {
@@ -21,7 +23,10 @@ function patterns(failures: Record<string, string>): Pattern[] {
   return found;
 }
 
-/** A sentence of the back end in words that fit this system and the reader's language, as `failures.json` has them. */
+/**
+ * Translates a sentence of the back end for this system and the user's language with `failures.json`. Undefined if it
+ * isn't listed.
+ */
 function inWords(sentence: string): string | undefined {
   const failures = currentFailures();
   if (Object.hasOwn(failures, sentence)) return failures[sentence];
@@ -33,11 +38,11 @@ function inWords(sentence: string): string | undefined {
   return undefined;
 }
 
-/** A text of the back end in which such a sentence stands. */
+/** Translates a sentence of the back end that is part of a longer text. */
 export const explainIn = (text: string, sentence?: string) =>
   sentence ? text.replace(sentence, () => explain(sentence)) : text;
 
-/** The sentence that a person reads about a failure. */
+/** Returns the message for the user about an error. */
 export function explain(problem: unknown): string {
   const message = problem instanceof Error ? problem.message : String(problem);
   if (message === noAnswer)
@@ -45,10 +50,10 @@ export function explain(problem: unknown): string {
       "Tavrel isn't responding. Your text is still here; try again in a moment.",
       "Tavrel neodpovídá. Váš text tu zůstává; zkuste to za chvíli znovu.",
     );
-  // A fault of the pages themselves can sound like one of the back end's.
+  // Errors of the pages themselves can have the same wording as one of the back end.
   const words = problem instanceof TypeError ? undefined : inWords(message);
   const isForPerson = problem instanceof Refusal || typeof problem === "string";
   const told = words ?? (isForPerson ? message : t("Something went wrong: {0}", "Něco se pokazilo: {0}", message));
-  // The back end calls what it hides in the words of other programs so, whatever the language.
+  // The back end replaces credentials in the output of other programs with this word, in every language.
   return told.replaceAll("[skryto]", t("[hidden]", "[skryto]"));
 }
