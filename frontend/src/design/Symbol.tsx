@@ -1,6 +1,6 @@
 import "./Symbol.css";
 
-/** The brand's symbol: the person's strand and the agent's, running together. While something works, the agent's moves. */
+/** The brand's symbol: a line for the user beside one for the agent, whose dot moves while `working`. */
 export function Symbol({ size = 32, working = false }: { size?: number; working?: boolean }) {
   return (
     <svg

@@ -6,7 +6,7 @@ function apply() {
   const page = document.documentElement.dataset;
   page.look = Object.hasOwn(looks, look) ? look : defaultLook;
   page.theme = shownTheme(Object.hasOwn(themes, theme) ? theme : defaultTheme);
-  // The window has this colour at its next start, before the page is there.
+  // The next start of the window uses this color until the page is loaded.
   const ground = getComputedStyle(document.body).backgroundColor;
   document.querySelector("meta[name=theme-color]")?.setAttribute("content", ground);
 }

@@ -46,6 +46,6 @@ test.each(Object.keys(themes).filter((theme) => theme !== "system"))(
 
 test("every look that can be chosen has its shapes", () => {
   const drawn = [...read("./looks.css").matchAll(/^\[data-look="(\w+)"\]/gm)].map(([, look]) => look);
-  // The classic look is what the others start from.
+  // The classic look has no rules of its own: it is what the others are based on.
   expect(new Set([...drawn, "classic"])).toEqual(new Set(Object.keys(looks)));
 });

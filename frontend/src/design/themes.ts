@@ -35,6 +35,6 @@ export const defaultTheme: Theme = "system";
 
 export const prefersDark = window.matchMedia("(prefers-color-scheme: dark)");
 
-/** The set of colours that a theme stands for now. */
+/** Returns the theme whose colors are shown, which for "system" depends on the system. */
 export const shownTheme = (theme: string): string =>
   theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme;
