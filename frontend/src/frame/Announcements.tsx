@@ -22,10 +22,13 @@ function nameOf(run: string): string {
   );
 }
 
-/** Of what a run asks at once, one after the other is shown. */
+/** Returns the id of the request that a run shows now, which is its first one, or else the id of the run. */
 const shownOf = (run: string) => toolRequestsOf(run)[0]?.id ?? run;
 
-/** Nothing for changes that wait for a word: who hears that the work is done hears of them then. */
+/**
+ * Returns the announcement for a run that waits for the user. Undefined for changes that wait for a decision, which are
+ * announced with the end of the run.
+ */
 function questionOf(run: string): string | undefined {
   const [request] = toolRequestsOf(run);
   const name = nameOf(run);
@@ -38,7 +41,10 @@ function questionOf(run: string): string | undefined {
   return t("{0} needs your approval: {1}", "{0} čeká na vaše schválení: {1}", name, shortly(requestOf(task)));
 }
 
-/** What it says to the person. Most of what a team's members write is for each other. */
+/**
+ * Returns the part of an answer that is meant for the user. Empty for most answers of team members, which are for each
+ * other.
+ */
 async function wordsOf(task: Task): Promise<string> {
   const written = answerOf(await loadWholeRun(task.id).catch(() => task));
   if (task.teamStage === "worker" || written.startsWith("```tavrel-returns")) return "";
@@ -47,7 +53,10 @@ async function wordsOf(task: Task): Promise<string> {
   return plan?.alone && typeof plan.answer === "string" ? plan.answer : "";
 }
 
-/** Whoever waits for a short answer hears it whole. */
+/**
+ * Whether the user is in the reception or in the run's chat, and so waits for the answer. Then a short answer is
+ * announced, too.
+ */
 function isRead(task: Task): boolean {
   const place = currentPlace();
   return openAt(place).page.id === "reception" || (place.page === "chat" && place.rest[0] === chatOf(task));
@@ -65,7 +74,7 @@ async function endOf(run: string): Promise<string | undefined> {
   if (task && status === "completed") {
     const reads = isRead(task);
     const words = reads || task.teamStage ? await wordsOf(task) : "";
-    if (task.teamStage && !words) return undefined; // the team goes on
+    if (task.teamStage && !words) return undefined; // the team is still working
     const answer = reads && (await readAloud(words));
     return [t("{0} has finished", "Hotovo: {0}", nameOf(run)), answer].filter(Boolean).join(". ");
   }
@@ -73,7 +82,7 @@ async function endOf(run: string): Promise<string | undefined> {
   return status && endings[status]?.();
 }
 
-/** Tells those who don't see the window what others see by themselves: that somebody asks, and that work is done. */
+/** Announces to screen readers that an agent asks something or has finished. */
 export function Announcements() {
   const waiting = useWaitingRuns();
   const going = useWorkspace(({ tasks }) =>

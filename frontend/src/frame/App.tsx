@@ -35,7 +35,7 @@ export function App() {
   useEffect(() => followMemory(), []);
   useEffect(() => followNotifications(), []);
   useEffect(() => {
-    // Views say themselves when they can't reach the back end; only a clear answer replaces them all.
+    // Only a clear answer replaces all views. If the back end is unreachable, they report that themselves.
     call("startup_database_status").then(setStatus, () => undefined);
     return followWorkspace();
   }, []);

@@ -50,7 +50,7 @@ const Count = ({ of }: { of: number }) =>
     </b>
   );
 
-/** Says what an icon means where the dock has no room for its name. */
+/** Returns the attributes for a tooltip with the name, since the compact dock shows only icons. */
 const tip = (name: string, compact: boolean) => (compact ? { "data-tip": name, "data-tip-side": "right" } : {});
 
 function MoreButton({ count, compact, onPress, ...rest }: OpenerProps & { count: number; compact: boolean }) {
@@ -79,7 +79,7 @@ function Item({ page, chosen, count, compact }: ItemProps) {
       className={css.item}
       aria-current={chosen ? "page" : undefined}
       {...tip(name, compact)}
-      // Who presses the page on which they are goes on writing there.
+      // A click on the current page's link leaves the focus where the user is writing.
       onMouseDown={(event) => chosen && event.preventDefault()}
     >
       <page.icon aria-hidden />
@@ -89,7 +89,10 @@ function Item({ page, chosen, count, compact }: ItemProps) {
   );
 }
 
-/** How many things wait for the person in each page. The map never changes, and so the hooks stay the same. */
+/**
+ * Returns a function that tells how many things wait for the user on a page. The list of pages never changes, so the
+ * hooks are always the same.
+ */
 function useCounts() {
   const counts = new Map<Page, number>();
   for (const page of pages)

@@ -25,7 +25,7 @@ import { pages } from "./pages";
 import { usePlace } from "./place";
 import { openAt } from "./finding";
 
-/** The other pages are fetched while the person looks at the first one, so that each opens at once. */
+/** Milliseconds before the other pages are loaded in the background, so that they open without delay. */
 const afterStart = 1500;
 
 async function fetchAll() {
@@ -34,7 +34,10 @@ async function fetchAll() {
 
 knowPlaces(namedPlaces);
 
-/** Stands behind a view, and so comes when that is there. Who has gone on elsewhere while it opened stays there. */
+/**
+ * Rendered after a view, and so mounted once that has loaded. Moves the focus into the view, unless the user has moved
+ * it elsewhere meanwhile.
+ */
 function Arrival({ from }: { from: Element | null }) {
   useEffect(() => {
     const at = document.activeElement;
@@ -56,10 +59,10 @@ export function Frame() {
     const timer = setTimeout(() => void fetchAll(), afterStart);
     return () => clearTimeout(timer);
   }, []);
-  useLayoutEffect(noteTitle, [place]); // before it changes
+  useLayoutEffect(noteTitle, [place]); // before the title changes
   useEffect(() => {
     const at = document.activeElement;
-    // What is hidden behind the page that opens may still have the focus.
+    // The focus can still be on an element that the new page has hidden.
     if (at === document.body || at?.getClientRects().length === 0) begin();
   }, [place]);
   const from = useMemo(() => document.activeElement, [place]);

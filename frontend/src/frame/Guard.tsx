@@ -2,7 +2,7 @@ import { Component, type ReactNode } from "react";
 import { Problem } from "../parts/Page";
 import css from "./Frame.module.css";
 
-/** Shows a fault of the code inside it in its place, so that the rest of the window goes on. */
+/** Error boundary that shows an error in place of its children, so that the rest of the window keeps working. */
 export class Guard extends Component<{ children: ReactNode }, { problem?: unknown }> {
   override state: { problem?: unknown } = {};
   static getDerivedStateFromError = (problem: unknown) => ({ problem });

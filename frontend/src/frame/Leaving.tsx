@@ -16,11 +16,11 @@ interface Reason {
   title: () => string;
   lead: () => string;
   close?: () => string;
-  /** Where the person who stays can do something about it. */
+  /** Returns the address where the user can resolve this after choosing to stay. */
   place?: () => string | undefined;
 }
 
-/** The pictures and videos that are being made. */
+/** Ids of the pictures and videos that are being created. */
 const making = new Set<string>();
 
 const beginsAgain = () =>
@@ -75,8 +75,8 @@ const reasons: Reason[] = [
 ];
 
 /**
- * The window asks the page before it closes. Agents that are at work would end with it, and a recording that becomes a text
- * would have to begin again, as would a video that is being made, so the person decides.
+ * Confirmation before the window closes, if that would stop agents, lose changes, or interrupt something that would
+ * have to start again. The window dispatches `tavrel-closing` first and stays open if that event is canceled.
  */
 export function Leaving() {
   const [reason, setReason] = useState<Reason>();

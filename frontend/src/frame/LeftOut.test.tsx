@@ -2,7 +2,10 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
 import { expect, test, vi } from "vitest";
 
-/** As the app begins with what its last start has kept. Gives what tells of damaged records. */
+/**
+ * Starts the app with what its last start has stored. Returns a function that reports damaged records and returns the
+ * text of the notice.
+ */
 async function start() {
   cleanup();
   vi.resetModules();

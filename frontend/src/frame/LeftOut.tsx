@@ -9,7 +9,10 @@ import { counted, t } from "../texts";
 import css from "./Frame.module.css";
 import { dismiss, dismissed } from "./dismissed";
 
-/** The mended copy fits only while nothing is written to the workspace, so the restart follows at once. */
+/**
+ * Repairs the workspace and restarts. The repaired copy is only valid as long as nothing is written to the workspace,
+ * so the restart follows immediately.
+ */
 async function repair() {
   await call("db_health", { action: "repair", salvage: true });
   await call("db_health", { action: "restart" });
@@ -18,9 +21,9 @@ async function repair() {
 const notice = "unreadable:";
 const between = "\n";
 
-/** Tells of records that can't be read. All others can be used meanwhile. */
+/** Notice about records that can't be read. All others remain usable. */
 export function LeftOut() {
-  // After a start they are known one by one, as somebody comes upon them.
+  // After a start, unreadable records become known one by one, when something reads them.
   const records = useWorkspace(({ state, unreadable }) => (state === "ready" ? unreadable : []));
   const seen = useStore(dismissed, (ids) =>
     ids.filter((id) => id.startsWith(notice)).flatMap((id) => id.slice(notice.length).split(between)),

@@ -6,7 +6,7 @@ import { t } from "../texts";
 import { explain } from "../texts/problems";
 import css from "./Frame.module.css";
 
-/** What the back end's one sentence about the lock leaves open. */
+/** Returns a title and advice for the user. Undefined if nothing is known beyond the back end's own message. */
 function describe({ kind, folder }: StartupObstacle): { title: string; text: string } | undefined {
   switch (kind) {
     case "open":
@@ -40,7 +40,7 @@ function describe({ kind, folder }: StartupObstacle): { title: string; text: str
   }
 }
 
-/** Shown in place of the workspace when its lock can't be had: why, and what to do. */
+/** Shown instead of the workspace if its lock can't be taken. Explains why, and what to do. */
 export function LockProblem({ error }: { error: string | null }) {
   const obstacle = useAnswer(() => call("startup_obstacle"), []);
   if (obstacle.value === undefined && obstacle.problem === undefined) return null;

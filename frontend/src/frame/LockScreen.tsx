@@ -14,12 +14,12 @@ function Screen() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [problem, setProblem] = useState<unknown>();
   const [wasRefused, setRefused] = useState(false);
-  // Above whatever dialog was open.
+  // Opens above all other dialogs.
   useLayoutEffect(() => {
     const close = showModal(dialog.current!);
     return () => {
       close();
-      // A page that opened behind the lock could not give the keyboard to its field.
+      // A page that opened behind the lock screen could not focus its text field.
       queueMicrotask(() => goOnAt(document.querySelector<HTMLElement>("main [data-writes] textarea")));
     };
   }, []);
@@ -55,7 +55,7 @@ function Screen() {
   );
 }
 
-/** The pages stay as they are while the window is locked; nobody sees or reaches them. */
+/** Keeps the pages as they are while the window is locked, but hidden and out of reach. */
 export function Lockable({ children }: { children: ReactNode }) {
   const status = useStore(lockStatus);
   if (!status) return <Working label={t("Opening your workspace…", "Otevírá se váš pracovní prostor…")} />;

@@ -11,13 +11,16 @@ import { dismiss, dismissed } from "./dismissed";
 import { go } from "./place";
 
 const often = 600_000;
-/** In seconds, after a backup was due: a full disk often has room again by then, and another one is back. */
+/**
+ * Seconds after a backup was due until the user is told. Many causes disappear by then, such as a full or a
+ * disconnected disk.
+ */
 const patience = 3 * 86_400;
 const damaged = "The workspace is damaged; a restart mends it";
 
 interface Trouble {
   error: string;
-  /** When the last one was made that there is. */
+  /** When the latest existing backup was made. */
   last: number;
 }
 
@@ -29,7 +32,7 @@ async function findTrouble(): Promise<Trouble | undefined> {
   return isOverdue || status.error === damaged ? { error: status.error, last } : undefined;
 }
 
-/** Whoever relies on the backups hears that there are none any more. */
+/** Notice that backups fail. */
 export function NoBackups() {
   const { value: trouble, reload } = useAnswer(findTrouble, []);
   useEffect(() => {

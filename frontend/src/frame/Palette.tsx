@@ -11,7 +11,9 @@ import { allActions, paletteOpen, runAction } from "./actions";
 import type { Action } from "./action";
 import { useFoundTexts, useLastChats, useNamed } from "./things";
 
-/** Every typed word has to begin a word of the label; earlier matches come first. */
+/**
+ * Finds actions by their labels. Each word of the search must begin a word of the label. Earlier matches come first.
+ */
 export function find(actions: Action[], search: string): Action[] {
   const wanted = plain(search).split(/\s+/).filter(Boolean);
   const score = (action: Action) => {
@@ -26,14 +28,15 @@ export function find(actions: Action[], search: string): Action[] {
     .map(({ action }) => action);
 }
 
-/** So long a hand rests once it has written its word. */
+/** Milliseconds without a key press before the first result is announced. */
 const pause = 700;
 
 function Open() {
   const dialog = useRef<HTMLDialogElement>(null);
   const [search, setSearch] = useState("");
   const [at, setAt] = useState(0);
-  // A screen reader that is led to a line takes the next letters for its own commands.
+  // Whether the user moves through the results. Only then does the field point to the current one, since a screen
+  // reader that is led to an option takes the next letters for its own commands.
   const [steers, setSteers] = useState(false);
   const id = useId();
   const actions = allActions().filter((action) => action.id !== "palette");
@@ -44,7 +47,7 @@ function Open() {
   const here = search.trim() ? find([...actions, ...named], search) : last ? [...last, ...offered()] : [];
   const found = search.trim() ? [...here, ...texts] : here;
   const [chosenAhead, setChosenAhead] = useState(false);
-  // A quick hand means the first of what it wrote, not of what was found for its first letters.
+  // Whether the first result is final. If the user presses Enter earlier, the choice waits for it.
   const firstIsThere = here.length > 0 || (search.trim() ? upToDate : last !== undefined);
   const close = () => paletteOpen.set(false);
   const choose = (action: Action | undefined) => {
@@ -66,7 +69,7 @@ function Open() {
     return () => clearTimeout(timer);
   }, [search, first, steers]);
 
-  // Before the next key arrives, so that a quick hand writes into the search.
+  // Opens before the next key press arrives, so that fast typing goes into the search field.
   useLayoutEffect(() => showModal(dialog.current!), []);
   useEffect(() => {
     document.getElementById(`${id}-${at}`)?.scrollIntoView({ block: "nearest" });
@@ -92,7 +95,7 @@ function Open() {
     >
       <label className={css.search}>
         <Search aria-hidden />
-        {/* Without words in its label, a screen reader looks around for some, and often says nothing in the end. */}
+        {/* Without text in the label, screen readers search for some elsewhere, and often say nothing in the end. */}
         <span className="only-spoken">{t("Search or do something", "Hledat nebo něco udělat")}</span>
         <input
           role="combobox"

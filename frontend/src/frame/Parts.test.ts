@@ -5,7 +5,7 @@ import { type Language, languages, setLanguage } from "../texts";
 import { namedPlaces } from "./Parts";
 import { pages } from "./pages";
 
-// One entry a key, with its text in each language: English, then Czech, then the others in the order of the alphabet.
+// One entry per key, with its text in each language: English, Czech, then the others in alphabetical order.
 const order = ["en", "cs", ...Object.keys(languages).filter((code) => code !== "en" && code !== "cs")] as Language[];
 const entries = readFileSync("../src/base/localized_texts.inc", "utf8")
   .split(/^\{"/m)

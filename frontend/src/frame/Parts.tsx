@@ -6,12 +6,15 @@ import { type Page, type Part, partName } from "./page";
 import { address } from "./place";
 import { pageOf } from "./finding";
 
-/** Rendered anew for each page. The parts of a page, then the ways to what people look for here and that has its home elsewhere. */
+/**
+ * Links to the parts of a page, and to parts of other pages that users look for here. Needs a `key` for each page,
+ * since the pages differ in their hooks.
+ */
 export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   useAdvanced();
   const Links = useSideParts(page) ? LinkList : LinkTabs;
   useWorkspace(() => partsOf(page).length);
-  // A page's parts never change, and so the hooks stay the same.
+  // A page's parts never change, so the hooks are always the same.
   const counts = new Map(Object.values(page.parts).map((part) => [part, part.useCount?.()]));
   const own = partsOf(page).map(([name, part]) => ({
     href: address(page.id, name),
@@ -28,7 +31,7 @@ export function Parts({ page, chosen }: { page: Page; chosen: Part }) {
   return <Links label={page.name()} links={[...own, ...elsewhere]} />;
 }
 
-/** What texts call the parts of the window, "Settings › Folders", and their addresses. */
+/** Returns the addresses of all parts by their names in texts, such as "Settings › Folders". */
 export function namedPlaces(): Map<string, string> {
   const named = new Map<string, string>();
   for (const page of pages)

@@ -6,7 +6,7 @@ import { Working } from "../parts/Progress";
 import { t } from "../texts";
 import { explain } from "../texts/problems";
 
-/** Shows a view once the workspace is there, so that no view has to ask. */
+/** Shows a view once the workspace is loaded, so that no view has to check that. */
 export function Ready({ children }: { children: ReactNode }) {
   const { state, error } = useWorkspace(({ state, error }) => ({ state, error }));
   if (state === "ready") return children;

@@ -9,13 +9,13 @@ import css from "./Frame.module.css";
 export interface Mended {
   missing: number;
   fromBackup: number;
-  /** Parts that nothing lists any more: nobody knows what else was in them. */
+  /** Whether more may be missing, because the list of what there was is damaged, too. */
   mayLackMore: boolean;
-  /** Names. What they may do is what they were allowed on the day of that backup. */
+  /** Names of the agents restored from a backup. Their permissions are those from the day of the backup. */
   agentsFromBackup: string[];
 }
 
-/** Where the back end leaves what the person has to know after a start. */
+/** Ids of the settings records in which the back end reports what has happened before a start. */
 const reportRow = "repair-report";
 const lostRow = "lost-last-writes";
 
@@ -56,7 +56,7 @@ export function outcome({ missing, fromBackup, mayLackMore }: Mended) {
   return parts.join(" ");
 }
 
-/** What happened to the workspace before this start, until the person has read it. */
+/** Notice about something that has happened to the workspace before this start. Shown until the user confirms it. */
 function News({ row, children }: { row: string; children: ReactNode }) {
   return (
     <div className={css.leftOut}>

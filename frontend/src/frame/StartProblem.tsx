@@ -12,18 +12,21 @@ import { explain } from "../texts/problems";
 import css from "./Frame.module.css";
 import { type Mended, outcome } from "./Repaired";
 
-/** What can help, as the back end found it. */
+/** Cause of the problem, and what can help. */
 interface Findings {
   cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "full" | "none";
   repair: boolean;
   copies: number;
-  /** Where the key has its place, when that is what is missing. */
+  /** Where the key file has to be. Set if the key is missing. */
   keyFile?: string;
 }
 
 const restart = () => call("db_health", { action: "restart" });
 
-/** The careful repair gives up before it loses anything. The table's name in that sentence tells a person nothing. */
+/**
+ * Whether the strict repair has failed because it would lose records. Its message names a database table, which tells
+ * the user nothing.
+ */
 const isAboutRecords = (problem: unknown) =>
   problem instanceof Error && problem.message.startsWith("Cannot fully read ");
 
@@ -127,7 +130,7 @@ function explanation(findings: Findings | undefined, error: string | null) {
     : said;
 }
 
-/** Shown in place of everything else while the workspace can't be used. */
+/** Shown instead of everything else while the workspace can't be used. */
 export function StartProblem({ status }: { status: StartupStatus }) {
   const health = useAnswer(async () => {
     if (status.locked || status.redirected !== null) return undefined;
@@ -135,7 +138,7 @@ export function StartProblem({ status }: { status: StartupStatus }) {
     return status.recoverable || found.cause === "full" ? found : undefined;
   }, [status]);
   const findings = health.value;
-  // Neither a repair nor a backup helps a newer workspace, or one that nothing can be written to.
+  // Neither a repair nor a backup helps with a newer workspace, a read-only one or a full disk.
   const hasWays = findings && !["newer", "read-only", "full"].includes(findings.cause);
   const isAsked = !status.recoverable || findings !== undefined || health.problem !== undefined;
   return (

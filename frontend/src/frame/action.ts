@@ -2,30 +2,33 @@ import type { LucideIcon } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { createStore } from "../bridge/store";
 
-/** Something the person can do from anywhere. The main menu, the shortcuts and the command palette are built from these. */
+/**
+ * Something that the user can do from anywhere. The main menu, the shortcuts and the command palette consist of
+ * actions.
+ */
 export interface Action {
   id: string;
   label: () => string;
-  /** Tells in the palette what it is, where the label is only a name. */
+  /** Shown beside the label in the palette. Says what a thing is whose label is only a name. */
   detail?: string;
   icon?: LucideIcon;
-  /** Stands in the icon's place. */
+  /** Shown instead of the icon. */
   picture?: ReactNode;
-  /** Such as "Mod+Shift+K"; Mod is Ctrl. */
+  /** Such as "Mod+Shift+K". Mod is Ctrl or Meta. */
   shortcut?: string;
-  /** Stands in the main menu too. */
+  /** Also shown in the main menu. */
   menu?: boolean;
-  /** The palette has it only for those who search for it. */
+  /** The palette shows it only in search results. */
   rare?: boolean;
   checked?: () => boolean;
   available?: () => boolean;
   run: () => unknown;
 }
 
-/** Those of the view that is open. */
+/** Actions of the open view. */
 export const ofTheView = createStore<Action[]>([]);
 
-/** Adds actions for as long as the calling component is shown. Keep the list outside the component or memoise it. */
+/** Adds actions while the calling component is shown. Create the list outside the component or memoize it. */
 export function useActions(actions: Action[]) {
   useEffect(() => {
     ofTheView.set((current) => [...actions, ...current]);

@@ -117,7 +117,7 @@ const everywhere: Action[] = [
   },
 ];
 
-/** Whoever comes by keyboard goes on inside the page, where they write if there is such a place. */
+/** Opens a page and moves the focus into it, to the text field if there is one. */
 function goByKeyboard(...place: Parameters<typeof go>) {
   go(...place);
   requestAnimationFrame(() => {
@@ -129,7 +129,10 @@ function goByKeyboard(...place: Parameters<typeof go>) {
 
 const fixedKeys: Record<string, string> = { settings: "Mod+,", help: "F1" };
 
-/** The ways to all pages and their parts. Those in the dock have their number there as a shortcut. */
+/**
+ * Returns actions that open the pages and their parts. The shortcut of the first nine pages in the dock is their
+ * number.
+ */
 function ways(): Action[] {
   const dock = dockPages().slice(0, 9);
   return offeredPages().flatMap((page) => {
@@ -175,7 +178,7 @@ export function matches(
   const keys = shortcut.split("+");
   const key = keys.at(-1)!.toLowerCase();
   const held = (name: string) => keys.includes(name);
-  // On many keyboards the digits need Shift, so the place of the key decides.
+  // Digits are recognized by the position of the key, since many keyboards need Shift for them.
   const pressed = /^\d$/.test(key) ? event.code === `Digit${key}` : event.key.toLowerCase() === key;
   return (
     pressed &&

@@ -12,7 +12,7 @@ function read(): string[] {
   }
 }
 
-/** Notices that the person has put away, also before the last start. */
+/** Ids of the notices that the user has dismissed, including those from earlier starts. */
 export const dismissed = createStore<readonly string[]>(read());
 
 export function dismiss(id: string) {
@@ -20,6 +20,6 @@ export function dismiss(id: string) {
   try {
     localStorage.setItem(key, JSON.stringify(dismissed.get()));
   } catch {
-    // Then it is put away until the next start.
+    // The notice is then dismissed only until the next start.
   }
 }

@@ -4,10 +4,10 @@ import { type Place, leftIn, placeOf } from "./place";
 
 export const pageOf = (name: string): Page | undefined => pages.find(({ id }) => id === placeOf(name).page);
 
-/** Where the dock, the pins and the shortcuts of a page lead: back to what the person left there, or to its start. */
+/** Returns the target of a page's links and shortcuts: where the user left the page, or its start. */
 export const wayTo = ({ id, anew }: Page): [page: string, ...rest: string[]] => [id, ...(anew ? [] : leftIn(id))];
 
-/** What stands at a place: the page, its part and what that has to show. */
+/** Returns the page and the part at a place, and the rest of the address, which is for the part. */
 export function openAt({ page: id, rest }: Place): { page: Page; name: string; part: Part; rest: string[] } {
   const page = pageOf(id) ?? firstPage;
   const [wanted = "", ...further] = rest;

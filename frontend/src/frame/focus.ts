@@ -1,8 +1,8 @@
 import { inWindow } from "../bridge/call";
 
 /**
- * WebKitGTK tells no screen reader where the focus is when the person comes back from another window or a file dialog:
- * what has it takes it anew. Returns what ends it.
+ * Makes WebKitGTK tell screen readers where the focus is when the user returns from another window or a file dialog.
+ * For that, the focused element is focused again. Returns a function that stops this.
  */
 export function followWindow(): () => void {
   const tell = () => {
@@ -16,8 +16,8 @@ export function followWindow(): () => void {
 }
 
 /**
- * After a press WebKitGTK shows the focus only once Tab is used, though the arrow keys and Esc move it as well: so it is
- * told whenever the keyboard was used last.
+ * Makes the focus visible whenever the keyboard was used last. After a click, WebKitGTK shows it again only for Tab,
+ * although the arrow keys and Esc move it, too.
  */
 export function showFocus() {
   if (!inWindow()) return;

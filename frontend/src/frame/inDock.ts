@@ -9,13 +9,13 @@ export const offeredPages = () => pages.filter((page) => partsOf(page).length > 
 
 const split = (text: string | undefined) => (text ? text.split(",") : []);
 
-/** The pages that stand in the top bar, in the order in which they were pinned. */
+/** Returns the pages in the top bar, in the order in which they were pinned. */
 export function usePins(): Page[] {
   const pins = split(usePlain("topBarPins")).map(pageOf);
   return [...new Set(pins)].filter((page) => page !== undefined);
 }
 
-/** Names that lead to no page today stay in the list: another version may know them. */
+/** Adds a page to a stored list or removes it. Unknown ids stay in the list, since another version may know them. */
 const toggled = (list: string[], page: Page) => {
   const others = list.filter((id) => pageOf(id) !== page);
   return (others.length < list.length ? others : [...list, page.id]).join(",");
@@ -24,8 +24,8 @@ const toggled = (list: string[], page: Page) => {
 export const togglePin = (page: Page) => savePlain("topBarPins", toggled(split(interfaceState.get().topBarPins), page));
 
 /**
- * The pages that always stand in the dock, in the order of the map. Until the person chooses, those are the starred ones
- * and what they use; a last one that would be left stands there, too.
+ * Returns the pages that are always in the dock, in the order of `pages`. Until the user chooses, these are the starred
+ * ones and those in use. If only one page would be left out, it is included.
  */
 function inDock(stored: string | undefined, workspace: Workspace): Page[] {
   const ids = split(stored);

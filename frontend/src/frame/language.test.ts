@@ -7,7 +7,10 @@ afterEach(() => {
   vi.resetModules();
 });
 
-/** Starts the language as the window does, with what the program has stored and what the page remembers. */
+/**
+ * Starts the language as the window does. `stored` is the back end's state, `remembered` the language in the page's own
+ * storage.
+ */
 async function start(stored: object, remembered: string) {
   const saved: unknown[] = [];
   localStorage.setItem("quarn:lang", remembered);

@@ -4,7 +4,7 @@ import { type Language, currentLanguage, firstLanguage, isLanguage, setLanguage 
 
 const settingsRow = "ui-language";
 
-/** The agents answer in the language of the interface, so the workspace has to know it too. */
+/** Stores the language in the workspace as well, since agents answer in the language of the interface. */
 async function tellWorkspace(language: Language) {
   const { state, settings } = workspace.get();
   if (state !== "ready" || settings.find(({ id }) => id === settingsRow)?.language === language) return;
@@ -21,7 +21,7 @@ export async function startLanguage() {
   await setLanguage(firstLanguage(() => localStorage.getItem("quarn:lang"), navigator.languages));
 }
 
-/** Takes over the stored language once it is known, and stores the one in use when none is. */
+/** Switches to the stored language once that is loaded, and stores the language in use in the workspace. */
 export function followLanguage() {
   let told = false;
   const takeOver = () => {
@@ -37,7 +37,7 @@ export function followLanguage() {
   });
 }
 
-/** A language that only the page remembers goes back to where the program and its backups find it. */
+/** Saves a language that only the page remembers, so that the back end and its backups have it again. */
 export function keepLanguage() {
   const remembered = readLocal().lang;
   if (interfaceState.get().lang === undefined && isLanguage(remembered)) savePlain("lang", remembered);

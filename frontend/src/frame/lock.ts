@@ -10,16 +10,16 @@ declare module "../bridge/commands" {
 
 interface LockStatus {
   enabled: boolean;
-  /** 0 for never. */
+  /** Minutes without input before the window locks; 0 for never. */
   idleMinutes: number;
   locked: boolean;
-  /** Whether the system can ask the person to prove who they are: "available" when it can. */
+  /** "available" if the system can verify the user's identity. */
   available: string;
 }
 
 const off: LockStatus = { enabled: false, idleMinutes: 0, locked: false, available: "no-device" };
 
-/** Nothing until the back end has answered; until then no page may be seen. */
+/** Undefined until the back end has answered. No page may be visible before that. */
 export const lockStatus = createStore<LockStatus | undefined>(undefined);
 
 async function ask(action: "status" | "lock" | "unlock" | "set", payload: object = {}) {
@@ -32,7 +32,7 @@ export const canLock = () => {
 };
 export const isLocked = () => lockStatus.get()?.locked ?? false;
 
-/** Hides everything at once; the back end hears of it meanwhile. */
+/** Hides everything immediately, without waiting for the back end. */
 export function lock() {
   lockStatus.set((status) => status && { ...status, locked: true });
   return ask("lock");
@@ -42,24 +42,25 @@ export const changeLock = (wanted: Pick<LockStatus, "enabled" | "idleMinutes">) 
 
 const players = () => [...document.querySelectorAll<HTMLMediaElement>("video, audio")];
 
-/** Nothing speaks or listens behind the lock. */
+/** Ends dictation and pauses all players when the window is locked. */
 export function silence() {
   stopListening();
   for (const player of players()) player.pause();
 }
 
-/** Whoever watches or dictates is there without moving a hand. */
+/** Whether something is being played or dictated, so that the user can be present without any input. */
 const isBusy = () => isListening() || players().some(({ paused, loop }) => !paused && !loop);
 
 const signs = ["pointermove", "pointerdown", "keydown", "wheel", "visibilitychange", "focus"];
 const often = 5000;
 
-/** Locks after the chosen time without a sign of the person. Returns what ends it. */
+/** Locks the window after the chosen time without input. Returns a function that stops this. */
 export function followLock(): () => void {
-  // A workspace that does not open has nothing to hide.
+  // A workspace that can't be opened has nothing to hide.
   ask("status").catch(() => lockStatus.set(off));
   let last = Date.now();
-  // By the clock, as timers stand still while the computer sleeps. One that was put back doesn't tell how long that was.
+  // Compares clock times, since timers stop while the computer sleeps. A clock that was set back doesn't tell how long
+  // that was, so a large difference in either direction locks the window.
   const look = () => {
     if (isBusy()) last = Date.now();
     const minutes = lockStatus.get()?.idleMinutes ?? 0;

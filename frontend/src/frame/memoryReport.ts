@@ -11,7 +11,7 @@ function report() {
     (sum, { output, partialOutput }) => sum + (output?.length ?? 0) + (partialOutput?.length ?? 0),
     0,
   );
-  // Only some web views tell the size of their heap.
+  // Only some web views report the size of their heap.
   const heap = (performance as { memory?: { usedJSHeapSize: number; jsHeapSizeLimit: number } }).memory;
   call("note_window_memory", {
     heapMb: megabytes(heap?.usedJSHeapSize),
@@ -22,7 +22,7 @@ function report() {
   }).catch(() => undefined);
 }
 
-/** Leaves a trace in the window's log by which a page that grows without end can be found. */
+/** Regularly logs the page's memory use, so that memory leaks can be found. */
 export function followMemory(): () => void {
   if (!inWindow()) return () => undefined;
   const timer = setInterval(report, interval);

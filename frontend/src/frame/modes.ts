@@ -11,7 +11,7 @@ export const useCompactDock = () => usePlain("compactDock") === "1";
 export const isCompactDock = () => interfaceState.get().compactDock === "1";
 export const setCompactDock = (on: boolean) => savePlain("compactDock", on ? "1" : "0");
 
-/** A hook that tells whether the window is at most so wide. */
+/** Returns a hook that tells whether the window has at most this width. */
 export function atMost(pixels: number) {
   const query = window.matchMedia(`(max-width: ${pixels}px)`);
   const follow = (change: () => void) => {
@@ -21,13 +21,13 @@ export function atMost(pixels: number) {
   return () => useSyncExternalStore(follow, () => query.matches);
 }
 export const useNarrowWindow = atMost(960);
-/** Only tiling desktops make it smaller than 800 pixels. */
+/** Only tiling window managers make the window narrower than 800 pixels. */
 const useTiledWindow = atMost(700);
 
-/** Whether the parts of a page stand beside it. */
+/** Whether the parts of a page are listed at its side. */
 export const useSideParts = ({ sideParts }: Page) => !useTiledWindow() && sideParts === true;
 
-/** The parts of a page that are shown at the moment, by their names in the address. */
+/** Returns the parts of a page that are currently offered, with their names in the address. */
 export const partsOf = (page: Page): [name: string, part: Part][] =>
   Object.entries(page.parts).filter(
     ([, { advanced, isThere }]) => (!advanced || isAdvanced()) && (!isThere || isThere(workspace.get())),

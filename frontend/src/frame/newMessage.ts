@@ -3,10 +3,13 @@ import { followPlace, go } from "./place";
 
 const nothing = { at: "", files: [] as string[] };
 
-/** The address of the message that was begun last, and the files that were put beside it. */
+/** Address of the message that was prepared last, and the files that were attached to it. */
 let last = nothing;
 
-/** The next chat may be with somebody else: what nobody has gone on with is gone, and so are files without a text. */
+/**
+ * Discards a prepared message that the user has not edited, and its files if there is no text. The next chat may be
+ * with another agent.
+ */
 function leave() {
   const { files } = last;
   last = nothing;
@@ -16,10 +19,7 @@ function leave() {
 
 followPlace(() => location.hash !== last.at && leave());
 
-/**
- * Begins a message in a new chat, to an agent and about a project if they are given, with files beside it; the person
- * finishes it.
- */
+/** Prepares a message in a new chat, which the user finishes. Agent, project and attached files are optional. */
 export function beginMessage(beginning: string, agentId = "", projectId = "", files: readonly string[] = []) {
   leave();
   go("chat", "new", ...(agentId || projectId ? [agentId, projectId] : []));

@@ -7,7 +7,10 @@ declare module "../bridge/commands" {
   }
 }
 
-/** Whoever comes back because of a notification finds what it spoke of. Returns what ends it. */
+/**
+ * Opens what a notification is about when the user returns to the window because of it. Returns a function that stops
+ * this.
+ */
 export function followNotifications(): () => void {
   const look = async () => {
     const target = await call("notification_target").catch(() => null);

@@ -3,44 +3,44 @@ import type { Workspace } from "../bridge/workspace";
 import type { later } from "../parts/later";
 
 export interface ViewProps {
-  /** What follows the part's name in the address, such as the id of a chat. */
+  /** The address after the part's name, such as the id of a chat. */
   rest: string[];
 }
 
 export interface Part {
   view: ReturnType<typeof later<ViewProps>>;
-  /** As fixed texts call it, "Settings › Phone". Without one it has the page's. */
+  /** Name in fixed texts, such as "Settings › Phone". By default that of the page. */
   name?: () => string;
-  /** How many things there wait for the person; the dock shows it. */
+  /** Number of things that wait for the user. The dock shows it. */
   useCount?: () => number;
   /** Shown in advanced mode only. */
   advanced?: boolean;
-  /** Shown only while this holds, for what few people have. */
+  /** Shown only if this returns true. For parts that few people need. */
   isThere?: (workspace: Workspace) => boolean;
-  /** Another page on which people look for it, because fixed texts name it there. A way leads here from it. */
+  /** Id of another page where users look for this part, because fixed texts name it there. That page links to it. */
   alsoOn?: string;
 }
 
 export interface Page {
-  /** Lower-case letters only: the person's choices are stored by it. */
+  /** Lowercase letters only, since the user's choices are stored by this id. */
   id: string;
   name: () => string;
   icon: LucideIcon;
-  /** By their names in the address, where the first one may be left out. */
+  /** Parts by their names in the address, which can omit the first one. */
   parts: Record<string, Part>;
-  /** Everybody has it in the dock, unless they choose. */
+  /** In the dock by default. */
   starred?: boolean;
-  /** What it is for, in a few words. "More pages" says so. */
+  /** Says in a few words what the page is for, in the menu "More pages". */
   hint?: () => string;
-  /** Whether something of the person's is in it: then it stays in the dock, below the starred ones. */
+  /** Whether the user has something in it. Then it is in the dock by default, below the starred pages. */
   inUse?: (workspace: Workspace) => boolean;
-  /** Always stands at the foot of the dock. */
+  /** Always at the bottom of the dock. */
   foot?: boolean;
-  /** Needs nothing from the workspace, so it opens even when that does not. */
+  /** Needs nothing from the workspace, so it opens even if that doesn't. */
   alone?: boolean;
-  /** Opens at what is new, not where the person left it. */
+  /** Opens at its start, which shows what is new, and not where the user left it. */
   anew?: boolean;
-  /** It has more than six parts: they stand in a list at the side, not as tabs. */
+  /** Lists its parts at the side instead of as tabs. For pages with more than six parts. */
   sideParts?: boolean;
 }
 

@@ -27,8 +27,8 @@ import { t } from "../texts";
 import type { Page } from "./page";
 
 /**
- * The map of the window: what has its home where. A new part is a folder in `views` and one line here; a page is shown
- * once it has a part.
+ * All pages of the window and their parts. A new part is a folder in `views` and one entry here. Pages without parts
+ * are not shown.
  */
 const map: Page[] = [
   {
@@ -243,5 +243,5 @@ const map: Page[] = [
 
 export const pages = map.filter((page) => Object.keys(page.parts).length > 0);
 
-/** Opens at the start, and when an address leads nowhere. */
+/** Shown at the start, and for addresses that lead nowhere. */
 export const firstPage = pages[0]!;

@@ -1,13 +1,13 @@
 import { createStore, useStore } from "../bridge/store";
 import { decodePath } from "../parts/entities";
 
-/** Where the person is: a page and what it shows, `#/chat/42` or `#/settings/folders` in the address. */
+/** Where the user is: a page and what it shows. The address has it as `#/chat/42` or `#/settings/folders`. */
 export interface Place {
   page: string;
   rest: string[];
 }
 
-/** What notifications, stored choices and earlier addresses call a place that has another name today. */
+/** Earlier names of places, which notifications, stored choices and old addresses still contain. */
 const moved = new Map([
   ["accounts", ["connections", "accounts"]],
   ["library", ["catalog"]],
@@ -28,11 +28,11 @@ const place = createStore<Place>(read());
 
 window.addEventListener("hashchange", () => place.set(read()));
 
-/** Where the person last was in each page. */
+/** The user's last place in each page. */
 const left = new Map<string, string[]>();
 place.subscribe(() => left.set(place.get().page, place.get().rest));
 
-/** What the person left there, unless they are there now. */
+/** Returns where the user left a page. Empty if they are there now. */
 export const leftIn = (page: string): string[] => (place.get().page === page ? [] : (left.get(page) ?? []));
 
 export const usePlace = () => useStore(place);
@@ -41,7 +41,7 @@ export const followPlace = place.subscribe;
 
 export const address = (page: string, ...rest: string[]) => `#/${[page, ...rest].map(encodeURIComponent).join("/")}`;
 
-/** How often the person was led somewhere, which may be where they are: to another new chat, say. */
+/** Counts calls of `go()`, which may lead to the same address, such as to another new chat. */
 let ways = 0;
 
 export function go(name: string, ...rest: string[]) {
@@ -51,24 +51,26 @@ export function go(name: string, ...rest: string[]) {
   place.set(next);
 }
 
-/** Tells after something that takes a moment whether the person is still where they were when this was called. */
+/** Returns a function that tells, after asynchronous work, whether the user is still where they were at this call. */
 export function stillHere() {
   const from = location.hash;
   const way = ways;
   return () => location.hash === from && ways === way;
 }
 
-/** Leads on after something that takes a moment, unless the person has gone elsewhere since this was called. */
+/**
+ * Returns a function that opens a place after asynchronous work, unless the user has gone elsewhere since this call.
+ */
 export function wayOn() {
   const isHere = stillHere();
   return (...to: Parameters<typeof go>) => void (isHere() && go(...to));
 }
 
-/** Leads to the field where one writes there, also whoever is beside it already. */
+/** Opens a place and focuses a field there, even if the place is already open. */
 export function goAndWrite(field: string, ...place: Parameters<typeof go>) {
   go(...place);
   const isHere = stillHere();
-  const until = performance.now() + 2000; // the page may have to be fetched
+  const until = performance.now() + 2000; // the page may have to be loaded
   const look = () => {
     const found = document.querySelector<HTMLElement>(`main ${field}`);
     if (found?.getClientRects().length) found.focus();

@@ -17,7 +17,7 @@ test("the second press of two goes nowhere but to what was pressed first", () =>
   press(button("create"), 1);
   const next = button("next");
   press(next, 2);
-  press(next, 3); // who presses on and on means it
+  press(next, 3); // a triple click is intentional
   press(next, 1);
   press(next, 2);
   press(button("by keyboard"), 0);

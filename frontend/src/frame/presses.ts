@@ -1,11 +1,11 @@
 /**
- * Many people press everything twice. The second press is meant for what they saw at the first: what has taken its place
- * meanwhile does not hear it. Returns what ends it.
+ * Ignores the second click of a double click if another element has taken the place of the first one, since many people
+ * double-click everything. Returns a function that stops this.
  */
 export function followPresses(): () => void {
   let before: Element | null = null;
   const hear = (event: MouseEvent) => {
-    if (event.detail === 0) return; // the keyboard, or a label that passes the press on
+    if (event.detail === 0) return; // from the keyboard, or forwarded by a label
     const pressed = (event.target as Element).closest("button, a, label, summary, [role]");
     if (event.detail === 2 && pressed !== before) {
       event.preventDefault();

@@ -8,7 +8,7 @@ import { notify } from "../parts/Toast";
 import { t } from "../texts";
 import { go, wayOn } from "./place";
 
-/** Opens the form of a new record with these values, of which nothing is saved yet. */
+/** Opens the form for a new record with these values. Nothing is saved yet. */
 export function startNew<Value>(kind: "agents" | "projects", values: Partial<Value>) {
   keepUnsaved(`${kind}/new`, values);
   go(kind, "new");
@@ -18,19 +18,19 @@ interface Options<Value> {
   kind: "agents" | "projects";
   record: Value;
   isNew: boolean;
-  /** The words on the button that makes a new one. */
+  /** Label of the button that creates the record. */
   create: string;
-  /** Says that a new one is there. */
+  /** Returns the message for a record that was created. */
   created?: (record: Value) => string;
-  /** It has a page of its own beside this form, which opens next. */
+  /** The record has a page of its own, which opens after the form. */
   hasPage?: boolean;
-  /** Puts what was written into the form in which it is stored. */
+  /** Converts the input to the form in which it is stored. */
   tidy?: (record: Value) => Value;
-  /** What else is written on the page: saved, or given up, with the record. */
+  /** Other input on the page, which is saved or discarded together with the record. */
   beside?: { save: () => Promise<unknown>; forget: () => void };
 }
 
-/** A named record on a page of its own that is saved as a whole. */
+/** Form for a named record on its own page. The record is saved as a whole. */
 export function useRecordForm<Value extends { id: string; name: string }>(options: Options<Value>) {
   const { kind, record, isNew, create, created, hasPage, tidy = (draft) => draft, beside } = options;
   const { draft, change, forget } = useUnsaved(`${kind}/${isNew ? "new" : record.id}`, record, true);

@@ -11,7 +11,7 @@ import { currentLanguage, t } from "../texts";
 import type { Action } from "./action";
 import { go } from "./place";
 
-/** Who and what the palette leads to, beside the actions. */
+/** Returns the palette's entries for agents, projects and boards. */
 export function useNamed(): Action[] {
   const { agents, projects } = useWorkspace(({ agents, projects }) => ({ agents, projects }));
   const boards = useBoards().value ?? [];
@@ -55,13 +55,13 @@ const wayToChat = (chat: Conversation, query = ""): Action => ({
   },
 });
 
-/** Those that are called so come first. */
+/** Finds chats. Those with a matching title come first. */
 async function findChats(query: string): Promise<Action[]> {
   const { items } = await searchChats({ query, order: "title", lines: true });
   return items.slice(0, mostChats).map((chat) => wayToChat(chat, query));
 }
 
-/** The chats that the person used last; nothing until they are known. */
+/** Returns the chats that the user used last, without those of schedules. Undefined until they are loaded. */
 export function useLastChats(): Action[] | undefined {
   const { value, problem } = useAnswer(() => searchChats({ order: "used" }), []);
   const reporting = useWorkspace(({ settings }) => settings.map(({ conversationId }) => conversationId));
@@ -87,8 +87,8 @@ async function findTopics(query: string): Promise<Action[]> {
 }
 
 /**
- * Chats and help topics with the words. Those of the last words stay until the new ones are there; `upToDate` tells
- * which they are.
+ * Returns the chats and help topics that contain the search words. The previous ones stay until the new ones are found;
+ * `upToDate` tells which they are.
  */
 export function useFoundTexts(search: string): { texts: Action[]; upToDate: boolean } {
   const [found, setFound] = useState<{ texts: Action[]; query: string }>({ texts: [], query: "" });
