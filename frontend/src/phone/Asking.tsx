@@ -18,15 +18,15 @@ import { type Agent, type Home, type RunApproval, type WaitingPost, channelOf, d
 interface CardProps {
   agent?: Agent;
   title: string;
-  /** What it is about, for those who hear that it has come. */
+  /** Subject of the question. Screen readers announce it with the title. */
   about: string;
-  /** "1 of 2", with the way to the next one. */
+  /** "1 of 2", which leads to the next question. */
   more?: ReactNode;
   children: ReactNode;
   answers: ReactNode;
 }
 
-/** A question at the foot of a page. It takes no press until the person can have seen what it is. */
+/** A question at the bottom of a page. Ignores taps until the user can have seen it. */
 function Card({ agent, title, about, more, children, answers }: CardProps) {
   const footer = useRef<HTMLElement>(null);
   const settled = useSettled(footer);
@@ -46,7 +46,7 @@ function Card({ agent, title, about, more, children, answers }: CardProps) {
   );
 }
 
-/** What the agent may do once it runs, in a line. */
+/** Describes in one line what the agent may do during the run. */
 function rightsOf(name: string, { byProgram, ...rights }: RunApproval["rights"]): string {
   const { executionMode, access, accessNote, isolated } = rights;
   if (executionMode !== "work" || accessNote || isolated) return permissionOf(rights as Task, byProgram);
@@ -68,11 +68,11 @@ interface RunProps {
   run: { id: string; approval: RunApproval };
   agent?: Agent;
   more?: ReactNode;
-  /** The text leads to its chat, when that isn't open already. */
+  /** Opens the run's chat. Not set if that is already open. */
   onOpen?: () => void;
 }
 
-/** Whether a run that waits may begin. */
+/** Asks whether a waiting run may start. */
 export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
   const [problem, setProblem] = useState<unknown>();
   const name = agent?.name ?? t("An agent", "Agent");
@@ -109,14 +109,17 @@ export function RunQuestion({ run, agent, more, onOpen }: RunProps) {
   );
 }
 
-/** Where a post goes: the network, and whose account there. */
+/** Returns the network on which a post will be published, and the account. */
 export function whereOf(home: Home | undefined, { channel, approval }: WaitingPost) {
   const { platform = "" } = channelOf(home, approval.channelId) ?? {};
   const network = networkNames[platform] || channel || t("a removed channel", "zrušený kanál");
   return { network, account: channel ?? "" };
 }
 
-/** A post is long and has pictures: it is decided on a page of its own. */
+/**
+ * Shows the beginning of a post that waits for approval. Posts are long and have pictures, so the user decides on a
+ * separate page.
+ */
 export function PostQuestion({ post, agent, more }: { post: WaitingPost; agent?: Agent; more?: ReactNode }) {
   const { network } = useHome(({ home }) => whereOf(home, post));
   return (
@@ -143,7 +146,7 @@ export function PostQuestion({ post, agent, more }: { post: WaitingPost; agent?:
   );
 }
 
-/** "1 of 2": a press shows the next one. */
+/** Shows "1 of 2". A tap leads to the next question. */
 export function Next({ at, count, onNext }: { at: number; count: number; onNext: () => void }) {
   if (count < 2) return null;
   return (

@@ -9,7 +9,9 @@ import { away } from "./talk/computer";
 import { computerName } from "./talk/home";
 import { lastDraft } from "./drafts";
 
-/** Opened while the computer sleeps. It goes on by itself as soon as somebody answers. */
+/**
+ * Shown if the app is opened while the computer can't be reached. Continues by itself as soon as the computer answers.
+ */
 export function Asleep() {
   const now = useStore(away);
   const isOffline = now?.why === "offline";

@@ -28,7 +28,7 @@ import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
 import { type Agent, agentOf, cancelRun, isComing, sendMessage, useHome } from "./talk/home";
 import { Away } from "./talk/road";
 
-/** The computer sends the end of a chat, and the beginning of what is very long. */
+/** The computer sends only the last messages of a chat, and only the beginning of a very long message. */
 const most = { messages: 40, letters: 20_000 };
 
 interface EndedProps {
@@ -37,7 +37,7 @@ interface EndedProps {
   onAgain?: () => Promise<unknown>;
 }
 
-/** Why there is no whole answer. */
+/** Explains why there is no complete answer. */
 function Ended({ status, failed, onAgain }: EndedProps) {
   const words = status && endings[status]?.();
   return (
@@ -94,23 +94,26 @@ function Said({ message, name }: { message: Message; name: string }) {
 }
 
 interface EndProps {
-  /** When the last answer came. */
+  /** When the last answer arrived. */
   answered?: number;
-  /** What the person has sent lately. */
+  /** Changes when the user sends something. */
   sent: unknown;
   children: ReactNode;
 }
 
 /**
- * A list whose end is in view stays at its end, whatever grows or shrinks: pictures, the keyboard. An answer comes whole:
- * one that is longer than the view is read from its beginning.
+ * Scrolls to the end of its content and stays there when pictures or the keyboard change the height, until the user
+ * scrolls away. Answers arrive complete: one that is longer than the view is shown from its beginning.
  */
 function End({ answered, sent, children }: EndProps) {
   const list = useRef<HTMLDivElement>(null);
   const kept = useRef<"end" | Element | undefined>("end");
   const wayTo = (answer: Element) =>
     answer.getBoundingClientRect().top - list.current!.getBoundingClientRect().top - 12;
-  /** Where this has scrolled to. The browser tells of it later, when a picture may have made the list longer. */
+  /**
+   * Position to which this component has scrolled. The browser reports it later, when a picture may have made the list
+   * longer.
+   */
   const own = useRef(0);
   const follow = () => {
     const { current: place } = kept;
@@ -135,7 +138,7 @@ function End({ answered, sent, children }: EndProps) {
     watch.observe(list.current!.firstElementChild!);
     return () => watch.disconnect();
   }, []);
-  /** Whoever scrolls goes where they want. */
+  /** Updates what the list follows after the user has scrolled. */
   const note = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
     if (scrollTop === own.current) return;
     if (scrollHeight - scrollTop - clientHeight < 60) kept.current = "end";
@@ -148,7 +151,7 @@ function End({ answered, sent, children }: EndProps) {
   );
 }
 
-/** A request that is not under way: it can still be taken back. */
+/** A queued request, which the user can still cancel. */
 function NextInLine({ id, text }: { id: string; text: string }) {
   return (
     <article className={css.said} data-own data-waits>
@@ -164,11 +167,11 @@ function NextInLine({ id, text }: { id: string; text: string }) {
 interface EndingProps {
   agent: Agent;
   chat: ChatState;
-  /** Sends once more what this run was asked. */
+  /** Repeats the request of this run. */
   onAgain: (run: string) => Promise<unknown>;
 }
 
-/** What became of a request that has no answer. */
+/** Shows what became of a request that has no answer. */
 function Ending({ agent, chat: { failed, ended }, onAgain }: EndingProps) {
   return (
     <>
@@ -223,7 +226,10 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
   );
 }
 
-/** Says that an answer has come, and a short one whole, or that none will. Returns when the latest came. */
+/**
+ * Announces a new answer to screen readers, a short one in full, or that there will be none. Returns when the latest
+ * answer arrived.
+ */
 function useHearing(name: string | undefined, chat: ChatState | undefined) {
   const latest = chat?.messages.findLast(({ role, ended }) => role !== "user" && !ended);
   const ending = chat?.ended && endings[chat.ended.status]?.();
@@ -253,7 +259,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
   const [isOpen, setOpen] = useState(false);
   const isAway = useStore(away) !== undefined;
   const sent = useLetters(agentId);
-  /** What was shown when the person sent something: it doesn't know yet of the work that follows. */
+  /** The chat's state when the user sent something. It doesn't contain the resulting work yet. */
   const before = useRef<ChatState>(undefined);
   if (sent.length > 0) before.current = chat;
   const isDone = chat && chat !== before.current && !chat.run && !chat.waiting && chat.queue.length === 0;

@@ -32,7 +32,7 @@ interface Chosen {
 interface Choices {
   accounts: Account[];
   chosen: Chosen | null;
-  /** What the next message goes to; without a name to whichever account is free. */
+  /** What answers the next message. `name` is null if any free account can do so. */
   answers: { accountId: string; name: string | null; model: string };
 }
 
@@ -46,7 +46,7 @@ const efforts = {
   max: () => t("Highest", "Nejvyšší"),
 };
 
-/** "93 % of 5 hours used" */
+/** Returns a text such as "93 % of 5 hours used". */
 function usedOf(home: Home | undefined, account: string | null | undefined) {
   const limits = home?.limits.find(({ id }) => id === account)?.limits ?? [];
   const [gauge] = gaugesOf(limits as Parameters<typeof gaugesOf>[0], Date.now() / 1000);
@@ -64,7 +64,7 @@ interface AnswersProps {
   onChange: (choices: Choices) => void;
 }
 
-/** With which account, model and effort the agent answers in this chat. */
+/** Selects the account, model and effort with which the agent answers in this chat. */
 function AnswersWith({ agent, conversationId, choices, onChange }: AnswersProps) {
   const { accounts, chosen } = choices;
   const account = accounts.find(({ id }) => id === chosen?.accountId);
@@ -119,7 +119,7 @@ interface Props {
   onClose: () => void;
 }
 
-/** An agent's chats, and with what it answers in this one. */
+/** An agent's chats, and the account and model that answer in the open one. */
 export function Chats({ agent, chat: { conversationId }, onClose }: Props) {
   const [isChoosing, setChoosing] = useState(false);
   const home = useHome(({ home }) => home);

@@ -10,7 +10,7 @@ import css from "./sign.module.css";
 import { connect, nameWishes } from "./talk/computer";
 import { device, freshCode, isIPhone, isOnHomeScreen } from "./talk/device";
 
-/** Says what there is to say in the middle, and has what can be pressed at the foot. */
+/** Page with a message in the middle and its buttons at the bottom. */
 export function Sign({ title, lead, children }: { title: string; lead: string; children: ReactNode }) {
   return (
     <main className={css.sign}>
@@ -24,7 +24,7 @@ export function Sign({ title, lead, children }: { title: string; lead: string; c
   );
 }
 
-/** "K7QM 4XPA" is easier to compare than eight letters. */
+/** Formats a code as "K7QM 4XPA", which is easier to compare than eight characters in a row. */
 const spaced = (code: string) => {
   const letters = code
     .toUpperCase()
@@ -34,8 +34,8 @@ const spaced = (code: string) => {
 };
 
 /**
- * An icon on the home screen of an iPhone has a memory of its own, and Safari forgets a page after a week: so the icon
- * comes first, as long as the code is good.
+ * Asks iPhone users to put Tavrel on the home screen before they connect. The icon has a storage of its own, and Safari
+ * deletes that of a page after a week. So this comes first, while the code is still valid.
  */
 function HomeScreenFirst({ onSkip }: { onSkip: () => void }) {
   return (

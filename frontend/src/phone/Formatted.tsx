@@ -9,13 +9,15 @@ import { t } from "../texts";
 import { Photo } from "./Pictures";
 import css from "./phone.module.css";
 
-/** Sends a suggestion to the agent that made it. */
+/** Callback that sends a suggestion to the agent that made it. Without it, suggestions have no button. */
 export const Suggested = createContext<((suggestion: Suggestion) => Promise<unknown>) | undefined>(undefined);
 
 const inline = (tokens: Token[] = []): ReactNode[] =>
   tokens.map((token, index) => <Fragment key={index}>{drawInline(token)}</Fragment>);
 
-/** When the answer came: an agent may draw the next picture in the same file, and phones keep what they have shown. */
+/**
+ * Time of the answer. Part of the pictures' addresses, since phones cache pictures and an agent can overwrite a file.
+ */
 export const AnsweredAt = createContext(0);
 
 function PictureOfComputer({ path, text }: { path: string; text: string }) {
@@ -30,7 +32,7 @@ function PictureOfComputer({ path, text }: { path: string; text: string }) {
 
 const isOfComputer = /^(\/(?!\/)|file:|[a-z]:[/\\])/i;
 
-/** Files lie on the computer: here their names are words, but its pictures can be seen. */
+/** Renders inline text. Links to files on the computer become plain text, but pictures from there are shown. */
 function drawInline(token: Token): ReactNode {
   switch (token.type) {
     case "strong":
@@ -164,7 +166,7 @@ function drawBlock(token: Token): ReactNode {
 
 const drawKeyed = (token: Token, index: number) => <Fragment key={index}>{drawBlock(token)}</Fragment>;
 
-/** What an agent has written. Raw HTML in it is shown as text. */
+/** Formatted text by an agent. Raw HTML in it is shown as text. */
 export const Formatted = memo(function Formatted({ text }: { text: string }) {
   const { blocks } = useMemo(() => readBlocks(text), [text]);
   return <div className={markdown.text}>{blocks.map(({ token }, index) => drawKeyed(token, index))}</div>;

@@ -9,13 +9,13 @@ interface Props {
   picture?: ReactNode;
   title: string;
   detail?: string;
-  /** What can be done here, at the end. */
+  /** Actions or an icon at the end. */
   children?: ReactNode;
-  /** A press on the name shows more. */
+  /** Makes the title a button that shows more. */
   onPress?: () => void;
 }
 
-/** The head of what is open over a page, with the way back. */
+/** Header of a view that is open over a page, with a back button. */
 export function Head({ picture, title, detail, children, onPress }: Props) {
   const Title = onPress ? "strong" : "h1";
   const words = (

@@ -41,11 +41,14 @@ function Waiting({ letter }: { letter: Letter }) {
   );
 }
 
-/** A press leaves the keyboard where it is, and with it all that would move under the thumb. */
+/**
+ * Keeps the focus in the text field when a button is tapped. Otherwise the keyboard would close, and everything would
+ * move under the thumb.
+ */
 export const keepKeyboard = (event: MouseEvent) =>
   (event.target as Element).closest("button") && event.preventDefault();
 
-/** What was sent and got no answer yet. */
+/** Sent messages that the computer has not answered yet. */
 export function Letters({ place }: { place?: string }) {
   const letters = useLetters(place);
   if (letters.length === 0) return null;

@@ -13,7 +13,7 @@ import { openInstead } from "./place";
 import { nameWishes } from "./talk/computer";
 import { createAgent, createProject, homeNow, useHome } from "./talk/home";
 
-/** A face that none of the agents wears yet. */
+/** Returns a random face, if possible one that no agent has yet. */
 function freshFace(): string {
   const { avatars = [], agents = [] } = homeNow() ?? {};
   const free = avatars.filter(({ id }) => !agents.some(({ avatar }) => avatar.includes(`/${id}-`)));
@@ -47,7 +47,7 @@ export function NewAgent({ project }: { project?: string }) {
   const create = async () => {
     setProblem(undefined);
     try {
-      // An agent works in a project. Whoever has none gets the first one with it.
+      // An agent needs a project. If there is none, the first one is created with it.
       const first = { name: t("My project", "Můj projekt"), description: "" };
       const home = projectId ?? (await createProject(first, nameOf(first))).id;
       const agent = { name, role, projectId: home, permission, avatar: face };

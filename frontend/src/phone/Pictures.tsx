@@ -5,7 +5,7 @@ import css from "./phone.module.css";
 import { pictureAt } from "./talk/computer";
 import type { Agent, Project } from "./talk/home";
 
-/** The address of a picture once it is there; nothing as long as it is not, or when it is gone. */
+/** Returns the address of a picture once it is loaded. Undefined before that, and if the picture is gone. */
 function usePicture(path: string | null | undefined): string | undefined {
   const found = path ? pictureAt(path) : undefined;
   const [fetched, setFetched] = useState<{ path: string; address: string }>();
@@ -16,7 +16,7 @@ function usePicture(path: string | null | undefined): string | undefined {
   return typeof found === "string" ? found : fetched?.path === path ? fetched?.address : undefined;
 }
 
-/** One that is missing takes no room: posts that are out show none any more. */
+/** A picture that takes no space if it is missing: posts that were published no longer have any. */
 export function Photo({ path, small }: { path: string | null | undefined; small?: boolean }) {
   const address = usePicture(path);
   const [isGone, setGone] = useState(false);
@@ -31,7 +31,7 @@ interface FaceProps {
   size?: number;
 }
 
-/** A face that moves would cost a phone much of its battery. */
+/** An agent's face as a still picture, since animations would use up a phone's battery. */
 export function Face({ agent, size = 42 }: FaceProps) {
   const address = usePicture(agent?.avatar.replace("-animated.svg", "-static.svg"));
   return (

@@ -17,7 +17,7 @@ import { goBack, open } from "./place";
 import { type Channel, type Home, type WaitingPost, agentOf, channelOf, decidePost, useHome } from "./talk/home";
 import { obstacleOf, timeOf } from "./today";
 
-/** When it goes out, or why it doesn't. */
+/** Returns when the post will be published, or why it can't be. */
 function whenOf(home: Home, approval: WaitingPost["approval"] & { id: string }): string {
   const post = { ...approval, at: approval.at ?? 0 };
   const obstacle = obstacleOf(home, post);
@@ -27,7 +27,7 @@ function whenOf(home: Home, approval: WaitingPost["approval"] & { id: string }):
   return formatDate(time, { weekday: "long", day: "numeric", month: "long", hour: "numeric", minute: "2-digit" });
 }
 
-/** What its network would refuse, or not show. */
+/** Returns what the network would reject or not show. */
 function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefined {
   const { text, title, placement, media } = approval;
   const post = {
@@ -42,7 +42,7 @@ function troubleOf({ approval }: WaitingPost, channel: Channel): string | undefi
 interface DecisionProps {
   post: WaitingPost;
   channel?: Channel;
-  /** It resembles another one. */
+  /** Question about another post that resembles this one. */
   asked?: string;
 }
 
@@ -50,7 +50,7 @@ function Decision({ post, channel, asked }: DecisionProps) {
   const [problem, setProblem] = useState<unknown>();
   const footer = useRef<HTMLDivElement>(null);
   const settled = useSettled(footer);
-  // A note on its time doesn't hide what the network would refuse.
+  // All are shown, so that a note about the time doesn't hide what the network would reject.
   const troubles = [problem ?? post.error, channel && troubleOf(post, channel), asked].filter(Boolean);
   const decide = async (approve: boolean) => {
     setProblem(undefined);
@@ -80,7 +80,7 @@ function Decision({ post, channel, asked }: DecisionProps) {
   );
 }
 
-/** A post as it goes out: what is approved here is what stands here. */
+/** A post exactly as it will be published, with the buttons to decide on it. */
 export function PostPage({ id }: { id: string }) {
   const home = useHome(({ home }) => home);
   useMinute();

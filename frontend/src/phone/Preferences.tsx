@@ -13,7 +13,7 @@ interface ChoiceProps {
   onChange: (value: string) => unknown;
 }
 
-/** The phone's own list, which is made for thumbs. */
+/** Drop-down list. Uses the phone's own one, which is made for thumbs. */
 export function Choice({ label, value, options, onChange }: ChoiceProps) {
   return (
     <label className={css.choice}>

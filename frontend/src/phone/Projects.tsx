@@ -42,7 +42,7 @@ function NewProject({ onClose }: { onClose: () => void }) {
   );
 }
 
-/** Who works in a project, in words. */
+/** Returns which agent of the project waits for the user or is working, or else the names of all. */
 export function workIn(home: Home, { agents }: Project): string {
   const members = home.agents.filter(({ id }) => agents.includes(id));
   const waits = members.find(({ status }) => status === "waiting");

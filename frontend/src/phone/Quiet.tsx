@@ -4,7 +4,7 @@ import css from "./phone.module.css";
 import { away } from "./talk/computer";
 import { computerName } from "./talk/home";
 
-/** The computer was there a moment ago: what was read stays, and this line takes the place of the question. */
+/** Notice that the computer can't be reached any more. The data loaded before stays visible. */
 export function Quiet() {
   const now = useStore(away);
   if (!now) return null;

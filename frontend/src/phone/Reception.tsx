@@ -19,7 +19,7 @@ import { open } from "./place";
 import { away, get, readJson } from "./talk/computer";
 import { type Agent, type Home, agentOf, useHome } from "./talk/home";
 
-/** Whose name day it is. Where days have no names, or nobody knows them, there is none. */
+/** Returns whose name day it is. Undefined if the country has no name days or they can't be loaded. */
 function useNameDay(): string | undefined {
   const [names, setNames] = useState<string>();
   const country = firstCountry(currentLanguage(), navigator.language);
@@ -56,13 +56,14 @@ function Head({ home }: { home?: Home }) {
   );
 }
 
-/** What was finished in the last day, to be read without a press. */
+/** Results of the last day, which can be read without a tap. */
 function Results({ home }: { home: Home }) {
   const list = useRef<HTMLUListElement>(null);
   const begun = useRef("");
   const [latest] = home.results;
   if (!latest) return null;
-  // A list that snaps stays at the card it shows: the latest one would come in out of sight.
+  // A list with scroll snapping stays at the visible card, so a new first card would be out of view. Unless the user
+  // has scrolled, the new key resets the list.
   if (!list.current?.scrollLeft) begun.current = latest.id;
   return (
     <ul key={begun.current} ref={list} className={css.results} role="list">
@@ -70,7 +71,7 @@ function Results({ home }: { home: Home }) {
         const agent = agentOf(home, agentId);
         return (
           <li key={id}>
-            {/* Nobody in particular has answered a quick question: it has no chat here. */}
+            {/* Quick questions are answered by no particular agent, so they have no chat here. */}
             <button
               type="button"
               disabled={!agent}
@@ -90,7 +91,7 @@ function Results({ home }: { home: Home }) {
   );
 }
 
-/** Who asks comes first, then who did something last. */
+/** Sorts the agents: those that wait for the user first, then by the time of their last activity. */
 function inOrder(home: Home): Agent[] {
   const rank = ({ id, status }: Agent) => {
     const waits = status === "waiting" || home.posts.some(({ agentId }) => agentId === id);
@@ -99,7 +100,7 @@ function inOrder(home: Home): Agent[] {
   return [...home.agents].sort((left, right) => rank(right) - rank(left));
 }
 
-/** One question at a time. */
+/** Runs and posts that wait for the user's decision, one at a time. */
 function Questions({ home }: { home: Home }) {
   const [last, setLast] = useState<string>();
   const all = [...home.approvals, ...home.posts];

@@ -3,7 +3,7 @@ import { createPortal } from "react-dom";
 import { showModal } from "../parts/Dialog";
 import css from "./phone.module.css";
 
-/** Comes from below, where the thumb is. A press beside it, or the phone's own way back, closes it. */
+/** Dialog at the bottom of the screen, near the thumb. A tap beside it or the phone's back button closes it. */
 export function Sheet({ title, onClose, children }: { title: string; onClose: () => void; children: ReactNode }) {
   const dialog = useRef<HTMLDialogElement>(null);
   useLayoutEffect(() => showModal(dialog.current!), []);

@@ -7,7 +7,7 @@ import { post } from "./talk/computer";
 import { type Listening, askForWriter, listen } from "./talk/hearing";
 import css from "./writing.module.css";
 
-/** The computer takes five minutes at once. */
+/** Maximum length of a recording in seconds. The computer accepts five minutes. */
 const longest = 298;
 const clock = (seconds: number) =>
   `${Math.floor(seconds / 60)}:${formatNumber(Math.floor(seconds % 60), { minimumIntegerDigits: 2 })}`;
@@ -25,7 +25,7 @@ interface SpeakingProps {
   onClose: () => void;
 }
 
-/** Takes the place of the field while the person speaks. */
+/** Shown instead of the text field while the user dictates. */
 export function Speaking({ onWords, onClose }: SpeakingProps) {
   const [levels, setLevels] = useState<number[]>([]);
   const [seconds, setSeconds] = useState(0);
@@ -49,7 +49,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
       throw failure;
     }
   };
-  /** Also another try, of whatever has failed. */
+  /** Starts the recording, or ends it and takes over its text. After a failure, tries that step again. */
   const goOn = async () => {
     setProblem(undefined);
     try {
@@ -62,7 +62,10 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
       setProblem(explainMicrophone(failure));
     }
   };
-  /** Also while the computer writes it down. Whoever only looks at something else finds the words later. */
+  /**
+   * Discards the recording, also while the computer is transcribing it. If the user only opens another view, the text
+   * is still added to the draft.
+   */
   const discard = () => {
     isUnwanted.current = true;
     onClose();

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import "../../test/patience";
 
-/** What the computer was asked, and what it says: without an answer it may have heard it all the same. */
+/** Requests to the computer, and its answer. If there is none, it may have received them all the same. */
 const heard: { path: string; request: string; text?: string; taskId?: string; conversationId?: string }[] = [];
 let answer: object | undefined;
 
@@ -18,7 +18,7 @@ vi.mock("./talk/road", async (original) => {
   return { ...road, straight };
 });
 
-/** The page as a phone opens it anew, with what the last one has left there. */
+/** Opens the page as a phone does after closing it, with the data that is still stored. */
 async function open(conversationId = "first") {
   cleanup();
   vi.resetModules();
@@ -45,7 +45,7 @@ async function say(text: string) {
   await waitFor(() => expect(field().value).toBe(""));
 }
 
-/** As the page does it every few seconds. */
+/** Lets the computer answer, and polls it as the page does every few seconds. */
 async function wake(says: object = {}) {
   answer = says;
   const { get } = await import("./talk/computer");
@@ -78,7 +78,7 @@ test("what met a gap goes in its order into its own chat, whatever the person lo
 test("what is taken back is in the field again, and stopped if it had come", async () => {
   const { request } = sent()[0]!;
   fireEvent.change(field(), { target: { value: "And cups" } });
-  // The keyboard stays: without it the button would be elsewhere before the finger has left it.
+  // The keyboard stays open. Otherwise the button would move away before the finger is lifted.
   expect(fireEvent.mouseDown(screen.getByRole("button", { name: "Take it back" }))).toBe(false);
   press("Take it back");
   await waitFor(() => expect(field().value).toBe("Buy tea\nAnd cups"));

@@ -16,19 +16,19 @@ import css from "./writing.module.css";
 const join = (before: string, words: string) => (before && !/\s$/.test(before) ? `${before} ${words}` : before + words);
 
 interface Props {
-  /** Where it stands, for what is written and not sent. */
+  /** Id of the field, under which unsent text is stored. */
   place: string;
-  /** For whom it is. */
+  /** Name of the recipient. */
   to: string;
   label: string;
   onSend: (written: Written) => void;
   takesFiles?: boolean;
   onStop?: () => unknown;
-  /** In front of the text. */
+  /** Shown in front of the text. */
   before?: ReactNode;
 }
 
-/** Where the person writes: one line that grows. The button at its end speaks until there is something to send. */
+/** Message field that grows with its text. The button at its end starts dictation while there is nothing to send. */
 export function Writing({ place, to, label, onSend, takesFiles, onStop, before }: Props) {
   const [text, write] = useDraft(place, to);
   const [isSpeaking, setSpeaking] = useState(false);

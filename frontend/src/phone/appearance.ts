@@ -36,7 +36,7 @@ export function chooseLanguage(language: Language) {
   return setLanguage(language);
 }
 
-/** The computer's language comes with the link. What the person chooses here afterwards holds. */
+/** Sets the language: the one chosen on this phone, else the computer's, which the link contains, else the system's. */
 export function startLanguage() {
   const chosen = read("tavrel-lang");
   if (!chosen && isLanguage(givenLanguage)) return chooseLanguage(givenLanguage);

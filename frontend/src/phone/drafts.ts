@@ -2,10 +2,10 @@ import type { WriteText } from "../bridge/drafts";
 import { useStore } from "../bridge/store";
 import { keptStore } from "./talk/device";
 
-/** What was written and not sent, by its place, with whom it is for. */
+/** Unsent texts by place, with the name of the recipient. */
 const drafts = keptStore<Record<string, { text: string; to: string }>>("tavrel-drafts", {});
 
-/** Survives a page that is closed or thrown out by the phone. */
+/** Stores an unsent text, so that it survives when the page is closed by the user or by the phone. */
 export const writeDraft =
   (place: string, to: string): WriteText =>
   (next) =>
@@ -19,5 +19,5 @@ export const useDraft = (place: string, to: string): [text: string, write: Write
   writeDraft(place, to),
 ];
 
-/** Whom the person was writing to last. */
+/** Returns the recipient of the latest draft. */
 export const lastDraft = () => Object.values(drafts.get()).at(-1)?.to;

@@ -1,11 +1,14 @@
 import { ownName } from "./talk/device";
 
-/** A file that was chosen and not sent. A phone throws out a page that it doesn't show, and all that stood in it. */
+/**
+ * A file that was chosen but not sent. It is stored, because phones discard pages in the background with all their
+ * data.
+ */
 export interface KeptFile {
   id: number;
   place: string;
   file: File;
-  /** Where it is on the computer, once it has come there. */
+  /** Path on the computer, once the file was uploaded. */
   path?: string;
 }
 
@@ -17,7 +20,10 @@ const opened = new Promise<IDBDatabase>((take, fail) => {
   request.onerror = () => fail(request.error);
 });
 
-/** A browser may refuse to keep anything: then it lasts as long as the page. */
+/**
+ * Runs a request on the stored files. Returns undefined if the browser refuses to store anything. Then the files last
+ * as long as the page.
+ */
 async function ask<Value>(what: (files: IDBObjectStore) => IDBRequest<Value>): Promise<Value | undefined> {
   try {
     const request = what((await opened).transaction(name, "readwrite").objectStore(name));

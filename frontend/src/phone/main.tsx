@@ -20,7 +20,7 @@ followWindow();
 followHome();
 followOutbox();
 keepFocus();
-// An icon on the home screen opens what its manifest says, which is another page for whoever comes through a relay.
+// An icon on the home screen opens the start page of the manifest, which would be the wrong one for pages from a relay.
 if (!pair) {
   const manifest = Object.assign(document.createElement("link"), { rel: "manifest", href: "/manifest.webmanifest" });
   document.head.append(manifest);

@@ -8,29 +8,29 @@ import { newChat, saveTodo, sendMessage } from "./talk/home";
 import { Away } from "./talk/road";
 import { bringFiles, dropFiles } from "./useFiles";
 
-/** What stood in a field. */
+/** Content of a message field. */
 export interface Written {
-  /** Where the field is. */
+  /** Id of the field. */
   place: string;
-  /** For whom it was. */
+  /** Name of the recipient. */
   to: string;
   text: string;
   files: number[];
 }
 
-/** A chat, which is begun where it names a project, or a new task. */
+/** Where a message goes: to a chat, which is created if a project is given, or to a new task. */
 type Goal = { agentId: string; conversationId: string; projectId?: string } | { title: string; due?: string };
 
-/** What was sent, until the computer has answered. */
+/** A sent message, until the computer has answered. */
 export interface Letter extends Written {
   goal: Goal;
-  /** By this name the computer knows it when it comes again. */
+  /** Id by which the computer recognizes a repeated request. */
   request: string;
   sentAt: number;
-  /** Why it doesn't go by itself. */
+  /** Why it is not sent automatically. */
   problem?: string;
   isTakenBack?: boolean;
-  /** Lasts as long as the page. */
+  /** Called after delivery. Not stored, so it is lost when the page is closed. */
   onArrival?: () => void;
 }
 
@@ -39,12 +39,12 @@ const letters = keptStore<Letter[]>("tavrel-outbox", []);
 const replace = (letter: Letter, ...next: Letter[]) =>
   letters.set((all) => all.flatMap((one) => (one === letter ? next : one)));
 
-/** After a longer gap the person decides anew. */
+/** Milliseconds after which a message is no longer sent automatically. Then the user decides whether to send it. */
 const longestGap = 60 * 60_000;
 
 async function deliver(letter: Letter, start: number) {
   const { request, text, files, goal, sentAt, isTakenBack } = letter;
-  // It may have come, and only the answer was lost.
+  // Cancel it there: it may have arrived, and only the answer was lost.
   if (isTakenBack) return "agentId" in goal && post("/api/cancel", { taskId: request });
   if (start - sentAt > longestGap) throw t("The computer did not answer in time.", "Počítač neodpověděl včas.");
   if ("title" in goal) return saveTodo(goal, request);
@@ -63,7 +63,7 @@ async function deliver(letter: Letter, start: number) {
 
 const busy = new Set<string>();
 
-/** Sends what waits in a place, in its order. */
+/** Sends the waiting messages of a place one after the other. */
 async function go(place: string) {
   if (busy.has(place)) return;
   busy.add(place);
@@ -89,7 +89,7 @@ async function go(place: string) {
   busy.delete(place);
 }
 
-/** What waits goes as soon as the computer answers, whatever the person looks at. */
+/** Sends waiting messages as soon as the computer answers, whatever view is open. */
 export function followOutbox() {
   const goOn = () => {
     if (!away.get()) for (const { place } of letters.get()) void go(place);
@@ -108,7 +108,7 @@ export function sendAgain(letter: Letter) {
   void go(letter.place);
 }
 
-/** Gives it back to its field. */
+/** Cancels a message and puts its text back into the field. */
 export function takeBack(letter: Letter) {
   const { place, to, text } = letter;
   writeDraft(place, to)((now) => [text, now].filter(Boolean).join("\n"));
@@ -116,6 +116,6 @@ export function takeBack(letter: Letter) {
   void go(place);
 }
 
-/** What waits in a place, or everywhere. */
+/** Returns the waiting messages of a place, or all of them. */
 export const useLetters = (place?: string) =>
   useStore(letters, (all) => all.filter((one) => !one.isTakenBack && (!place || one.place === place)));

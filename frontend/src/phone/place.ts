@@ -1,6 +1,6 @@
 import { createStore, useStore } from "../bridge/store";
 
-/** What is open over one of the dock's pages, or beside it where there is room. */
+/** A view that is open over one of the dock's pages, or beside it on large screens. */
 export type Opened =
   | { kind: "chat"; agent: string; conversation?: string }
   | { kind: "post"; id: string }
@@ -14,7 +14,8 @@ interface Place {
   opened?: Opened;
 }
 
-// The address holds the computer's key when the page comes from a relay: places stand in the history alone.
+// Places are stored only in the history state, since the address contains the computer's key if the page comes from a
+// relay.
 const place = createStore<Place>((history.state as Place | null)?.page ? history.state : { page: "reception" });
 history.replaceState(place.get(), "");
 window.addEventListener("popstate", ({ state }) => state?.page && place.set(state));
@@ -33,7 +34,7 @@ export function open(opened: Opened) {
   place.set(next);
 }
 
-/** Takes the place of what is open, such as another chat of the same agent. */
+/** Replaces the open view, for example with another chat of the same agent. */
 export function openInstead(opened: Opened | undefined) {
   const next = { ...place.get(), opened };
   history.replaceState(next, "");

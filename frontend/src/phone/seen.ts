@@ -4,13 +4,16 @@ const name = ownName("tavrel-seen");
 
 type Seen = { since: number; chats: Record<string, number> };
 
-/** When this phone saw an agent's chat last. What is older than the phone itself was seen at the computer. */
+/**
+ * Returns when this phone last showed each agent's chat. Everything older than the first use of the phone counts as
+ * seen.
+ */
 function load(): Seen {
   try {
     const seen = JSON.parse(read(name) ?? "");
     if (seen.chats) return seen;
   } catch {
-    // It is the first time.
+    // This is the first use.
   }
   const seen = { since: Date.now() / 1000, chats: {} };
   keep(name, JSON.stringify(seen));

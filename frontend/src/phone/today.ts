@@ -11,7 +11,7 @@ export interface Happening {
   detail?: string;
 }
 
-/** "07:30" today; a watched page may have no time. */
+/** Returns today's date with a time such as "07:30". Undefined if there is none, as for some watched pages. */
 function momentOf(time: string): Date | undefined {
   const [hours, minutes] = time.split(":").map(Number);
   return minutes === undefined ? undefined : new Date(new Date().setHours(hours!, minutes, 0, 0));
@@ -19,7 +19,7 @@ function momentOf(time: string): Date | undefined {
 
 const isToday = (time: Date) => time.toDateString() === new Date().toDateString();
 
-/** "Every 30 minutes until 23:00" */
+/** Returns a text such as "Every 30 minutes until 23:00". */
 function often({ everyMinutes, until }: Schedule): string {
   const words = t("{0} until {1}", "{0} do {1}", intervalInWords(everyMinutes ?? 60), formatClock(until ?? ""));
   return words.charAt(0).toUpperCase() + words.slice(1);
@@ -35,11 +35,11 @@ function startsOf(schedule: Schedule, agent: string | undefined): Happening[] {
 
 type Leaving = Pick<PlannedPost, "id" | "at" | "exact"> & { channelId: string | null };
 
-/** When a post goes out if the person says yes now. */
+/** Returns when a post is published if the user approves it now. */
 export const timeOf = (home: Home, post: Leaving) =>
   timeAmong([...home.promotion.scheduled, ...home.promotion.done], post, channelOf(home, post.channelId));
 
-/** Why it doesn't then. */
+/** Returns why a post can't be published, undefined if it can. */
 export function obstacleOf(home: Home, { channelId }: Pick<Leaving, "channelId">): string | undefined {
   const channel = channelOf(home, channelId);
   return channel?.byHand
@@ -47,7 +47,7 @@ export function obstacleOf(home: Home, { channelId }: Pick<Leaving, "channelId">
     : obstacleIn(channel);
 }
 
-/** What starts or goes out today without anybody pressing anything. */
+/** Returns what starts or is published automatically today. */
 export function comingToday(home: Home): Happening[] {
   const starts = home.today.schedules
     .filter(({ paused }) => !paused)

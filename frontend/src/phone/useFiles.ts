@@ -5,16 +5,16 @@ import { upload } from "./talk/computer";
 import { Away } from "./talk/road";
 
 export interface Chosen extends KeptFile {
-  /** Ends its way to the computer. */
+  /** Cancels the upload. */
   stop: AbortController;
-  /** How much of it has gone, from 0 to 1. */
+  /** Uploaded part of the file, from 0 to 1. */
   part: number;
   picture?: string;
-  /** Why the computer doesn't take it. */
+  /** Why the computer has rejected the file. */
   problem?: unknown;
 }
 
-/** What was chosen, until a message has come with it: it stays while the person looks at something else. */
+/** Chosen files, until they were sent with a message. They stay when the user opens another view. */
 const chosen = createStore<Chosen[]>([]);
 
 const note = (id: number, news: Partial<Chosen>) =>
@@ -30,20 +30,22 @@ function take(files: KeptFile[]) {
   chosen.set((all) => [...all, ...fresh]);
 }
 
-/** Ids tell when a file was chosen, or a little before. */
+/** The last file id. Ids are the time in milliseconds when a file was chosen, or a little earlier. */
 let latest = Date.now();
 
-/** After two days the computer throws out what was not sent. */
+/**
+ * Milliseconds for which an uploaded file is certainly still there. The computer deletes unsent ones after two days.
+ */
 const surelyThere = 86_400_000;
 const kept = keptFiles().then((files) =>
   take(files.map((one) => (Date.now() - one.id < surelyThere ? one : { ...one, path: undefined }))),
 );
 
-/** One after the other: the computer takes two at once, from all phones together. */
+/** The last queued upload. Uploads run one at a time, since the computer accepts only two at once from all phones. */
 let last: Promise<unknown> = Promise.resolve();
 const ways = new Map<number, Promise<string>>();
 
-/** Gives its path on the computer. What has failed begins anew. */
+/** Uploads a file, again if that has failed. Returns its path on the computer. */
 function bring({ id, place, file, path, stop: { signal } }: Chosen): Promise<string> {
   const begun = path === undefined ? ways.get(id) : Promise.resolve(path);
   if (begun) return begun;
@@ -58,13 +60,16 @@ function bring({ id, place, file, path, stop: { signal } }: Chosen): Promise<str
   ways.set(id, way);
   last = way.catch((problem) => {
     ways.delete(id);
-    // Without a connection it is tried again with the message.
+    // Without a connection, the file is uploaded again when the message is sent.
     if (!(problem instanceof Away)) note(id, { problem });
   });
   return way;
 }
 
-/** Files go to the computer while the person still writes, but only where somebody looks: a video costs a lot. */
+/**
+ * Returns the files of a place and uploads them while the user is still writing. Only for the open place, since a video
+ * uses a lot of data.
+ */
 export function useFiles(place: string) {
   const files = useStore(chosen, (all) => all.filter((one) => one.place === place));
   useEffect(() => {
@@ -87,7 +92,10 @@ export function dropFiles(gone: number[]) {
   chosen.set((all) => all.filter(({ id }) => !gone.includes(id)));
 }
 
-/** Where they are on the computer, once they have come. It refuses the empty path of one that this phone hasn't kept. */
+/**
+ * Returns the paths of files on the computer once they are uploaded. A file that this phone has lost gets an empty
+ * path, which the computer rejects.
+ */
 export const bringFiles = (ids: number[]): Promise<string[]> =>
   Promise.all(
     ids.map(async (wanted) => {

@@ -1,4 +1,4 @@
-/** The keyboard of an iPhone covers the page instead of making it lower: what it leaves is the page's height. */
+/** Fits the page into the visible area, since the keyboard of an iPhone covers the page instead of shrinking it. */
 export function followWindow() {
   const shown = window.visualViewport;
   if (!shown) return;

@@ -1,10 +1,15 @@
 import { away, get, readJson } from "./computer";
 import { pair } from "./device";
 
-/** A relay is asked less and less often, the plain way always soon. */
+/**
+ * Milliseconds until the next request while the computer is away. Through a relay, the pause grows up to 30 seconds.
+ */
 const pauseWhileAway = (tries: number) => (pair ? Math.min(30, 2 ** tries) * 1000 : 3000);
 
-/** As the computer does it, so that it can tell whether this still holds: the length, and a sum of 32 bits. */
+/**
+ * Returns the length and the 32-bit FNV-1a hash of an answer. The computer calculates the same to tell whether the
+ * answer is still up to date.
+ */
 export function markOf(bytes: Uint8Array): string {
   let sum = 0x811c9dc5;
   for (const byte of bytes) sum = Math.imul(sum ^ byte, 0x01000193);
@@ -13,15 +18,15 @@ export function markOf(bytes: Uint8Array): string {
 
 const others = new Set<() => void>();
 
-/** The person has done something: whoever asks now and then does so at once. */
+/** Makes all polls ask immediately, for example after the user has changed something. */
 export const askAgain = () => others.forEach((ask) => ask());
 
 window.addEventListener("online", askAgain);
 document.addEventListener("visibilitychange", () => document.hidden || askAgain());
 
 /**
- * Asks again and again while somebody looks at the page. What has not changed comes as next to nothing, and is not taken
- * anew; of the rest only the members that are new come, with `since`. Ends with the returned function.
+ * Polls an address while the page is visible. Unchanged data gives an almost empty answer, which is ignored. An answer
+ * with `since` contains only the changed members. Returns a function that stops this.
  */
 export function keepAsking<Value>(
   place: () => string,

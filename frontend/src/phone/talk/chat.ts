@@ -10,11 +10,11 @@ export interface Message {
   timestamp: number;
   docs: string[];
   images: string[];
-  /** What other accounts had said of it before this one went on. */
+  /** What other accounts had written before this one took over. */
   attempts?: Attempt[];
-  /** A sentence of the back end within the text. */
+  /** An error message of the back end that is part of `text`. The page translates it. */
   failure?: string;
-  /** It is no whole answer: how the work on that ended, and why it failed. */
+  /** Set if the answer is incomplete: how the work on it ended, and why it failed. */
   ended?: TaskStatus;
   failed?: string | null;
 }
@@ -24,12 +24,12 @@ export interface ChatState {
   title?: string;
   project?: string | null;
   messages: Message[];
-  /** `asks`: how many permissions it waits for, which the person gives at the computer. */
+  /** `asks`: number of permissions it waits for, which the user gives at the computer. */
   run?: { id: string; step: ActivityEntry | null; asks: number } | null;
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
-  /** How the last request ended when no answer came, with what stands in no message. */
+  /** How the last request ended if it has no answer, with the data that no message contains. */
   ended?: {
     id: string;
     status: TaskStatus;
@@ -40,11 +40,13 @@ export interface ChatState {
   } | null;
 }
 
-/** A chat that nobody has written in has the store's own name. */
+/** Returns the title of a chat. Unused chats have a default title from the back end. */
 export const titleOf = (title: string | undefined) =>
   !title || title === "New conversation" ? t("New chat", "Nový chat") : title;
 
-/** What is said in an agent's chat, and how its work there goes. */
+/**
+ * Polls the messages of an agent's chat and the state of the work there. By default, this is the agent's latest chat.
+ */
 export function useChat(agent: string, conversation = ""): { chat?: ChatState; problem?: unknown } {
   const [state, setState] = useState<{ chat?: ChatState; problem?: unknown }>({});
   useEffect(() => {
@@ -53,7 +55,7 @@ export function useChat(agent: string, conversation = ""): { chat?: ChatState; p
       () => `/api/chat?agent=${encodeURIComponent(agent)}&conversation=${encodeURIComponent(shown)}`,
       1000,
       (chat) => {
-        // The agent's latest chat stays the one that is shown, also when another one begins meanwhile.
+        // Stays at the chat that was the latest at first, even if another one begins.
         shown = conversation || (chat.conversationId ?? "");
         setState({ chat });
       },

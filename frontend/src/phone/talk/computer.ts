@@ -7,7 +7,7 @@ import { type Answer, Away, type Request, straight } from "./road";
 
 const send = pair ? relay(pair, computerKey) : straight;
 
-/** Why nobody answers, and when somebody did so last, in seconds. */
+/** Why the computer can't be reached, and when it answered last, in seconds. Undefined while it answers. */
 export const away = createStore<{ why: Away["why"]; says?: string; since: number } | undefined>(undefined);
 let lastAnswer = Date.now() / 1000;
 
@@ -24,7 +24,7 @@ async function ask(request: Omit<Request, "headers"> & { headers?: Record<string
     throw failure;
   }
   if (answer.status === 200) return answer;
-  // A request that was on its way while the phone was connected anew says nothing of the new token.
+  // A request that was sent before the phone was connected again says nothing about the new token.
   if (answer.status === 401 && token && token === device.get().token) shutOut();
   throw new Refusal(
     readJson<{ error?: string }>(answer).error ?? t("The computer doesn't answer.", "Počítač neodpovídá."),
@@ -37,13 +37,16 @@ export function readJson<Value>({ bytes }: Answer): Value {
 
 export const get = (path: string, time?: number) => ask({ method: "GET", path, time });
 
-/** By its name the computer knows a request that comes again. Over plain http there is no `randomUUID`. */
+/** Returns a new id by which the computer recognizes a repeated request. `randomUUID` is missing over plain HTTP. */
 export const newRequest = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0"))
     .join("")
     .replace(/^(.{8})(.{4}).(.{3}).(.{3})/, "$1-$2-4$3-a$4-");
 
-/** For a form: as long as it is open, the same wish has the same name, so that another try does nothing twice. */
+/**
+ * Returns a function that gives the same input the same request id. A form uses one as long as it is open, so that
+ * another try does nothing twice.
+ */
 export function nameWishes(): (...wish: unknown[]) => string {
   const names = new Map<string, string>();
   return (...wish) => {
@@ -53,7 +56,9 @@ export function nameWishes(): (...wish: unknown[]) => string {
   };
 }
 
-/** Whoever gives the same `request` once more, because no answer came, has it done once. */
+/**
+ * Sends a POST request. If it is repeated with the same `request` because no answer came, it is carried out only once.
+ */
 export const post = async <Value>(path: string, body: object, request = newRequest()): Promise<Value> =>
   readJson(
     await ask({
@@ -67,10 +72,10 @@ export const post = async <Value>(path: string, body: object, request = newReque
 
 const bytes = { "Content-Type": "application/octet-stream" };
 
-/** More than a relay carries at once. */
+/** Maximum file size through a relay, in bytes. */
 const mostByRelay = 23_500_000;
 
-/** Gives the path under which the file lies on the computer, for the message that takes it along. */
+/** Uploads a file. Returns its path on the computer, for the message that attaches it. */
 export async function upload(file: File, signal: AbortSignal, onSent: (part: number) => void): Promise<string> {
   if (pair && file.size > mostByRelay)
     throw t(
@@ -96,7 +101,10 @@ export async function connect(code: string, request: string): Promise<void> {
 
 const pictures = new Map<string, Promise<string>>();
 
-/** Pictures of the workspace want the token, which an `img` doesn't send; a relay carries sealed requests only. */
+/**
+ * Returns the address of a picture. Pictures of the workspace need the token, which an `img` doesn't send, and a relay
+ * carries only encrypted requests. Such pictures are fetched first.
+ */
 export function pictureAt(path: string): string | Promise<string> {
   if (!pair && !path.startsWith("/api/")) return path;
   let picture = pictures.get(path);

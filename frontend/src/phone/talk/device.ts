@@ -1,6 +1,6 @@
 import { type Store, createStore } from "../../bridge/store";
 
-/** What this phone keeps. A browser may refuse to keep anything: then it lasts as long as the page. */
+/** Copies of the stored values, used if the browser refuses to store anything. They last as long as the page. */
 const kept = new Map<string, string>();
 
 export function read(name: string): string | undefined {
@@ -18,24 +18,26 @@ export function keep(name: string, text: string | undefined) {
     if (text === undefined) localStorage.removeItem(name);
     else localStorage.setItem(name, text);
   } catch {
-    // It stays in memory.
+    // `kept` still has the change.
   }
 }
 
-/** The address names the computer when the page comes from a relay, which hands out the pages of many. */
+/**
+ * The address contains an id of the computer if the page comes from a relay, which serves the pages of many computers.
+ */
 const relayed = /\/p\/([\w-]{22,64})\/$/.exec(location.pathname);
 const marks = new URLSearchParams(location.hash.slice(1));
 
 export const pair = relayed?.[1];
-/** From the link in the picture that was scanned. Whoever scans another one begins anew. */
+/** Pairing code from the scanned link. Another scanned link reloads the page. */
 const givenCode = marks.get("pair") ?? "";
 window.addEventListener("hashchange", () => location.reload());
 export const givenLanguage = marks.get("lang") ?? new URLSearchParams(location.search).get("lang") ?? undefined;
 
-/** The same for all that belongs to one computer. */
+/** Returns a storage key that is different for each computer. */
 export const ownName = (name: string) => (pair ? `${name}:${pair}` : name);
 
-/** What this phone keeps of one kind. The page may be open twice. */
+/** Returns a store that is saved on this phone under `kind`, and kept in sync if the page is open twice. */
 export function keptStore<Value>(kind: string, atFirst: Value): Store<Value> {
   const name = ownName(kind);
   const load = (): Value => JSON.parse(read(name) ?? "null") ?? atFirst;
@@ -48,19 +50,22 @@ export function keptStore<Value>(kind: string, atFirst: Value): Store<Value> {
   return { ...store, set };
 }
 
-/** Only who has it can talk to the computer through a relay. An address may lose its end on the way to a bookmark. */
+/**
+ * Key of the computer, without which nobody can talk to it through a relay. It is stored, because a bookmark can lose
+ * the end of the address.
+ */
 const keyName = ownName("tavrel-key");
 if (pair && marks.get("k")) keep(keyName, marks.get("k")!);
 export const computerKey = (pair && read(keyName)) || "";
 
 const tokenName = ownName("tavrel-token");
 
-/** By which the computer knows this phone, or why it has none. */
+/** The token that identifies this phone to the computer, or that the phone was removed. */
 export const device = createStore<{ token?: string; wasRemoved?: boolean }>({ token: read(tokenName) });
 
 const usedName = ownName("tavrel-used");
 
-/** The code of the link, which stays in the address when it was used. */
+/** Returns the code of the link, empty if it was used. A used code stays in the address. */
 export const freshCode = () => (givenCode === read(usedName) ? "" : givenCode);
 
 export function connected(token: string) {
@@ -79,7 +84,7 @@ export const isIPhone =
 export const isOnHomeScreen =
   matchMedia("(display-mode: standalone)").matches || (navigator as { standalone?: boolean }).standalone === true;
 
-/** The computer's list of phones shows this. Its page says the Czech words anew. */
+/** Returns the phone's name for the list on the computer, which translates the Czech words. */
 export function nameOfDevice(): string {
   const agent = navigator.userAgent;
   const kind = /iPad/.test(agent) || (isIPhone && !/iPhone/.test(agent)) ? "iPad" : /iPhone|Android/.exec(agent)?.[0];

@@ -1,29 +1,32 @@
 import { Refusal } from "../../bridge/call";
 import { transcribe } from "./computer";
 
-/** What comes over plain http has no microphone. */
+/** Browsers offer no microphone to pages loaded over plain HTTP. */
 export const canHear = Boolean(navigator.mediaDevices?.getUserMedia) && "MediaRecorder" in window;
 
 const samplesPerSecond = 16_000;
 
-/** Nobody says anything in less, in seconds. */
+/** Minimum length of a recording in seconds. Shorter ones contain no words. */
 const shortest = 0.4;
 
 const noModel = "Model pro diktování není stažený. Stáhněte ho na počítači v nápovědě k diktování.";
 
-/** Fails when the computer can't write down speech at all, which is good to know before one has said everything. */
+/** Fails if the computer has no model for speech recognition, so that the user learns it before speaking. */
 export const askForWriter = () =>
   transcribe(new Blob(), "s16", "").catch((failure: unknown) => {
     if (failure instanceof Refusal && failure.message === noModel) throw failure;
   });
 
 export interface Listening {
-  /** The words that were said; none when hardly anything was. */
+  /** Ends the recording and returns its text, empty if it is too short. */
   end: (language: string) => Promise<string>;
   drop: () => void;
 }
 
-/** Neighbouring samples are alike: their differences, with all low bytes first, pack into half. */
+/**
+ * Returns the differences between neighboring samples, with all low bytes first. Since neighbors are similar, this
+ * compresses to half the size.
+ */
 function differences(samples: Int16Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(samples.length * 2);
   let before = 0;
@@ -44,13 +47,13 @@ async function pack(samples: Int16Array<ArrayBuffer>): Promise<[sound: Blob, for
 }
 
 async function readSamples(recording: Blob): Promise<Int16Array<ArrayBuffer>> {
-  // The decoder brings the sound to the rate of its context.
+  // The decoder converts the sound to the sample rate of its context.
   const context = new OfflineAudioContext(1, 1, samplesPerSecond);
   const heard = (await context.decodeAudioData(await recording.arrayBuffer())).getChannelData(0);
   return Int16Array.from(heard, (sample) => Math.max(-1, Math.min(1, sample)) * 0x7fff);
 }
 
-/** Hears the microphone. `onLevel` gets how loud it is, from 0 to 1, ten times a second. */
+/** Records the microphone. Calls `onLevel` with the volume, from 0 to 1, ten times a second. */
 export async function listen(onLevel: (level: number) => void): Promise<Listening> {
   const stream = await navigator.mediaDevices.getUserMedia({
     audio: { channelCount: 1, echoCancellation: true, noiseSuppression: true, autoGainControl: true },
@@ -83,7 +86,7 @@ export async function listen(onLevel: (level: number) => void): Promise<Listenin
     await ended;
     const samples = sound ? undefined : await readSamples(new Blob(pieces, { type: recorder.mimeType }));
     if (samples && samples.length < shortest * samplesPerSecond) return "";
-    // Kept, so that another try needs nobody to say it again.
+    // Kept for another try, so that the user doesn't have to repeat anything.
     const [packed, form] = await (sound ??= pack(samples!));
     return transcribe(packed, form, language);
   };

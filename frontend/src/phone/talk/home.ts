@@ -9,7 +9,7 @@ import { get, post, readJson } from "./computer";
 import { device, keep, ownName, read } from "./device";
 import { Away } from "./road";
 
-/** What the computer says of the person's workspace. Words in it are Czech: the page says them anew. */
+/** The user's workspace as the computer describes it. Texts in it are Czech, and the page translates them. */
 
 export interface Agent {
   id: string;
@@ -20,7 +20,10 @@ export interface Agent {
   projects: { id: string; name: string }[];
 }
 
-/** What a run that waits would do, whole, and a mark by which the answer is known to be meant for it. */
+/**
+ * What a waiting run would do, in full. `shown` identifies this version, so that an answer counts only for what the
+ * user saw.
+ */
 export interface RunApproval {
   text: string;
   rights: {
@@ -39,7 +42,7 @@ interface WaitingRun {
   id: string;
   agentId: string;
   conversationId: string | null;
-  /** What it is called; all that was asked stands in `approval`. */
+  /** Title of the run. `approval` has the full request. */
   prompt: string;
   approval: RunApproval;
 }
@@ -50,7 +53,7 @@ export interface WaitingPost {
   channel: string | null;
   image: string | null;
   text: string;
-  /** What the person should know before they approve it. */
+  /** A note that the user should read before approving the post. */
   error: string | null;
   similar?: Similar | null;
   approval: {
@@ -99,7 +102,7 @@ export interface Result {
   at: number;
 }
 
-/** Also what an agent does in another chat than the one that is open. */
+/** Current work of an agent, in any of its chats. */
 interface RunningWork {
   id: string;
   agentId: string;
@@ -107,7 +110,7 @@ interface RunningWork {
   status: "running" | "queued";
   prompt: string;
   step: ActivityEntry | null;
-  /** It waits for a permission, which the person gives at the computer. */
+  /** Number of permissions it waits for, which the user gives at the computer. */
   asks?: number;
 }
 
@@ -125,20 +128,20 @@ export interface Schedule {
   name: string;
   times: string[];
   paused: boolean;
-  /** It looks again and again. */
+  /** Whether it checks something repeatedly. */
   watch: boolean;
   everyMinutes: number | null;
   until: string | null;
 }
 
-/** Where posts go, with what holds them up there. */
+/** A destination for posts, with everything that can hold them up. */
 export interface Channel {
   id: string;
   name: string;
   platform: string;
   enabled: boolean;
   signedOut: boolean;
-  /** Its posts are sent by the person, at the computer. */
+  /** The user publishes its posts manually, at the computer. */
   byHand: boolean;
   sendTime: string | null;
   dailyLimit: number;
@@ -168,7 +171,7 @@ export interface Home {
   results: Result[];
   projects: Project[];
   avatars: { id: string; accent: string }[];
-  /** With which a new agent may come to work. */
+  /** Accounts that can work for a new agent, which asks before it acts. */
   accountsForAsking?: Possible[];
   limits: { id: string; name: string; limits: unknown[] }[];
   todos: Todo[];
@@ -197,16 +200,16 @@ const nameOfComputer = ownName("tavrel-computer");
 export const channelOf = (home: Home | undefined, id: string | null) =>
   home?.promotion.channels.find((channel) => channel.id === id);
 
-/** Known also while it sleeps. */
+/** Returns the computer's name. It is stored, so it is also known while the computer sleeps. */
 export const computerName = () => read(nameOfComputer) ?? t("The computer", "Počítač");
 
-/** What this phone has answered. What else goes was answered at the computer. */
+/** Ids of the questions answered on this phone. Others that disappear were answered at the computer. */
 const answered = new Set<string>();
 
-/** What this phone has just made, until the computer tells of it. */
+/** Ids of records created on this phone that the computer doesn't list yet. */
 const coming = new Set<string>();
 
-/** Whether `home` doesn't name it yet; what it doesn't name else is gone. */
+/** Whether a record was just created, so that `home` doesn't contain it yet. Other missing records are gone. */
 export const isComing = (id: string) => coming.has(id);
 
 function take(home: Home) {
@@ -227,7 +230,7 @@ function take(home: Home) {
 
 let end: (() => void) | undefined;
 
-/** Follows the workspace for as long as the phone is connected. */
+/** Polls the workspace as long as the phone is connected. */
 export function followHome() {
   const follow = () => {
     end?.();
@@ -276,7 +279,7 @@ export async function cancelRun(taskId: string) {
   try {
     await change("/api/cancel", { taskId });
   } catch (problem) {
-    // Who is a moment too late finds the run ended all the same.
+    // No error if the run ended just before the request.
     const { running, approvals } = readJson<Home>(await get("/api/state"));
     if ([...running, ...approvals].some(({ id }) => id === taskId)) throw problem;
   }
@@ -296,7 +299,7 @@ export const createAgent = (
   request: string,
 ) => create("/api/agent", agent, request);
 
-/** `request` names the chat, too. */
+/** `request` also becomes the id of the chat. */
 export const newChat = (agentId: string, projectId = "", request?: string) =>
   change<{ conversationId: string }>("/api/new-chat", { agentId, projectId }, request);
 

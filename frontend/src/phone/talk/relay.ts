@@ -1,7 +1,7 @@
 import { t } from "../../texts";
 import { type Answer, Away, type Request } from "./road";
 
-// The way through a relay, which sees sealed texts only.
+// Connection through a relay, which sees only encrypted messages.
 
 const { subtle } = globalThis.crypto ?? {};
 const curve = { name: "ECDH", namedCurve: "P-256" };
@@ -9,10 +9,16 @@ const longestConnecting = 12_000;
 const patienceWhenBusy = 60_000;
 const patienceWithLine = 20_000;
 const patienceFor = (bytes: number) => (bytes > 1_000_000 ? 600_000 : 90_000);
-/** While somebody looks at the page, something comes every few seconds. */
+/**
+ * Milliseconds without a message after which a connection may be dead. While the page is visible, one arrives every few
+ * seconds.
+ */
 const longestSilence = 30_000;
 
-/** The computer takes 61 of one request. The smaller they are, the sooner something else gets in between. */
+/**
+ * Maximum number of pieces of a request; the computer accepts 61. The smaller the pieces, the sooner other requests get
+ * in between.
+ */
 const mostPieces = 60;
 const shortestPiece = 50_000;
 
@@ -74,7 +80,7 @@ interface Waiting {
   pieces: string[];
   take: (answer: Answer) => void;
   fail: (failure: unknown) => void;
-  /** Ends it when nothing more of the answer comes for too long. */
+  /** Fails the request if no further piece of the answer arrives in time. */
   timer?: ReturnType<typeof setTimeout>;
   wait?: () => void;
 }
@@ -83,16 +89,19 @@ interface Line {
   socket: WebSocket;
   key: CryptoKey;
   waiting: Map<string, Waiting>;
-  /** When a piece of something large was sent last: on a slow line all else stands behind it. */
+  /** When the last piece of a large request was sent. On a slow connection, everything else waits behind it. */
   busyAt: number;
-  /** When anything came last. */
+  /** When the last message arrived. */
   heardAt: number;
   end: () => void;
-  /** Whoever asks next gets another line. What is still on its way here may come. */
+  /** Makes the next request open a new connection. Answers that are still on their way can arrive on this one. */
   leave: () => void;
 }
 
-/** Keeps one line to the relay for as long as that holds, and makes another when somebody asks again. */
+/**
+ * Returns a function that sends requests through a relay. It keeps one connection open, and opens another for the next
+ * request if that is lost.
+ */
 export function relay(pair: string, computer: string) {
   let line: Promise<Line> | undefined;
   let latest = 0;
@@ -129,7 +138,7 @@ export function relay(pair: string, computer: string) {
         if (message.t === "pc" && !message.online) return end(isGone());
         if (message.t === "pc") {
           clearTimeout(timer);
-          failAll(isDropped()); // the computer has come back, and knows nothing of what was under way
+          failAll(isDropped()); // the computer has reconnected and knows nothing of pending requests
           socket.send(JSON.stringify({ t: "hello", pub }));
           resolve(own);
         }
@@ -159,11 +168,11 @@ export function relay(pair: string, computer: string) {
       const { s = 502, ty = "application/octet-stream", b = "" } = answer;
       request.take({ status: s, type: ty, bytes: decode(b) });
     } catch {
-      request.fail(isUnreadable()); // what was asked may be done: another try must be the same request
+      request.fail(isUnreadable()); // the request may have been carried out, so another try needs the same request id
     }
   };
 
-  /** Piece by piece, so that what is asked meanwhile gets in between. */
+  /** Sends a request in pieces, so that others get in between. */
   const send = async (own: Line, id: string, sealed: string, time: number, onSent: Request["onSent"]) => {
     const { socket, waiting } = own;
     const length = Math.max(shortestPiece, Math.ceil(sealed.length / mostPieces));
@@ -180,7 +189,7 @@ export function relay(pair: string, computer: string) {
       }, time);
     });
     for (let index = 0; index < count; index++) {
-      // The computer keeps what is not whole: if nobody waits any more, the rest goes empty.
+      // The computer keeps incomplete requests. If this one was canceled, the remaining pieces are sent empty.
       const piece = waiting.has(id) ? sealed.slice(index * length, (index + 1) * length) : "";
       socket.send(JSON.stringify({ t: "msg", d: [id, index, count, piece].join(":") }));
       wait();
@@ -197,7 +206,7 @@ export function relay(pair: string, computer: string) {
         "Tento telefon ještě není spárovaný. Naskenujte znovu kód na počítači.",
       );
     let own = await (line ??= connect());
-    // After a phone has slept, its line may lead nowhere, and nobody tells it.
+    // After a phone has slept, its connection may be dead although the socket reports nothing.
     if (own.waiting.size === 0 && Date.now() - own.heardAt > longestSilence) {
       own.end();
       own = await (line ??= connect());
@@ -221,7 +230,8 @@ export function relay(pair: string, computer: string) {
 
   return async (request: Request): Promise<Answer> => {
     if (request.method !== "GET") return ask(request);
-    // A line may lead nowhere, and nobody tells it. What only reads is asked once more, on another one.
+    // The connection may be dead although the socket reports nothing. Requests that only read are repeated on another
+    // one.
     return ask(request, patienceWithLine).catch((failure) => {
       if (!(failure instanceof Late)) throw failure;
       return ask(request, patienceFor(0) - patienceWithLine);

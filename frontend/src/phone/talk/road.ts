@@ -1,10 +1,10 @@
 import { Refusal, noAnswer } from "../../bridge/call";
 
-/** No answer came: the computer sleeps or Tavrel is closed there, or the phone has no network. Told as it stands. */
+/** Thrown if no answer comes: the computer sleeps, Tavrel is closed there, or the phone has no network. */
 export class Away extends Refusal {
   override name = "Away";
   readonly why = navigator.onLine ? "asleep" : "offline";
-  /** `says` is a sentence for the person, where more is known than that nobody answers. */
+  /** `says`: a message for the user, shown as it is, if more is known than that nothing answers. */
   constructor(readonly says?: string) {
     super(says ?? noAnswer);
   }
@@ -15,11 +15,11 @@ export interface Request {
   path: string;
   headers: Record<string, string>;
   body?: string | Blob;
-  /** How long an answer may take once all has gone, in milliseconds. */
+  /** Maximum time for the answer once the request is sent, in milliseconds. */
   time?: number;
-  /** Ends it when it is no longer wanted. */
+  /** Cancels the request. */
   signal?: AbortSignal;
-  /** Hears how much of the body has gone, from 0 to 1. */
+  /** Called with the part of the body that was sent, from 0 to 1. */
   onSent?: (part: number) => void;
 }
 
@@ -31,10 +31,10 @@ export interface Answer {
 
 const patience = 12_000;
 
-/** What stands in front of the computer answers like that when nobody is behind it. */
+/** Whether a proxy has answered because nothing behind it does. */
 const isFromBetween = (status: number) => 502 <= status && status <= 504;
 
-/** The plain way, to where the page came from. */
+/** Sends a request directly to the server of the page. */
 export const straight = ({ method, path, headers, body, time = patience, signal, onSent }: Request): Promise<Answer> =>
   new Promise((take, fail) => {
     const request = new XMLHttpRequest();
@@ -49,7 +49,7 @@ export const straight = ({ method, path, headers, body, time = patience, signal,
     request.timeout = time;
     const start = Date.now();
     request.upload.onprogress = ({ loaded, total }) => {
-      request.timeout = Date.now() - start + time; // it counts from the start
+      request.timeout = Date.now() - start + time; // counted from the start of the request
       onSent?.(loaded / total);
     };
     request.onerror = request.ontimeout = request.onabort = away;
