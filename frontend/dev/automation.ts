@@ -1,4 +1,4 @@
-/** What starts by itself, for the stand-in back end: records to look at, and the commands that change them. */
+/** Schedules and workflows of the stand-in back end: sample records, and the commands that change them. */
 import { randomUUID } from "node:crypto";
 
 const now = Math.floor(Date.now() / 1000);
@@ -146,7 +146,7 @@ const news = {
   watch: ["The decision on energy prices at 18:00"],
 };
 
-/** What some of these have done. */
+/** Finished runs of some of these schedules. */
 export const automaticRuns = () => [
   {
     id: "flats",

@@ -1,4 +1,4 @@
-/** The boards of the stand-in back end. Their pictures are drawn as those of the library. */
+/** Boards of the stand-in back end. Their pictures are generated like those of the library. */
 import type { Workspace } from "./standIn";
 
 const now = () => Math.floor(Date.now() / 1000);

@@ -26,7 +26,7 @@ function say(workspace: Workspace, conversationId: string, role: string, text: s
 
 const cut = (text: unknown) => (typeof text === "string" && text.length > 600 ? `${text.slice(0, 400)}…` : text);
 
-/** What lists get of a run: the beginnings of long texts, and how much it did. */
+/** Returns a run as lists contain it: with the beginnings of long texts and the number of steps. */
 export function shortRun({ requestMessages, diff, activity, ...run }: any) {
   const short = Object.fromEntries(Object.entries(run).map(([name, value]) => [name, cut(value)]));
   const isCut = activity?.length > 0 || Object.keys(run).some((name) => run[name] !== short[name]);
@@ -35,7 +35,7 @@ export function shortRun({ requestMessages, diff, activity, ...run }: any) {
 
 const ends = ["completed", "failed", "cancelled", "rejected", "blocked", "interrupted"];
 
-/** The runs that go on or wait for the person, and the latest. */
+/** Returns the active runs, those that wait for the user, and the latest ones. */
 export const currentRuns = (tasks: any[]) =>
   tasks.filter(
     ({ status, pendingMerge }, index) => index >= tasks.length - 100 || !ends.includes(status) || pendingMerge,
@@ -187,7 +187,7 @@ const plan = (done: number) =>
     status: index < done ? "completed" : index === done ? "in_progress" : "pending",
   }));
 
-/** Runs an approved task: it writes its answer in small pieces, as agents do. */
+/** Runs an approved task, which streams its answer in small pieces as agents do. */
 function start(task: any, workspace: Workspace) {
   const { emit, records } = workspace;
   const agent = records.agents?.find(({ id }) => id === task.agentId);

@@ -1,4 +1,4 @@
-/** The address book of the stand-in back end: an import brings two more people. */
+/** Address book of the stand-in back end. An import adds two people. */
 import type { Workspace } from "./standIn";
 
 const person = (id: string, name: string, company = "", more = {}) => ({ id, name, company, tags: [], ...more });

@@ -1,4 +1,4 @@
-// Takes the pictures of those faces that are also files of pixels: in Chromium, from the drawings of the window.
+// Renders the faces that are also needed as bitmaps: in Chromium, from the window's SVG drawings.
 import { execFile } from "node:child_process";
 import { mkdir, writeFile } from "node:fs/promises";
 import { promisify } from "node:util";

@@ -1,10 +1,10 @@
-// Draws the project icons from the window's own symbols: in white on a tile of one colour, with one warm part.
+// Draws the project icons from the window's own symbols: white on a tile of one color, with one part in a warm color.
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 
 const warm = "#ffc766";
 
-// The symbol, and which of its lines are warm, or a warm line of ours. What encloses something is filled, except for
-// the third.
+// For each icon the symbol, and which of its lines are warm, or an additional warm line. Closed shapes are filled,
+// except for the lines in the third element.
 const symbols = {
   wood: ["tree-pine", [1]],
   fit: ["dumbbell", [4]],
@@ -103,7 +103,7 @@ const symbols = {
 const path = (d) => ["path", { d }];
 const circle = (cx, cy, r) => ["circle", { cx, cy, r }];
 
-// What the window has no symbol for, drawn in its manner.
+// Icons for which the window has no symbol, drawn in the same style.
 const own = {
   ovrela: [
     [

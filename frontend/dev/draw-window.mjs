@@ -1,4 +1,4 @@
-// Takes the picture of the window that the README shows: what an agent has changed waits for a yes.
+// Takes the screenshot of the window for the README. It shows an agent's changes that wait for approval.
 import { writeFile } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";

@@ -1,6 +1,6 @@
 import type { Workspace } from "./standIn";
 
-/** What the runs of the stand-in back end add up to, and what its accounts tell of themselves. */
+/** Statistics about the runs of the stand-in back end, and the figures that its accounts report. */
 
 const now = () => Math.floor(Date.now() / 1000);
 const tokensOf = ({ usage }: any) => (usage?.inputTokens ?? 0) + (usage?.outputTokens ?? 0);

@@ -1,4 +1,4 @@
-/** The files of the sample's projects, what agents know and what they remember. */
+/** Files of the sample's projects, documents for the agents, and what they remember. */
 
 const now = Math.floor(Date.now() / 1000);
 
@@ -14,7 +14,7 @@ const many = Array.from(
   (_, number) => `${number * 700} ${now - number * 60} Photo ${number + 1}.txt`,
 );
 
-/** A folder below the top has thousands of files. */
+/** Returns the files of a project. Its subfolders have thousands of them. */
 const listing = ({ projectId, place, folder = "" }: { projectId: string; place: string; folder?: string }) => ({
   folders: [
     {

@@ -36,7 +36,7 @@ import { Toasts, notify, report } from "../src/parts/Toast";
 import { Tooltips } from "../src/parts/Tooltip";
 import { VirtualList } from "../src/parts/VirtualList";
 
-/** Every component at one glance, for looking at a theme or a look: /dev/gallery.html */
+/** Shows all components on one page, for checking a theme or a look: /dev/gallery.html */
 
 const text = `## What I found
 

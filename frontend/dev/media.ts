@@ -1,4 +1,4 @@
-/** The library of the stand-in back end: its photos are drawn, its videos are one short clip. */
+/** Library of the stand-in back end. Its photos are generated, and all its videos are the same short clip. */
 import { readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import type { Workspace } from "./standIn";
@@ -46,7 +46,7 @@ export const jobs = () => [
   },
 ];
 
-/** Works for a few seconds and tells how far it is. */
+/** Simulates a job that takes a few seconds and reports its progress. */
 function work(job: any, { records, emit }: Workspace) {
   const tell = (changes: object) => emit("quarn:media-progress", Object.assign(job, changes));
   const timer = setInterval(() => {
@@ -120,7 +120,7 @@ export const mediaCommands = {
 
 const hash = (text: string) => [...text].reduce((sum, letter) => (sum * 31 + letter.charCodeAt(0)) >>> 0, 7);
 
-/** A loaf or some rolls on a board, always the same for the same name. */
+/** Draws a loaf or some rolls on a board. The same name always gives the same picture. */
 export function drawPhoto(request: IncomingMessage, response: ServerResponse) {
   const seed = hash(request.url!.replace(/^\/(small|large)\//, ""));
   const [width, height] = seed % 3 ? [480, 360] : [360, 480];

@@ -5,7 +5,7 @@ import { languageModules } from "../vite.texts.ts";
 
 const root = new URL("..", import.meta.url).pathname;
 
-/** The phone's page from its sources, changed as they change. */
+/** Serves the phone's page from its sources and updates it when they change. */
 const page: Plugin = {
   name: "phone-page",
   configureServer: (server) => {
@@ -19,7 +19,7 @@ const page: Plugin = {
   },
 };
 
-// A computer whose phones are let in: Connections › Phone says its port.
+// A computer that accepts phones. Connections › Phone shows its port.
 const computer = process.env.COMPUTER ?? "http://127.0.0.1:7731";
 
 export default defineConfig({

@@ -12,7 +12,7 @@ const phone = (id: string, name: string, seen: number, since: number) => ({
   createdAt: now() - since * day,
 });
 
-/** What a computer says whose person has three phones, or none yet. */
+/** Simulates a computer to which these phones are connected. By default, there are three. */
 export function phoneCommands(devices = somePhones()): Record<string, Answer> {
   const access: Access = {
     enabled: devices.length > 0,
@@ -35,7 +35,7 @@ const somePhones = () => [
   phone("c", "iPad · Safari · server Tavrel", day, 5),
 ];
 
-/** Looks like one from afar. */
+/** Draws a pattern that resembles a QR code. */
 function drawCode(): string {
   const squares = Array.from({ length: 900 }, (_, at) =>
     (at * 7919) % 13 < 6 ? `M${20 + (at % 30) * 6} ${20 + Math.floor(at / 30) * 6}h6v6h-6z` : "",

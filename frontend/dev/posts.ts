@@ -1,11 +1,13 @@
-/** Channels and posts of the stand-in back end: its networks take everything, and services sign in by themselves. */
+/**
+ * Channels and posts of the stand-in back end. Its networks accept everything, and every sign-in succeeds by itself.
+ */
 import { mailActions } from "./mail.ts";
 import type { Workspace } from "./standIn.ts";
 
 const now = () => Math.floor(Date.now() / 1000);
 const day = 86_400;
 
-/** The full hour, so many days from now. */
+/** Returns the time at this hour in `days` days, in seconds. */
 const at = (days: number, hour: number) => {
   const time = new Date();
   time.setDate(time.getDate() + days);
@@ -111,7 +113,7 @@ export const posts = () => [
   }),
 ];
 
-/** Sends what is due, as a pass of the program does. */
+/** Publishes the posts that are due, as the program does regularly. */
 function tick(_: unknown, { records, emit }: Workspace) {
   const due = (records.posts ?? []).filter(({ status, at }) => status === "approved" && at <= now());
   for (const one of due) Object.assign(one, { status: "sent", sentAt: now(), url: `https://example.com/${one.id}` });
@@ -192,7 +194,7 @@ const act: typeof actions = {
       workspace,
     );
   },
-  // Its folders come after a page of photos.
+  // The folders are on the second page, as if the first one had only photos.
   browseFiles: ({ folder, cursor }) => ({
     folder: folder ?? "root",
     items:

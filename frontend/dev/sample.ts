@@ -21,7 +21,7 @@ const subjects = [
   "Names for the new tea",
 ];
 
-/** People explain, and tables and code are wider than any window. */
+/** Long on purpose: users explain a lot, and tables and code are wider than any window. */
 const atLength: Record<string, string> = {
   [subjects[1]!]: `${subjects[1]}, which has been cold on every second day since the beginning of November, although we have written to him twice and called three times. Mention the rent that we could hold back, stay friendly, and name https://www.housing.example/tenants/rights/heating/what-to-do-when-it-stays-cold-for-weeks?region=south`,
 };
@@ -60,7 +60,7 @@ const conversation = (index: number) => ({
   },
 });
 
-/** An account came to its limit in the middle of an answer. */
+/** An account has reached its limit in the middle of an answer. */
 const attempts = [
   {
     said: "I have read both offers. The first one",
@@ -81,7 +81,7 @@ const messages = (conversationId: string, count: number) =>
     metadata: index === 5 ? { attempts } : {},
   }));
 
-/** A chat from elsewhere, in which one question was asked in two versions. */
+/** An imported chat in which one question was asked in two versions. */
 const imported = () => {
   const node = (sourceId: string, parentId: string | null, role: string, text: string) => ({
     id: `imported-${sourceId}`,
@@ -103,7 +103,10 @@ const imported = () => {
   ];
 };
 
-/** Finished work with its outcomes, one that waits to begin and one whose changes are still in a copy. */
+/**
+ * Returns a sample run. Most are finished, the first one waits for approval, and the second one has its changes in a
+ * copy.
+ */
 const run = (index: number) => ({
   id: `run-${index}`,
   conversationId: `chat-${index % 8}`,
@@ -196,7 +199,7 @@ const plans = [
   },
 ];
 
-/** Ada has asked her colleagues, noted something and proposes more. */
+/** Runs in which Ada has asked her colleagues, saved notes and made proposals. */
 const together = [
   {
     ...run(1),

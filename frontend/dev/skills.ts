@@ -2,7 +2,7 @@ import type { Workspace } from "./standIn";
 
 type Answer = (args: any, workspace: Workspace) => unknown;
 
-// What somebody has who has used Claude Code and Codex for a while.
+// Skills and tool servers of a user who has worked with Claude Code and Codex for a while.
 const home = "/home/me";
 const skill = (name: string, description: string, folder: string) => ({ name, description, folder });
 const brand = skill("brand", "Colours and tone of the company", `${home}/.agents/skills/brand`);

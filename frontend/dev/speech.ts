@@ -1,4 +1,4 @@
-/** Somebody who always says the same, and a recording of an hour. */
+/** Simulates dictation, which always gives the same text, and the transcription of a recording of one hour. */
 import type { Workspace } from "./standIn.ts";
 
 const total = 574_041_195;

@@ -15,7 +15,7 @@ import { phoneCommands } from "./phones.ts";
 import { speechCommands } from "./speech.ts";
 import { skillActions, skillCommands } from "./skills.ts";
 
-/** A small back end in memory, for work on the pages without a built program. It is no part of the product. */
+/** Small back end in memory, for working on the pages without a built program. It is not part of the product. */
 type Answer = (args: any, workspace: Workspace) => unknown;
 
 export interface Workspace {
@@ -27,7 +27,7 @@ export interface Workspace {
 const now = () => Math.floor(Date.now() / 1000);
 
 const kinds = ["accounts", "projects", "agents", "imports", "memory", "settings", "tasks"];
-/** The records that the page knows, as they were when it asked last. */
+/** The records that the page received last, as JSON by kind and id. */
 const told: Record<string, Map<string, string>> = {};
 
 const recordsOf = (kind: string, all: any[]) => (kind === "tasks" ? all.map(shortRun) : all);
@@ -171,7 +171,7 @@ async function readBody(request: IncomingMessage): Promise<string> {
   return text;
 }
 
-/** `special` answers in place of the usual commands. */
+/** Returns a plugin that serves the stand-in back end. Commands in `special` replace the usual ones. */
 export function standIn(records: Record<string, any[]> = {}, special: Record<string, Answer> = {}): Plugin {
   const listeners = new Set<ServerResponse>();
   const workspace: Workspace = {

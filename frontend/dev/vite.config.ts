@@ -3,7 +3,7 @@ import product from "../vite.config.ts";
 import { sample } from "./sample.ts";
 import { standIn } from "./standIn.ts";
 
-/** Calls go to a running `tavrel-headless --http`, whose printed address lets one visitor in. */
+/** Forwards calls to a running `tavrel-headless --http`. The address that it prints is valid for one visitor. */
 async function realBackEnd(address: string): Promise<Record<string, ProxyOptions>> {
   const { origin } = new URL(address);
   const visit = await fetch(address, { redirect: "manual" });
@@ -19,7 +19,7 @@ export default defineConfig(async () => {
   return mergeConfig(product, {
     root: new URL("..", import.meta.url).pathname,
     plugins: address ? [] : [standIn(process.env.SAMPLE ? sample() : undefined)],
-    // The built pages with the gallery of the components, apart from the product's own build.
+    // Builds the pages and the gallery of components, separately from the product's own build.
     build: {
       outDir: "../build/pages",
       emptyOutDir: true,
