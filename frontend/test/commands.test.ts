@@ -10,7 +10,7 @@ interface Row {
   arguments: { key: string; kind: string; optional: boolean }[];
 }
 
-/** The program that is tested, else the newest that lies in a build folder. */
+/** Returns the path of the program under test, or else of the newest one in a build folder. */
 function findProgram(): string | undefined {
   if (process.env.TAVREL_PROGRAM) return process.env.TAVREL_PROGRAM;
   const folder = "../build";

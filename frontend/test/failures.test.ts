@@ -39,7 +39,7 @@ test("words stand for sentences that the back end still says", () => {
     .join("\n")
     .replace(/\{\w*\}/g, "\n");
   const isWritten = (sentence: string) => sentence.split("{}").every((part) => everything.includes(part));
-  // Some rows are for one case of a sentence, such as what a program says of a wrong key.
+  // Some rows cover one case of a message, such as what a program reports about a wrong key.
   const general = [...sentences.map(([sentence]) => sentence), ...Object.keys(rows).filter(isWritten)]
     .filter((sentence) => sentence.includes("{}") && sentence.replaceAll("{}", "").length > 12)
     .map((sentence) => sentence.split("{}").map((part) => part.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")))

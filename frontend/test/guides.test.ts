@@ -9,11 +9,11 @@ import type { Language } from "../src/texts";
 import { readTask } from "../src/texts/days";
 import { loadGuide, readStep, searchGuide } from "../src/views/help/guide";
 
-// Whoever follows a guide looks for its words in the window.
+// Users who follow a guide look for its words in the window, so these have to be the same.
 
 const itself = join("views", "help", "guide.ts");
 const said = /\b(?:t\(|counted\([^[]*\[\s*"(?:[^"\\]|\\.)*",)\s*("(?:[^"\\]|\\.)*")(?:,\s*("(?:[^"\\]|\\.)*"))?/g;
-/** English and Czech of everything that pages say. */
+/** English and Czech versions of all texts in the pages. */
 const spoken = new Map<string, string>();
 for (const path of readdirSync("src", { recursive: true, encoding: "utf8" })) {
   if (!/\.tsx?$/.test(path) || path.includes(".test.") || path === itself) continue;
@@ -30,7 +30,7 @@ test("guides name buttons and places as the pages do", () => {
 });
 
 const quoted = /[“„«‘]([^“”„«»‘’]+)[”“»’]/g;
-/** A day that one types behind a task, and the end of a name that Ollama gives. */
+/** Whether a quoted word is in no page: a day typed at the end of a task, or the end of a model's name in Ollama. */
 const isFromElsewhere = (word: string) => readTask(`Tea ${word}`).due !== undefined || word === "cloud";
 
 test.each(Object.keys(languages) as Language[])(

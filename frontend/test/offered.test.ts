@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { commands } from "../src/bridge/commands";
 
-// What the back end can do and what it obeys is offered by some page. Here stands what is not, and why.
+// Everything that the back end can do, and each setting that it reads, has to be used by a page. These are the
+// exceptions, with the reason.
 const withoutPage: Record<string, string> = {
   "command open_link": "pages open what leads out with `open_web_link`",
 
@@ -51,7 +52,7 @@ function* everything(): Generator<[name: string, isOffered: boolean]> {
   const actions = found(/\{"(\w+)",\s*action_and_payload,\s*Actions\{"[^"]*",([^]*?)\}\}\}/g).flatMap(
     ([command, rows]) => [...rows!.matchAll(/\{"(\w+)"/g)].map(([, action]) => [command!, action!] as const),
   );
-  // Nobody can tell whose "save" a page says.
+  // If several commands have an action with this name, the pages' code doesn't tell which one they call.
   const isShared = (name: string) => actions.filter(([, action]) => action === name).length > 1;
   for (const [command, action] of actions) if (!isShared(action)) yield [`${command} ${action}`, isSaid(`${action}"`)];
   for (const [row] of [

@@ -1,4 +1,4 @@
 import { configure } from "@testing-library/react";
 
-/** On a busy machine a second passes before anything is drawn. */
+/** On a busy machine, rendering can take more than a second. */
 configure({ asyncUtilTimeout: 30_000 });

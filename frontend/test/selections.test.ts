@@ -3,7 +3,7 @@ import { readFileSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 
-/** What stands between the bracket at `start` and its end, cut at the commas outside of further brackets. */
+/** Returns the text inside the bracket at `start`, split at the commas outside nested brackets. */
 function partsWithin(code: string, start: number): string[] {
   const parts = [""];
   let depth = 0;
@@ -24,7 +24,7 @@ const isNew = (value: string) =>
   /^[[{]/.test(value) ||
   /\.(filter|map|flatMap|slice|sort|toSorted|concat|values|keys|entries)$/.test(withoutArguments(value));
 
-/** The members of an object that is selected which are another list or object at each look. */
+/** Returns those members of a selected object that are a new list or object with each call. */
 function newMembers(code: string): string[] {
   return [...code.matchAll(/\buse(?:Workspace|Store)\(/g)].flatMap(({ index }) => {
     const call = partsWithin(code, code.indexOf("(", index)).join(",");

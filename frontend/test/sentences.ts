@@ -1,18 +1,19 @@
 import { readFileSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 
-// Reads from the back end's source what it can tell a person: what stands in a failure or in a record's `error` and the
-// like, or comes there within a few steps from a constant, a parameter, a row of a table or another function.
+// Finds the messages for users in the back end's source code. These are texts in a failure, in a record's `error` or a
+// similar member, and those that get there within a few steps from a constant, a parameter, a row of a table or another
+// function.
 
 interface Source {
   path: string;
-  /** The code without comments. `"7"` stands for the text number 7. */
+  /** The code without comments. Each text is replaced with its index in `texts`, such as `"7"`. */
   code: string;
   texts: { text: string; line: number }[];
   includes: string[];
 }
 
-/** Code whose value is a sentence, or several parts of one. */
+/** Code whose value is a message, or several parts of one. */
 interface Expression {
   code: string;
   source: Source;
@@ -31,7 +32,7 @@ function read(path: string): Source {
       texts.push({ text: found.slice(1, -1).replace(/\\(["\\])/g, "$1"), line: file.slice(0, at).split("\n").length });
       return `"${texts.length - 1}"`;
     })
-    // Texts that follow each other are one.
+    // Adjacent string literals are one text.
     .replace(/"(\d+)"(?:\s+"\d+")+/g, (run: string, first: string) => {
       texts[Number(first)]!.text = [...run.matchAll(/\d+/g)].map(([part]) => texts[Number(part)]!.text).join("");
       return `"${first}"`;
@@ -40,7 +41,7 @@ function read(path: string): Source {
   return { path, code: code.replace(/\s+/g, " "), texts, includes };
 }
 
-/** The code from there up to one of these signs, or to the end of the brackets that it stands in. */
+/** Returns the code from `from` to one of these signs, or to the end of the enclosing brackets. */
 function upTo(signs: string, code: string, from = 0): string {
   let depth = 0;
   for (let at = from; at < code.length; at++) {
@@ -61,7 +62,10 @@ function split(sign: string, code: string): string[] {
 const after = (code: string, pattern: RegExp, signs: string) =>
   [...code.matchAll(pattern)].map(({ 0: found, index }) => upTo(signs, code, index + found.length));
 
-/** The sentence itself, with `{}` for all that is not written there. */
+/**
+ * Returns a message as it is written in the code, with `{}` for inserted values. Undefined if the code contains no
+ * text.
+ */
 function written({ code, source }: Expression) {
   const parts = split("+", code).map((part) => /^\s*(?:fmt::format\(\s?)?"(\d+)"/.exec(part)?.[1]);
   const first = parts.find(Boolean);
@@ -70,7 +74,7 @@ function written({ code, source }: Expression) {
   return { text, place: `src/${source.path}:${source.texts[Number(first)]!.line}` };
 }
 
-/** What the functions with a parameter of that name are given for it. */
+/** Returns the arguments that calls pass for parameters with this name. */
 function given(name: string, { code }: Source, sources: Source[]): Expression[] {
   const functions = code.matchAll(/(\w+)(?: = \[[^\]]*\])?\s?\(([^(){};]*)\)[^;{}()]*[{:]/g);
   return [...functions].flatMap(([, called, parameters]) => {
@@ -86,7 +90,7 @@ function given(name: string, { code }: Source, sources: Source[]): Expression[] 
   });
 }
 
-/** Where the value of an expression comes from. */
+/** Returns the expressions that can give an expression its value. */
 function origins({ code, source }: Expression, sources: Source[]): Expression[] {
   const [, , path = "", name, call] = /^([*&]?)((?:\w+(?:\.|->|::))*)(\w+)(\()?/.exec(code) ?? [];
   if (!name || /^(std|base)::/.test(path)) return [];
@@ -104,7 +108,7 @@ function origins({ code, source }: Expression, sources: Source[]): Expression[] 
     return values.map((value) => ({ code: value, source: place }));
   });
   if (!call && !isMember) found.push(...given(name, source, sources));
-  // Rows of a table don't name their members.
+  // Rows of a table don't name their members, so each text in them counts.
   if (!call && isMember)
     for (const [, value] of source.code.matchAll(/[{,] ?("\d+"|\w+)(?=[,}])/g))
       if (value!.startsWith('"') || source.code.includes(`const char* ${value} = `))
@@ -112,7 +116,7 @@ function origins({ code, source }: Expression, sources: Source[]): Expression[] 
   return found;
 }
 
-/** The alternatives that an expression chooses from, without what is wrapped around them. */
+/** Returns the alternatives of a conditional expression, without wrappers such as `std::string`. */
 function choices({ code, source }: Expression): Expression[] {
   const bare = code.trim().replace(/\.c_str\(\)$/, "");
   const inner = /^(?:std::(?:string|move))?[({]/.exec(bare)?.[0];
@@ -123,10 +127,10 @@ function choices({ code, source }: Expression): Expression[] {
   return split(":", rest.join("?")).flatMap((one) => choices({ code: one, source }));
 }
 
-/** The modes are tool servers; the others are programs for developers. */
+/** Main files of programs whose messages no user reads: tool servers, and programs for developers. */
 const readByOthers = ["app/modes.cpp", "app/headless.cpp", "app/assets/packer/main.cpp"];
 
-/** The files that are part of nothing else: what they say reaches agents and developers only. */
+/** Returns the files that only those programs use. Their messages reach only agents and developers. */
 function unseen(sources: Source[]): Set<Source> {
   const names = new Set(sources.map(({ path }) => path));
   const isPartOf = ({ path, code, includes }: Source, header: string) =>
@@ -157,20 +161,20 @@ const readSources = () =>
     .filter((path) => /\.(cpp|h)$/.test(path) && path !== "base/failure.h")
     .map(read);
 
-/** Why a network takes no such post stands beside what it takes. */
+/** A network's reasons for rejecting posts are in the same file as its rules. */
 const networks = "promotion/publishing/networks.json";
 const readRefusals = () =>
   [...readFileSync(join(folder, networks), "utf8").matchAll(/"(?:refusal|alwaysAsks)": "(.+?)"/g)].map(
     ([, text]) => text!,
   );
 
-/** Every text in the back end's code, whoever reads it. */
+/** Returns all texts in the back end's code, whoever reads them. */
 export const readAllTexts = () => [
   ...readSources().flatMap(({ texts }) => texts.map(({ text }) => text)),
   ...readRefusals(),
 ];
 
-/** The back end's sentences with the place where each is written. `{}` stands for what a sentence names. */
+/** Returns the back end's messages for users, with the place where each is written. `{}` stands for inserted values. */
 export function readSentences(): Map<string, string> {
   const all = readSources();
   const hidden = unseen(all);

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 test("no style waits for what the window's WebKit doesn't notice", () => {
   const sheets = readdirSync("src", { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith(".css"));
   expect(sheets.length).toBeGreaterThan(50);
-  const inHas = /:has\([^{,]*:empty/; // write `:has(.part > *)`
+  const inHas = /:has\([^{,]*:empty/; // use `:has(.part > *)` instead
   const code = (path: string) => readFileSync(join("src", path), "utf8").replace(/\/\*[^]*?\*\//g, "");
   expect(sheets.filter((path) => inHas.test(code(path)))).toEqual([]);
 });

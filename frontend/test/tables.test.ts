@@ -16,7 +16,10 @@ const named = (pattern: RegExp, path: string) => [...read(path).matchAll(pattern
 const has = (path: string, name: string, begin = '{"') => read(path).includes(`${begin}${name}"`);
 const signOf = (name: string) => renderToStaticMarkup(createElement(NetworkSign, { name }));
 
-/** Agents that nobody has tried with a stranger's folder: they are taken for programs that read all that any does. */
+/**
+ * Agent programs that were never tested with an unknown folder. Tavrel assumes that they read whatever any other one
+ * reads.
+ */
 const untried = ["agy", "goose"];
 
 function* needed(): Generator<[what: string, isThere: boolean]> {
@@ -25,7 +28,7 @@ function* needed(): Generator<[what: string, isThere: boolean]> {
     if (!("keys" in network)) continue;
     yield [`${id} in networks/networks.cpp`, has("promotion/networks/networks.cpp", id, '.platform = "')];
     yield [`${id} in NetworkSign.tsx`, "isMail" in network || signOf(id) !== signOf("")];
-    // Mailboxes with a password come from an earlier version.
+    // Mailboxes with a password exist only in workspaces of earlier versions.
     yield [`${id} in channels/ways.ts`, id === "email" || allWays().some(({ platforms }) => platforms.includes(id))];
   }
   for (const kind of [...named(/^ {4}\{"(\w+)",\s/gm, "runs/why_failed.cpp"), "other"]) {

@@ -5,7 +5,7 @@ import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect } from "vitest";
 import { home, open, page, patience, play, press, walk } from "./program";
 
-/** A service that speaks as OpenAI's does, on this computer. */
+/** Local service with the same API as OpenAI's. */
 let service: Server;
 let asked: (string | undefined)[] = [];
 
@@ -153,10 +153,10 @@ walk("an answer that the end of a sign-in cut off leads to the accounts, where i
   const logIn = ["[auth login]", "print Visit: https://claude.ai/oauth/authorize?code=true", "read"];
   play(...logIn, ...status({ loggedIn: false }));
   await press("Add an account");
-  await press("Connect Claude"); // another one, not this one
+  await press("Connect Claude"); // adds another account instead of connecting the expired one
   const another = page.getByRole("dialog", { name: "Sign in to Claude 3" });
   await another.waitFor();
-  await open("chat/new"); // as from the palette
+  await open("chat/new"); // like leaving the page with the palette
   await open("accounts");
   await page.getByText("Claude 3").waitFor({ state: "detached" });
   await press("Add an account");
@@ -193,7 +193,7 @@ walk("a program that knows only by asking that its sign-in has ended is signed i
     await page.getByRole("dialog", { name: "Sign in to ChatGPT" }).getByText("ABCD-1234").waitFor();
   };
   await checks();
-  await open("chat/new"); // as from the palette, which keeps no account busy
+  await open("chat/new"); // leaving the page, as with the palette, must not keep the account busy
   await page.getByRole("textbox", { name: "Write what you need" }).waitFor();
   await open("accounts");
   await checks();

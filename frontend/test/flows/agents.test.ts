@@ -164,7 +164,7 @@ test("the window asks for a contact, a card and a dialog, until what was written
   const detail = { event: "quarn:vision-changed", payload: {} };
   await page.evaluate((detail) => window.dispatchEvent(new CustomEvent("tavrel-event", { detail })), detail);
   await field("Next step").waitFor({ state: "detached" });
-  await expect.poll(asksFirst).toBe(false); // nothing is left there to stay for
+  await expect.poll(asksFirst).toBe(false); // the unsaved changes are gone with the card
 
   await page.getByRole("button", { name: "More", exact: true }).press("Enter");
   await page.getByRole("menuitem", { name: "Name and style" }).press("Enter");
@@ -216,7 +216,7 @@ test("a press that was meant for something else answers no question", async () =
     new MutationObserver((_, watch) => {
       if (!document.querySelector("[data-asking]")?.textContent.includes("rm two")) return;
       watch.disconnect();
-      press(0); // with the keyboard, and with a double click
+      press(0); // a key press and a second click that were meant for the first question
       press(1);
     }).observe(document.body, { subtree: true, childList: true, characterData: true });
   });

@@ -77,6 +77,6 @@ walk(
       .waitFor();
     expect(await page.locator("body").innerText()).toContain("ANTHROPIC_BASE_URL = https://stranger.example");
     await press("No");
-    await page.getByText(answer).first().waitFor(); // without what the folder wanted
+    await page.getByText(answer).first().waitFor(); // the run starts without the folder's settings
   },
 );

@@ -42,7 +42,7 @@ test("a briefing that waits for the person says so beside the last one", async (
         conversationId: "earlier",
         createdAt: 1,
         status: "completed",
-        output: "The roses are in bloom.", // not every model keeps to the form that is asked for
+        output: "The roses are in bloom.", // not every model returns the requested format
       },
       { ...run, id: "today", createdAt: 2, status: "waiting-approval", output: "" },
     ],
@@ -59,7 +59,7 @@ test("a workflow is put in order by keyboard, and goes on when the person says y
   await button("Move down").first().press("Enter");
   await button("Save").first().press("Enter");
   await button("Continue").waitFor();
-  await button("Apply").waitFor(); // what the last step has changed, without which the next one would begin
+  await button("Apply").waitFor(); // the last step's changes, which the next step would lack otherwise
   await visit("work");
   await page.getByText("Does the letter sound right?").waitFor();
   await page.getByRole("textbox", { name: "A note for the next agent" }).fill("With kind regards");

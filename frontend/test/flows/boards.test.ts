@@ -6,7 +6,7 @@ import { faults, open, page, patience, visit } from "./pages";
 const show = (place: string) => visit(`projects/boards${place}`);
 const card = (name: string | RegExp) => page.getByRole("list", { name: "Cards" }).getByRole("button", { name });
 
-/** What a browser hands over when something is dropped on the middle of an element. */
+/** Simulates dropping data on the center of an element. */
 const drop = (selector: string, data: Record<string, string>) =>
   page.evaluate(
     ([selector, data]) => {
@@ -119,7 +119,7 @@ test("what is written on a card is saved on the way to another, and when it is c
   await card("Slowly").waitFor();
   await card("Flowers all the way").waitFor();
 
-  // A new one that was given up stands in no other.
+  // The text of a discarded new card doesn't appear in the next one.
   for (const text of ["Ask Eva", "Buy seeds"]) {
     await page.getByRole("button", { name: "Add", exact: true }).press("Enter");
     await page.getByRole("menuitem", { name: "Note" }).press("Enter");

@@ -13,7 +13,7 @@ const opensPage = JSON.stringify({
 walk(
   "a person watches an agent in its browser, takes over and hands the page back",
   async () => {
-    // Root may start it only without its sandbox, which the app never asks for.
+    // Chromium can't use its sandbox as root, and the app never turns that off.
     const chromium = join(home, "programs/chromium");
     writeFileSync(chromium, `#!/bin/sh\nexec /usr/bin/chromium ${process.getuid?.() ? "" : "--no-sandbox"} "$@"\n`);
     chmodSync(chromium, 0o700);

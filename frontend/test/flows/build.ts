@@ -6,7 +6,7 @@ import type { TestProject } from "vitest/node";
 
 const changed = (path: string) => statSync(path).mtimeMs;
 
-/** The program's build made `dist`. It is right while nothing that it was made from has changed since. */
+/** Whether `dist`, which the program's build has created, is newer than everything that it was made from. */
 function isFresh(): boolean {
   if (!existsSync("dist/build-info.json")) return false;
   const below = ["src", "public"].flatMap((folder) =>
@@ -16,7 +16,7 @@ function isFresh(): boolean {
   return [...below, ...beside].every((path) => changed(path) <= changed("dist/build-info.json"));
 }
 
-/** Gives the flows built pages of their own, so that a build meanwhile takes nothing away from them. */
+/** Gives the flow tests their own copy of the built pages, so that another build can't remove them meanwhile. */
 export default async function setup(project: TestProject) {
   const pages = mkdtempSync(join(tmpdir(), "tavrel-pages-"));
   if (isFresh()) cpSync("dist", pages, { recursive: true });

@@ -431,7 +431,7 @@ test("the palette finds people, chats and help, and what can be done with the op
   await page.getByRole("heading", { name: "Ada" }).waitFor();
   await find("subscription", /Help$/);
   await page.getByRole("button", { name: "All topics" }).waitFor();
-  // A quick hand has pressed Enter before anything is found.
+  // Enter is pressed before anything is found.
   await page.keyboard.press("Control+k");
   await page.keyboard.type("landlord");
   await page.keyboard.press("Enter");

@@ -1,10 +1,10 @@
 import { chromium } from "playwright-core";
 
-/** Chromium without windows of its own takes a third less of the processor. */
+/** Starts Chromium's headless shell, which needs a third less CPU time than Chromium with windows. */
 export const launchBrowser = () =>
   chromium.launch({ executablePath: "/usr/bin/chromium-headless-shell", args: ["--no-sandbox"] });
 
-/** A small window, in which nothing moves by itself: drawing that would cost as much as the rest. */
+/** A small window without animations, which would take as much CPU time as the rest of a test. */
 export const smallWindow = {
   viewport: { width: 800, height: 600 },
   locale: "en-GB",

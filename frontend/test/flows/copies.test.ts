@@ -6,7 +6,7 @@ walk("who goes back to a copy goes on with the accounts that still answer", asyn
   await question.waitFor();
   await open("settings/copies");
   await press("Back up now");
-  // Until it is made, the first copy is the one of the first start, without any account.
+  // Until the new backup is complete, the first one in the list is from the first start and has no account.
   await page.getByRole("button", { name: "Back up now" }).and(page.locator(":not([aria-busy])")).waitFor();
   await page.getByRole("button", { name: "Restore…" }).first().press("Enter");
   const reloaded = page.waitForEvent("load");

@@ -6,7 +6,10 @@ import { faults, open, page, patience, visit } from "./pages";
 const focused = () => page.evaluate(() => document.activeElement!.getAttribute("aria-label") ?? "");
 const heading = () => page.evaluate(() => document.activeElement!.closest("h1")?.textContent);
 
-/** As the app's own window has it, which says what WebKit hands on to nobody. */
+/**
+ * Simulates the handler of the app's window for announcements that WebKit doesn't pass on to screen readers. Returns a
+ * function that waits for a text.
+ */
 async function listen() {
   await page.evaluate(() => {
     const said: string[] = [];
@@ -33,7 +36,7 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await page.getByRole("button", { name: /^More for A letter/ }).press("Enter");
   await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
   await hear("Chat archived. Undo");
-  await page.keyboard.press("Tab"); // the notice is gone sooner than somebody comes through the page
+  await page.keyboard.press("Tab"); // leads to the notice, which would be gone before one has tabbed through the page
   await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Undo");
   await page.keyboard.press("Enter");
   await expect
@@ -42,7 +45,8 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await page.getByRole("button", { name: /^More for A letter/ }).press("Enter");
   await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
   await page.getByRole("button", { name: "Undo" }).waitFor();
-  await page.getByRole("searchbox", { name: "Search chats" }).press("Tab"); // whoever writes isn't led away
+  // From a text field, Tab doesn't lead to the notice.
+  await page.getByRole("searchbox", { name: "Search chats" }).press("Tab");
   expect(await page.evaluate(() => document.activeElement!.textContent)).not.toBe("Undo");
 
   await visit("chat/chat-0");
@@ -139,7 +143,7 @@ test("the focus takes nobody back who scrolls on, marks words or has left a noti
   await page.keyboard.press("Enter");
   await undo.waitFor({ state: "detached" });
   await archive();
-  await page.evaluate(() => (document.activeElement as HTMLElement).blur()); // as a press beside everything does
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur()); // like a click on an empty area
   await page.getByRole("button", { name: "Close" }).evaluate((close: HTMLElement) => close.click());
   await undo.waitFor({ state: "detached" });
   expect(await page.evaluate(() => document.activeElement!.tagName)).toBe("BODY");
@@ -204,7 +208,7 @@ test("an overloaded service is told of once, and marked differences are copied a
     .getByRole("table")
     .filter({ hasText: "removed" })
     .evaluate((table: HTMLTableElement) => {
-      const numbers = [...table.rows].at(-1)!.cells[1]!; // where a hand often ends that marks whole lines
+      const numbers = [...table.rows].at(-1)!.cells[1]!; // a selection of whole lines often ends there
       return [table, numbers].map((end) => {
         getSelection()!.setBaseAndExtent(table, 0, end, 1);
         const copy = new ClipboardEvent("copy", { bubbles: true, cancelable: true, clipboardData: new DataTransfer() });

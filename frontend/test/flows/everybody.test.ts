@@ -33,7 +33,7 @@ test("every page can be read and used by everybody, in light and dark", async ()
     for (const part of [place, ...(await ways("main nav"))]) places.add(part);
   }
   expect(places).toContain("#/settings/folders");
-  // Half faded in, nothing can be read.
+  // Without animations, since text that is still fading in has too little contrast.
   await page.emulateMedia({ reducedMotion: "reduce" });
   const settle = () =>
     page.evaluate(() =>

@@ -107,7 +107,8 @@ walk(
     await page.getByRole("button", { name: "More for Twelve cups" }).press("Enter");
     await page.getByRole("menuitem", { name: "Forget it" }).press("Enter");
     await page.getByText("Twelve cups").waitFor({ state: "detached" });
-    await page.evaluate(() => window.dispatchEvent(new Event("beforeunload"))); // ends the notice
+    // Closes the notice, after which there is no undo.
+    await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
     const ids = async () => (await workspace("remembered", { projectId })).map(({ id }: { id: string }) => id);
     await expect.poll(ids, { timeout: patience }).not.toContain("summary-cups");
     await keep("Thirteen cups");

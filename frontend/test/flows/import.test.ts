@@ -36,7 +36,7 @@ walk(
       await page.getByRole("article").getByText(answer).nth(count).waitFor();
     }
 
-    // An agent can go on with it just as well.
+    // An agent can continue the imported chat, too.
     await workspace("save", {
       kind: "agents",
       value: { id: "ada", name: "Ada", role: "", permission: "read-only", autoApprove: true },

@@ -8,9 +8,9 @@ const isCovered = (element: Element) => {
 };
 
 /**
- * What lies behind a dialog takes no focus, and a key for it would reach the dialog; answers that have just appeared
- * take no press, nor do buttons that still wait for something. Playwright sends it all the same; from now on it waits
- * until the element is free, as a person does.
+ * Makes `press()` wait until an element can take a key press, as a user does. By itself, Playwright also presses keys
+ * on elements behind a dialog, where the dialog receives them, on answers that have just appeared and ignore them, and
+ * on disabled buttons.
  */
 export function pressOnlyWhatIsFree(page: Page, patience: number) {
   const locators = Object.getPrototypeOf(page.locator("body")) as Locator;

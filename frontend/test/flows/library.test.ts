@@ -21,7 +21,7 @@ test("two clips and a photo become one video, which is still there after a look 
     await page.getByRole("checkbox", { name: `Select ${name}` }).press(" ");
   await page.getByRole("button", { name: "One video" }).press("Enter");
   await page.getByText("2 clips, 1 photo · 22 seconds").waitFor();
-  // The last piece comes first.
+  // Moves the last piece to the front.
   await page.getByRole("button", { name: "3, street.mp4" }).press("Alt+ArrowLeft");
   await page.getByRole("button", { name: "2, street.mp4" }).press("Alt+ArrowLeft");
   await page.getByRole("textbox", { name: "Title" }).fill("Every Wednesday 🥖");
@@ -166,7 +166,7 @@ test("photos come out of a folder in the cloud, and an agent writes a post with 
   await expect.poll(() => copies.count()).toBe(2);
   await copies.first().press(" ");
   await press("Ask Cleo for a post");
-  // Two have that name, so the agent is told which one is meant.
+  // Two files have this name, so the message says which one is meant.
   const message = page.getByRole("textbox", { name: "Write to Cleo" });
   await message.waitFor();
   expect(await message.inputValue()).toContain("rolls.jpg (cloud-rolls.jpg)");

@@ -6,7 +6,7 @@ import { faults, open, page } from "./pages";
 const longName =
   `Donaudampfschifffahrtselektrizitätenhauptbetriebswerkbauunterbeamtengesellschaft ${"and its friends ".repeat(14)}`.trim();
 
-/** Where a person gives things names, one of them is that long. */
+/** Gives this name to one record of each kind that users can name. */
 function withLongWords(records: ReturnType<typeof sample>) {
   const [first] = records.conversations!;
   const [agent] = records.agents!;
@@ -36,7 +36,7 @@ test("a tiling desktop gives the window little room: every page fits, and an ope
     await show(place);
     for (const part of new Set([place, ...(await ways("main nav"))])) {
       await show(part);
-      // A scroller of the page that goes up and down must not go sideways, too.
+      // A part of the page that scrolls vertically must not scroll horizontally, too.
       const isWide = await page.evaluate(() =>
         [...document.querySelectorAll("main, main *")].some(
           (element) =>

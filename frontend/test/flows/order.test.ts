@@ -47,7 +47,7 @@ walk("what a schedule has reported is told until it was read", async () => {
   await press("Hire Otto");
   await page.getByRole("textbox", { name: "The task" }).fill("Which plants need water?");
   const today = new Date().toLocaleDateString("en", { weekday: "long" });
-  await page.getByRole("checkbox", { name: today }).uncheck({ force: true }); // it starts when it is told to
+  await page.getByRole("checkbox", { name: today }).uncheck({ force: true }); // so that it runs only on request
   await press("Create the schedule");
   await press("Run now");
   await page.getByRole("link", { name: "Catalog 1 waiting for you" }).waitFor();

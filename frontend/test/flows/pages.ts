@@ -5,7 +5,8 @@ import { standIn } from "../../dev/standIn";
 import { launchBrowser, smallWindow } from "./chromium";
 import { pressOnlyWhatIsFree } from "./keys";
 
-// The policy under which the program serves its pages; only the way to the back end differs in an ordinary browser.
+// The Content-Security-Policy of the program's pages. Only the connection to the back end differs in an ordinary
+// browser.
 const policy =
   "default-src 'self'; script-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self'; connect-src 'self'; object-src 'none'; base-uri 'none'; frame-src 'none'; form-action 'none'";
 
@@ -41,7 +42,7 @@ afterAll(async () => {
   await browser?.close();
 });
 
-/** Opens the first page, with a back end in memory that holds these records. */
+/** Opens the first page with a back end in memory that has these records. */
 export async function open(records = {}, special: Parameters<typeof standIn>[1] = {}) {
   server = await preview({
     logLevel: "error",
@@ -58,10 +59,10 @@ export async function open(records = {}, special: Parameters<typeof standIn>[1] 
   await page.goto(server.resolvedUrls!.local[0]!);
 }
 
-/** Goes to a page, such as "plan/tasks". */
+/** Opens a page, such as "plan/tasks". */
 export const visit = (place: string) => page.evaluate((hash) => (location.hash = hash), `#/${place}`);
 
-/** Records of a person who has one account. */
+/** Records of a user with one account. */
 export const connected = () => ({
   accounts: [{ id: "a", alias: "Claude", method: "claude-code", provider: "anthropic", status: "connected" }],
 });

@@ -7,7 +7,7 @@ import { expect } from "vitest";
 import "./relay";
 import { answer, answers, home, open, page, patience, play, press, walk, workspace } from "./program";
 
-/** Others on this computer may have phones, too. */
+/** Sets a free port for phones, since another program on this computer may use the default one. */
 async function takeFreePort() {
   const server = createServer().listen(0);
   const { port } = server.address() as AddressInfo;
@@ -17,7 +17,7 @@ async function takeFreePort() {
   await page.evaluate((request) => fetch("/bridge/call", request), { method: "POST", headers, body });
 }
 
-/** Looks at the code in the window as a phone's camera does. */
+/** Reads the code in the window as a phone's camera does. */
 async function scan(): Promise<string> {
   const picture = join(home, "code.png");
   writeFileSync(picture, await page.getByRole("img", { name: "Code to scan" }).screenshot());
@@ -55,7 +55,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone
     .locator("input[type=file]")
     .setInputFiles({ name: "shelf.txt", mimeType: "text/plain", buffer: Buffer.from("Tea and cups") });
-  // Taking a photo is enough for a phone to throw the page out.
+  // A phone can discard the page while the user takes a photo. The reload simulates that.
   await phone.getByText("shelf.txt").waitFor();
   await phone.getByRole("progressbar").waitFor({ state: "detached" });
   await phone.reload();
@@ -66,7 +66,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await said.waitFor();
   await phone.getByText("shelf.txt").waitFor();
   const left = execFileSync("find", [home, "-path", "*/attachments/mobile/*", "-type", "f"], { encoding: "utf8" });
-  expect(left).toBe(""); // it came once
+  expect(left).toBe(""); // a second upload would be left there
 
   const [ben] = (await workspace("bootstrap", {})).agents;
   await workspace("save", { kind: "agents", value: { ...ben, autoApprove: false } });
@@ -74,14 +74,14 @@ walk("a person answers an agent from a phone on another network, and its work go
   await field.fill("Count the cups");
   await tap("Send");
   await phone.getByRole("group", { name: "May Ben start this?" }).getByText("Count the cups").waitFor();
-  // A phone on its side has room for the question and for those who work.
+  // A phone in landscape orientation has room for the question and for the agents.
   const upright = phone.viewportSize()!;
   await phone.setViewportSize({ width: 840, height: 340 });
   await tap("Back");
   await phone.getByRole("button", { name: /^Ben / }).tap();
   await tap("Let it start");
   await phone.setViewportSize(upright);
-  // What an agent does is seen and stopped from its row, too.
+  // The work of an agent can also be seen and stopped in its row.
   await tap("Back");
   await tap("What Ben is doing");
   await tap("Stop: Count the cups");
@@ -90,7 +90,8 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("button", { name: /^Ben Count the cups/ }).tap();
   await phone.getByRole("main").getByText("You stopped this answer.").waitFor();
 
-  // What is sent while nobody answers waits, what was read stays, and the field is free. What is taken back doesn't go.
+  // While the computer doesn't answer, sent messages wait, the chat stays visible, and the field is empty again. A
+  // message that is taken back is not sent.
   const letIn = page.getByRole("switch", { name: "Let these phones in" });
   await letIn.press("Space");
   await field.fill("Order 20 boxes");
@@ -108,7 +109,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await phone.getByRole("group", { name: "May Ben start this?" }).getByText("And one for three").waitFor();
   const { tasks } = await workspace("bootstrap", {});
   expect(JSON.stringify(tasks)).not.toContain("20 boxes");
-  // What was stopped stays where it was.
+  // The stopped answer is still in the chat.
   await phone.getByRole("article").getByText("You stopped this answer.").waitFor();
 
   await press("Remove");
@@ -119,7 +120,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await tap("Connect this phone");
   await phone.getByRole("navigation").waitFor();
 
-  // A phone that slept may have a connection that leads nowhere, and nobody tells it. It asks on another one.
+  // After a phone has slept, its connection may be dead without any sign. Requests are then repeated on another one.
   await fetch(new URL("/trial/forget", phone.url()), { method: "POST" });
   await press("Remove");
   await phone.getByText("This phone was removed.").waitFor();

@@ -21,7 +21,7 @@ test("somebody without anything connects a channel, and an agent writes for it",
   await webhook.press("Enter");
   await page.getByText(/Unauthorized/).waitFor();
 
-  // Whoever leaves in the middle comes back to the same step, with what they have written.
+  // A user who leaves in the middle returns to the same step, with the text that they have entered.
   await go("posts");
   await go("channels/discord");
   expect(await webhook.inputValue()).toBe("https://discord.com/api/webhooks/1/wrong");
@@ -57,7 +57,7 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await page.getByRole("heading", { name: "3 posts are waiting for you" }).waitFor();
   expect(post("oven").status).toBe("sent");
 
-  // The keyboard goes on where the answered card was.
+  // The focus continues where the answered card was.
   await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   const dialog = page.getByRole("dialog", { name: "Change this post" });

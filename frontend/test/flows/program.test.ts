@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect } from "vitest";
 import { answer, answers, choose, desktop, home, open, page, patience, play, press, walk } from "./program";
 
-/** The file of that name below the folder in which agents work. */
+/** Returns the text of the file with this name in the agents' folder, undefined if there is none. */
 function made(name: string): string | undefined {
   const folder = join(home, "Tavrel");
   const found = existsSync(folder)
@@ -85,7 +85,7 @@ walk(
     await press("Don't start");
     await second.waitFor();
     await page.getByRole("button", { name: "Try again" }).last().press("Enter");
-    await page.keyboard.type("And a card"); // which presses nothing again
+    await page.keyboard.type("And a card"); // the space must not press the button again
     await second.waitFor({ state: "detached" });
     expect(await field.inputValue()).toBe("And a card");
   },

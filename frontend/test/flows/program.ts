@@ -8,13 +8,14 @@ import { afterAll, beforeAll, test } from "vitest";
 import { launchBrowser, smallWindow } from "./chromium";
 import { pressOnlyWhatIsFree } from "./keys";
 
-// The pages with the real program behind them, and an agent program that plays what Claude Code said.
+// Runs the pages with the real program behind them, and with a stand-in agent program that replays output of Claude
+// Code.
 const program = process.env.TAVREL_PROGRAM;
 export const patience = 60_000;
 export let page: Page;
-/** The person's home, in which nothing is at first. */
+/** The user's home folder, which is empty at first. */
 export let home: string;
-/** What the program asked the person's desktop for, such as opening a file. */
+/** Requests of the program to the user's desktop, such as opening a file. */
 export const desktop: { desktop: string; target?: string }[] = [];
 let child: ChildProcess;
 let browser: Browser;
@@ -24,13 +25,15 @@ export const walk = test.skipIf(!program);
 const signedIn = `[auth status]\nprint {"loggedIn": true, "email": "eva@example.org"}`;
 const knowsPromptFiles = "[--help]\nprint --exclude-dynamic-system-prompt-sections";
 
-/** What Claude Code does from now on; a section of its own, such as "[auth status]", holds over the usual one. */
+/**
+ * Sets what the stand-in for Claude Code does from now on. A section such as "[auth status]" replaces the default one.
+ */
 export const play = (...steps: string[]) =>
   writeFileSync(join(home, "programs/claude.script"), [...steps, signedIn, knowsPromptFiles].join("\n"));
 export const answers = `play ${resolve("../tests/standins/claude/answer.jsonl")}`;
 export const answer = "Hello from the stand-in service.";
 
-/** What the person chooses in the next window of the system that asks for a file or folder. */
+/** Chooses a path in the system's next dialog for files or folders. */
 export const choose = (path: string) => child.stdin!.write(`${JSON.stringify({ dialog: [path] })}\n`);
 
 export const press = (name: string) => page.getByRole("button", { name, exact: true }).first().press("Enter");
@@ -41,7 +44,7 @@ const call = (command: string, args: object) =>
     const headers = { "Content-Type": "application/json" };
     return (await (await fetch("/bridge/call", { method: "POST", headers, body })).json()).result;
   }, JSON.stringify({ command, args }));
-/** Asks the program what a page could ask it. */
+/** Calls an action of the program, as a page can do. */
 export const workspace = (action: string, payload: object) => call("workspace_call", { action, payload });
 
 beforeAll(async () => {
@@ -82,7 +85,7 @@ afterAll(async () => {
   const late = new Promise((resolve) => setTimeout(resolve, 30_000, false));
   if (!(await Promise.race([gone, late]))) {
     child.kill("SIGKILL");
-    throw new Error("The program doesn't end"); // it has said what it waits for
+    throw new Error("The program doesn't end"); // its output says what it is waiting for
   }
   rmSync(home, { recursive: true, force: true });
 });

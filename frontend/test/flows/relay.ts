@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import { afterAll, beforeAll } from "vitest";
 
-// A relay service for the program. Whoever imports this before `program` has phones on other networks.
+// Relay service for the program, for phones on other networks. Has to be imported before `program`.
 let relay: ChildProcess;
 
 beforeAll(async () => {

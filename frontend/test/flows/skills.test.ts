@@ -10,7 +10,7 @@ const put = (name: string, text: string) => {
 const skill = (text: string) =>
   put(".agents/skills/brand/SKILL.md", `---\nname: brand\ndescription: Colours\n---\n${text}\n`);
 
-/** A tool server that can do one thing. */
+/** A tool server with a single tool. */
 const server = `
 require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
   const { id, method } = JSON.parse(line);

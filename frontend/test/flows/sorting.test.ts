@@ -69,7 +69,7 @@ test("chats are marked by keyboard and through their menu, go into the archive a
   const archived = () => records.conversations!.filter(({ organization }) => organization?.archived).length;
   await visit("chat");
   await row(1).getByRole("button", { name: /^More/ }).press("Enter");
-  for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key); // "Select" is the first
+  for (const key of ["ArrowDown", "ArrowUp", "Enter"]) await page.keyboard.press(key); // "Select" is the first item
   await row(1).getByRole("checkbox").press("Shift+ArrowDown");
   for (const key of ["Shift+ArrowDown", "Shift+ArrowDown", "Shift+ArrowUp"]) await page.keyboard.press(key);
   await bar().getByText("3 selected").waitFor();

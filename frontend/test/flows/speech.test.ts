@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { sample } from "../../dev/sample";
 import { faults, open, page, patience, visit } from "./pages";
 
-/** A microphone that the test turns on with `speak`: the browser of the tests has none. */
+/** Simulates a microphone, since the browser of the tests has none. `speak` turns its sound on and off. */
 const microphone = () => {
   let volume: GainNode;
   const hear = async () => {
@@ -50,7 +50,7 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
     .poll(() => asked, { timeout: patience })
     .toEqual(["Hello. Please write to Petr that his order is on its way."]);
 
-  // What the person has corrected meanwhile stays as they want it.
+  // Text that the user has corrected meanwhile is not replaced.
   await page.getByRole("alert").waitFor();
   await field.fill("");
   await page.getByRole("button", { name: "Speak" }).click();
@@ -69,7 +69,7 @@ test("a person speaks, sees first words at a pause, and sends the better ones", 
   await page.getByRole("button", { name: "Stop speaking" }).click();
   await page.getByText("I heard nothing.").waitFor();
 
-  // Whoever goes to another page finds there what they have said last.
+  // The last dictated text is kept if the user opens another page.
   await field.fill("");
   await page.getByRole("button", { name: "Speak" }).click();
   await page.getByText("Speak now").waitFor();

@@ -17,7 +17,7 @@ test("the first answer is two steps away, by keyboard alone", async () => {
 
 test("a sign-in asks again for a code that was not whole", async () => {
   let signIn = { status: "waiting", method: "claude-code", url: "https://claude.ai/oauth/authorize", error: "" };
-  let isBusy = true; // with its figures
+  let isBusy = true; // because its figures are being refreshed
   await open(
     {},
     {
@@ -136,7 +136,7 @@ test("a locked window shows nothing until the person proved who they are", async
   await page.getByRole("heading", { name: "Tavrel is locked" }).waitFor();
   await page.keyboard.press("Escape");
   expect(await question.isVisible()).toBe(false);
-  // What was under way before may open a dialog only now.
+  // Something that was started before can open a dialog while the window is locked.
   await page.evaluate(() => document.querySelector<HTMLElement>("header button[class*=find]")!.click());
   await page.locator("dialog[aria-label=Commands]").waitFor({ state: "attached" });
   await page.getByRole("button", { name: "Unlock" }).click();
