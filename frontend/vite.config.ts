@@ -7,7 +7,7 @@ import { languageModules } from "./vite.texts.ts";
 import product from "./package.json" with { type: "json" };
 import projectIcons from "./src/parts/projectIcons.json" with { type: "json" };
 
-// Every web view that can show Tavrel reads woff2; the older format would double the fonts in the program.
+// Every supported web view reads woff2. The older format would double the size of the fonts.
 const modernFontsOnly: Plugin = {
   name: "modern-fonts-only",
   enforce: "pre",
@@ -31,7 +31,7 @@ export default defineConfig({
   plugins: [modernFontsOnly, languageModules, react(), buildRecord, faceFiles, phonePage],
   build: {
     target: "safari16.4",
-    // The page policy allows fonts from files only, so nothing may be folded into the style sheet.
+    // The Content-Security-Policy allows fonts from files only, so none may be inlined into the style sheet.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
     reportCompressedSize: true,
@@ -39,13 +39,13 @@ export default defineConfig({
   },
   test: {
     css: { modules: { classNameStrategy: "non-scoped" } },
-    // Longer than the patience of a test's steps, so that the step that waits in vain is the one that is told.
+    // Longer than the timeouts of a test's steps, so that the report names the step that failed.
     testTimeout: 600_000,
     hookTimeout: 600_000,
     projects: [
       {
         extends: true,
-        // A test that needs a page says so in its first line: making one takes longer than most tests.
+        // Tests that need a DOM say so in their first line, since creating one takes longer than most tests.
         test: { name: "units", pool: "threads", include: ["src/**/*.test.{ts,tsx}", "test/*.test.ts"] },
       },
       {

@@ -6,7 +6,7 @@ import list from "./src/parts/faces/personas.json" with { type: "json" };
 
 const pictures = new URL("src/parts/faces/pictures/", import.meta.url);
 
-/** Who can be chosen elsewhere than in the window. Its readers know these members. */
+/** Returns the faces that can be chosen outside the window. Its readers rely on these members. */
 export const personaList = () =>
   list.map(({ id, name, family, description }, at) => ({
     id,
@@ -15,13 +15,13 @@ export const personaList = () =>
     description,
     accent: personas[id]![0],
     motion: "Pohupuje se a mrká.",
-    // The first twelve are older than the record of revisions.
+    // The first twelve are older than the revisions.
     ...(at >= 12 && { detailRevision: at < 60 ? "individual-2026-11-04" : "individual-2026-11-11" }),
     static: `${id}-static.svg`,
     animated: `${id}-animated.svg`,
   }));
 
-/** The page draws its faces itself. These files are for whoever looks at them from outside, such as a phone. */
+/** Writes the faces as files for clients such as phones. The window draws them itself. */
 export const faceFiles: Plugin = {
   name: "face-files",
   apply: "build",

@@ -5,13 +5,15 @@ import { type Plugin, type Rolldown, build } from "vite";
 import told from "./src/phone/told.json" with { type: "json" };
 import { explained, failureFiles, readFailures, readTexts, textFiles, translated } from "./vite.texts.ts";
 
-// The page that phones get is one file, which the program and a relay hand out as it is.
+// Builds the page for phones: a single file, which the program and a relay serve unchanged.
 
 const source = (name: string) => fileURLToPath(new URL(`src/${name}`, import.meta.url));
 
 const wordsPlace = "__WORDS__";
 
-/** All languages stand in the page itself: their words are put in when it is known which texts it has. */
+/**
+ * Embeds all languages in the page. Their texts are inserted after bundling, when it is known which ones the page uses.
+ */
 const words: Plugin = {
   name: "words",
   resolveId: (id) => (id === "languages" ? "\0languages" : undefined),
@@ -28,8 +30,8 @@ const words: Plugin = {
 };
 
 /**
- * What the back end tells phones: the thousand sentences that it has for the window would double the page. What can be
- * wrong with a post stands on it wherever it is approved.
+ * Returns the back end's messages that can reach phones, with their translations. The thousand messages for the window
+ * would double the size of the page. Problems of posts are included, since they are shown wherever a post is approved.
  */
 function failuresOf() {
   const own = { ...readFailures(source("views/posts/failures.json")), ...readFailures(source("phone/failures.json")) };
@@ -54,7 +56,7 @@ function wordsOf(code: string): string {
   });
 }
 
-/** They lie beside the page, where the window's are. */
+/** Refers to the window's font files, which are served beside the page. */
 const fonts: Plugin = {
   name: "fonts",
   enforce: "pre",
@@ -73,10 +75,16 @@ const fonts: Plugin = {
   },
 };
 
-/** What begins like a mark of the page would end the script, or change the sum by which the policy knows it. */
+/**
+ * Escapes character sequences that would end the script, or change the hash by which the Content-Security-Policy knows
+ * it.
+ */
 const harmless = (code: string) => code.replace(/<(?=\/?script|!--)/gi, "\\x3c");
 
-/** Says which pages are ours, for a relay that hands them out. Releases are signed with a key from outside. */
+/**
+ * Returns a signed hash of the page, by which a relay recognizes genuine pages. Releases are signed with the key in the
+ * file TAVREL_PAGE_KEY, other builds with a random one.
+ */
 function signatures(page: string): string {
   const list = `tavrel-phone-pages-v1\n${createHash("sha256").update(page).digest("hex")}`;
   const file = process.env.TAVREL_PAGE_KEY;
@@ -86,7 +94,7 @@ function signatures(page: string): string {
   return JSON.stringify({ v: 1, list, sig: sign("sha256", Buffer.from(list), key).toString("base64") }, null, 1);
 }
 
-/** React itself would be nearly half of the page. */
+/** Replaces React with Preact, since React would be nearly half of the page. */
 const small = {
   "react-dom/client": "preact/compat/client",
   "react-dom": "preact/compat",
@@ -94,7 +102,7 @@ const small = {
   react: "preact/compat",
 };
 
-/** Gives the text of what was built, by the end of its name. */
+/** Bundles the page. Returns a function that gives the text of the output files with this name ending. */
 async function buildPhone(): Promise<(ending: string) => string> {
   const [made] = (await build({
     configFile: false,
@@ -119,7 +127,7 @@ async function buildPhone(): Promise<(ending: string) => string> {
       .join("\n");
 }
 
-/** The page as a phone gets it. */
+/** Returns the complete page as phones receive it. */
 function makePage(text: (ending: string) => string): string {
   const code = text(".js");
   const script = code.replace(wordsPlace, () => JSON.stringify(wordsOf(code)));

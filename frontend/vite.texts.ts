@@ -7,7 +7,7 @@ import languages from "./src/texts/languages.json" with { type: "json" };
 /** The languages of a row in a `failures.json`, in this order. */
 export const explained = Object.keys(languages);
 
-/** The languages of a row in a `texts.json`, in this order. English and Czech stand in the code. */
+/** The languages of a row in a `texts.json`, in this order. English and Czech are in the code. */
 export const translated = explained.filter((language) => language !== "en" && language !== "cs");
 
 const source = fileURLToPath(new URL("src", import.meta.url));
@@ -19,18 +19,18 @@ const filesNamed = (name: string) =>
     .filter((path) => basename(path) === name)
     .map((path) => join(source, path));
 
-/** Every `texts.json`: each stands beside the code whose texts it translates. */
+/** Returns all `texts.json` files. Each is beside the code whose texts it translates. */
 export const textFiles = () => filesNamed("texts.json");
 
-/** French alone has a space before these signs, and no line may begin with one of them. */
+/** Only French has a space before these signs. Making it non-breaking keeps them from beginning a line. */
 const readWords = (file: string) => JSON.parse(readFileSync(file, "utf8").replace(/ (?=[?!;:»])|(?<=«) /g, "\u00a0"));
 
 export const readTexts = (file: string): Record<string, Translation[]> => readWords(file);
 
-/** Every `failures.json`: each stands beside the view that shows these sentences of the back end. */
+/** Returns all `failures.json` files. Each is beside the view that shows these messages of the back end. */
 export const failureFiles = () => filesNamed("failures.json");
 
-/** A sentence of the back end with its words in each language, or with another sentence that has the same words. */
+/** Messages of the back end with their translations, or with another message that has the same ones. */
 export type Failures = Record<string, string[] | string>;
 
 export const readFailures = (file: string): Failures => readWords(file);
@@ -71,8 +71,8 @@ const loaders = (kind: string) =>
   `{${explained.map((language) => `${language}: () => import("${kind}:${language}")`).join()}}`;
 
 /**
- * Makes one module for each language, `texts:de` with the translations of the interface and the words for failures, and
- * `guide:de` with the help guide, so that a page loads only the language that it shows. `languages` leads to them all.
+ * Provides one module for each language: `texts:de` with the texts of the interface and the back end's messages, and
+ * `guide:de` with the help guide. So a page loads only the language that it shows. `languages` imports any of them.
  */
 export const languageModules: Plugin = {
   name: "language-modules",
