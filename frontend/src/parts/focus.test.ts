@@ -6,7 +6,7 @@ let stop: () => void;
 beforeEach(() => void (stop = keepFocus()));
 afterEach(() => stop());
 
-/** A button that is gone after its press, and the one that comes next. */
+/** Clicks a button, removes it and calls goOnAt() with the next one. Returns that. */
 function press(detail: number) {
   document.body.innerHTML = "<button>Remove this one</button><p><button>Remove the next one</button></p>";
   const [first, next] = document.querySelectorAll("button");

@@ -1,7 +1,10 @@
 import type { Task } from "../bridge/records";
 import { t } from "../texts";
 
-/** What a chat says of a failure for which services have many words. Of others it shows what the service said. */
+/**
+ * Tavrel's own messages for failures that each service words differently. For the others, the service's message is
+ * shown.
+ */
 export const ownWords: Record<NonNullable<Task["failureKind"]>, (() => string) | undefined> = {
   long: () =>
     t(
@@ -15,6 +18,6 @@ export const ownWords: Record<NonNullable<Task["failureKind"]>, (() => string) |
   other: undefined,
 };
 
-/** Why a run failed. */
+/** Returns the message that tells the user why a run failed. */
 export const problemOf = ({ failureKind = "other", error }: Pick<Task, "failureKind" | "error">) =>
   ownWords[failureKind]?.() ?? error;

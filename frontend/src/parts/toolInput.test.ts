@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { readToolWish } from "./toolInput";
 
 const read = (tool: string | null, input: unknown) => readToolWish(tool, JSON.stringify(input, null, 2));
-/** A call as programs tell of it over the Agent Client Protocol. */
+/** Returns a tool call as the Agent Client Protocol describes it. */
 const told = (call: object) => ({ title: null, kind: null, input: null, locations: null, ...call });
 
 test.each([

@@ -7,7 +7,10 @@ const swept = "M72 120c-8-50 16-80 56-80s64 30 56 80c-6-6-10-18-12-30-26 0-52-8-
 const parted = "M128 42c-42-2-64 28-57 80 1 12 2 20 4 27 8-8 10-24 12-38 22-8 38-28 41-69Z";
 const veil = "M66 120c-6-54 22-82 62-82s68 28 62 82c0 34 4 66 12 92H54c8-26 12-58 12-92Z";
 
-/** Each has a part behind the head, one before it and, where it falls over the shoulder, one before the clothes. */
+/**
+ * Hairstyles. `back` is drawn behind the head, `front` over it, and `fore` over the clothes if the hair falls over the
+ * shoulder.
+ */
 export const hair = {
   none: (): Look => ({}),
   bob: (c: string): Look => ({
