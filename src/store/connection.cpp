@@ -46,7 +46,7 @@ void make_private_file(const std::filesystem::path& file) {
     const base::Descriptor made{::open(file.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600)};
 }
 
-// Makes the files of the write-ahead log writable. If somebody opened the workspace while it was read-only,
+// Makes the files of the write-ahead log writable. If they were created while the workspace was read-only,
 // they have the same permissions, and every save would fail.
 void make_log_writable(const std::filesystem::path& file) {
     const auto is_locked = [](const std::string& path) {
@@ -121,7 +121,7 @@ Connection::Connection(const std::filesystem::path& file, Mode mode) : file_(fil
         sqlite3_close_v2(handle_);
         throw Failure{"The workspace file cannot be written; nothing was changed"};
     }
-    // The workspace has no triggers. If somebody adds one to the file, it doesn't run.
+    // The workspace has no triggers. If another program has added one to the file, it doesn't run.
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_ENABLE_TRIGGER, 0, nullptr);
     sqlite3_db_config(handle_, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_update_hook(

@@ -38,7 +38,7 @@ void LogUpkeep::note_commit(int pages) {
     if (unfolded_pages() >= worth_folding) fold_soon_();
 }
 
-// After a complete checkpoint, the next write restarts the log, unless somebody still reads from it.
+// After a complete checkpoint, the next write restarts the log, unless a connection still reads from it.
 int LogUpkeep::unfolded_pages() const {
     const int pages = pages_;
     const int folded = folded_;
@@ -64,7 +64,8 @@ void LogUpkeep::fold() {
     fold_once();
 }
 
-// The writer sees failures such as a full disk, too. The next commit tries again.
+// Runs one checkpoint. Ignores failures such as a full disk: they affect the writer, too, and the next commit
+// tries again.
 void LogUpkeep::fold_once() {
     int pages = 0;
     int folded = 0;

@@ -19,7 +19,7 @@ class LogUpkeep {
     LogUpkeep(const LogUpkeep&) = delete;
 
     // Waits while the log is far ahead of the file. For bulk writes in short steps: call between the steps,
-    // without the lock. Data that isn't synced by then delays the next save of a record.
+    // without the lock. Limits the unsynced data, for which the next save of a record has to wait.
     void wait_while_long();
 
   private:

@@ -16,9 +16,9 @@ struct Purpose {
     bool has_tools = true;            // false: gets only messages; no folder, tools or files
     bool goes_on = true;              // its agent may resume the session, add a part or get more tools
     bool is_followed_up = true;       // may be reviewed by an advisor; updates the chat's summary
-    bool is_announced = true;         // ends with a desktop notification
-    const char* title = nullptr;      // title of that notification, whatever the outcome
-    bool is_part = false;             // notifications name the work it belongs to, not its answer
+    bool is_announced = true;         // desktop notifications tell its end and when it needs the user
+    const char* title = nullptr;      // title of the notification at its end, whatever the outcome
+    bool is_part = false;             // part of a team's work, which notifications name instead of its answer
     bool gives_way = false;           // yields to other work of its agent or chat, even while it runs
     bool is_work = true;              // false: only examines other runs; not in statistics
     const char* automatic = nullptr;  // its name in the usage of automatic work

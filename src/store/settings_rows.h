@@ -63,8 +63,8 @@ void switch_off(Json& row);
 // Registers the rows of all other folders; those of the store are built in. Call before opening a workspace.
 void set_settings_rows(std::initializer_list<std::span<const SettingsRow>> of_rooms);
 
-// Returns the page's row as it is to be stored. Fails with a message if the row is invalid, or if only
-// another window or a workflow may write it.
+// Returns the page's row as it is to be stored. Fails with a message if the row is invalid, or if such rows
+// can only be written by other commands or the app itself.
 Json checked_setting(Connection& db, Json row);
 
 // Returns what the page may see of the row, null if it is private.

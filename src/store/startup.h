@@ -6,9 +6,9 @@
 
 namespace store {
 
-// Updates records whenever the workspace is opened, before anybody else sees it. A failure aborts the
-// opening, so a record that can't be opened must not cause one. Steps select their records by the record
-// index and open no others.
+// Updates records when the first process opens the workspace, before anybody else sees it. A failure aborts
+// the opening, so a record that can't be opened must not cause one. To keep the start fast, steps select the
+// records of large tables by the record index.
 using StartupStep = void (*)(Connection& db);
 
 const std::vector<StartupStep>& startup_steps();

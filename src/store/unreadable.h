@@ -14,8 +14,8 @@ struct Unreadable {
 };
 
 // Handles records that can't be opened without blocking the others: lists omit them, the user is told, and
-// they stay in the file until the workspace is repaired.
-Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::string_view sealed);  // null
+// they stay in the file until the workspace is repaired. open_or_leave_out() returns null for them.
+Record open_or_leave_out(Connection& db, Table table, std::string_view id, std::string_view sealed);
 void note_unreadable(Connection& db, Table table, std::string_view id);
 void note_unreadable(Connection& db, const Unreadable& row);
 void forget_unreadable(Connection& db, Table table, std::string_view id);  // after its deletion

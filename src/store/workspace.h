@@ -39,7 +39,7 @@ class Workspace {
     // After a failed rollback, the next lock() checks the database first and may throw.
     Guard lock() { return Guard{*this}; }
 
-    // Whether somebody waits for the lock. For background work that holds it in short steps.
+    // Whether another thread waits for the lock. For background work that holds it in short steps.
     bool is_wanted() { return mutex_.is_wanted(); }
 
     // Waits until the disk has caught up. For bulk writes in the background: call between steps, without the

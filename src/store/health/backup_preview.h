@@ -15,7 +15,7 @@ namespace health {
 // them.
 class Hold {
   public:
-    explicit Hold(const std::filesystem::path& copy);  // fails while somebody writes to it
+    explicit Hold(const std::filesystem::path& copy);  // fails while it is open for writing
     int file() const { return file_.get(); }
     void check() const;                             // fails if the copy may have changed
     bool is_certain() const { return is_leased_; }  // false on file systems without leases

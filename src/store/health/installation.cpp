@@ -55,8 +55,8 @@ void check_copy(const fs::path& copy) {
         throw Failure{"The repaired database failed verification; original files were kept"};
 }
 
-// Takes a lease on the file, so that nobody else can open it. Fails if somebody has it open, such as the tool
-// server of a run, which would keep writing to the moved file. File systems without leases skip this.
+// Takes a lease on the file, so that nobody else can open it. Fails if a process has it open, such as the
+// tool server of a run, which would keep writing to the moved file. File systems without leases skip this.
 base::Descriptor take_sole_use(const fs::path& file) {
     base::Descriptor opened{::open(file.c_str(), O_RDONLY | O_CLOEXEC)};
     if (!opened) throw Failure{cannot_move};

@@ -106,7 +106,7 @@ Json rebuild_under_any_page(const fs::path& profile) {
     }
 }
 
-// Returns nullopt if somebody wrote to the workspace meanwhile.
+// Returns nullopt if the workspace was written to meanwhile.
 std::optional<Json> prepare_repair(const fs::path& profile, Unreadable unreadable, Use use) {
     const Json source = identity_of_files(profile, use);
     std::error_code ignored;

@@ -35,9 +35,9 @@ struct FullDisk : Failure {
 };
 void need_room(const std::filesystem::path& folder, std::uintmax_t bytes);
 
-// Creates a temporary file for a new backup. It is inside the backups folder, which may be on another disk.
-// Also for whole workspaces that are needed briefly, since the system's temporary folder may be in memory.
-// The next start removes the files of a killed process.
+// Temporary files for new backups. They are inside the backups folder, which may be on another disk. Also for
+// whole workspaces that are needed briefly, since the system's temporary folder may be in memory. The next
+// start removes the files of a killed process.
 inline constexpr const char* unfinished_folder = "backups/unfinished";
 inline constexpr const char* unfinished_beside_folder = "backups-here/unfinished";
 std::unique_ptr<TemporaryFile> unfinished_copy(const std::filesystem::path& profile);

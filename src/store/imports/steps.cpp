@@ -87,7 +87,7 @@ void refuse_full_disk(const Workspace& workspace, std::size_t bytes) {
         return error ? 0 : size;
     };
     // The log still has to be copied into the file. Removed rows are overwritten and also pass through the
-    // log, whose space can't be reused while somebody reads.
+    // log, whose space can't be reused while a connection reads it.
     const std::string file = workspace.file();
     const std::uintmax_t log = size_of(file + "-wal");
     const std::uintmax_t taken_back = std::max(log, std::min(size_of(file) + log, longest_log));
