@@ -17,7 +17,7 @@ enum class Fit {
     full
 };
 
-// Returns whether the account can serve the request within the agent's rights.
+// Returns how well the account can serve the request within the agent's rights.
 Fit fit(const Json& account, const Wanted& wanted);
 
 }  // namespace accounts

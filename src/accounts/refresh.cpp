@@ -115,7 +115,7 @@ Json observation_of(const Known& known, const Told& told, bool has_expired) {
 }
 
 // Returns the observed identity group. Null if it is partial and the account is already verified, because a
-// partial identity would look like another person's.
+// partial identity would look like a different one.
 Json identity_in(const Json& observation, const Json& account) {
     const bool is_verified =
         base::is_text(account, "verifiedIdentityBinding", connection_fingerprint(account)) &&

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-// Finds out which files are someone's work although the project's rules ignore them: notes, texts and
+// Finds out which files are the user's work although the project's rules ignore them: notes, texts and
 // pictures, but no secrets and nothing that a build or a package manager creates.
 namespace restore_points {
 
