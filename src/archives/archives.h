@@ -47,7 +47,7 @@ struct Functions {
     // Returns nullopt if the data is damaged or longer than `most`.
     std::optional<std::string> (*unpack_zlib)(std::string_view packed, std::size_t most);
 
-    // Compresses fast rather than well, for responses that someone waits for.
+    // Compresses fast rather than well, for HTTP responses.
     std::string (*pack_gzip)(std::string_view bytes);
 };
 inline constexpr const char* functions_symbol = "tavrel_archives";

@@ -32,7 +32,7 @@ constexpr struct {
     {"minimax", "https://api.minimax.io"},
     {"vercel", "https://ai-gateway.vercel.sh"},
 
-    // start page of the browser, and searches
+    // web search, package of the browser tool, photo search
     {"search", "https://duckduckgo.com"},
     {"npm", "https://registry.npmjs.org"},
     {"openverse", "https://api.openverse.org"},

@@ -19,8 +19,8 @@ std::filesystem::path key_file();
 // lost, existing data needs that very key, and a new one could be mistaken for it.
 void make_key();
 
-// Writes the key file again from memory if it is missing. It is among the user's settings, which people
-// delete even while the app is running.
+// Writes the key file again from memory if it is missing. It is among the user's settings, which can be
+// deleted while the app is running.
 void keep_key();
 
 // Message with which seal() and open_sealed() fail, also if there is no key.
