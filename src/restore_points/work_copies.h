@@ -18,7 +18,8 @@ Changes list_work_copy_changes(const std::filesystem::path& profile, const std::
                                const std::string& id, const std::filesystem::path& copy,
                                std::stop_token stop = {});
 
-// Applies all changes or none. After an interruption, another call continues where this one stopped. The
+// Fails without changing anything if one of the changes can't be applied. Leaves out files that control other
+// programs, such as `.vscode`. After an interruption, another call continues where this one stopped. The
 // safety point is a restore point of the folder before the changes; `keep` receives its id before any file
 // changes.
 Restored apply_work_copy_changes(const std::filesystem::path& profile, const std::filesystem::path& folder,

@@ -82,8 +82,8 @@ bool applies(const Rule& rule, const Json& record) {
     return is_any(rule.kinds, record, "kind") && is_any(rule.statuses, record, "status");
 }
 
-// Keeps the current record of posts published since the copy was made, so that nobody is asked to publish
-// them again. The same applies to posts that may have been published.
+// Keeps the current record of posts published since the copy was made, so that the user isn't asked to
+// publish them again. The same applies to posts that may have been published.
 void keep_published_posts(store::Connection& today, store::Connection& copy) {
     for (const store::Record& post : find_records(copy, Table::attachments, {.kind = "post"})) {
         const store::Record now = load_if_sound(today, Table::attachments, base::text(*post, "id"));
