@@ -66,7 +66,8 @@ std::string say(const Finished& run, const char* text, const std::vector<std::st
     return base::localize_text(store::interface_language(*db), text, names);
 }
 
-// The agent asked to continue, which the user has to decide now.
+// Tells the user that the answer is unfinished. Whether the agent continues is up to them. `why` is the key
+// of a localized text.
 void leave_unfinished(Finished& run, const char* why) {
     post_note(run.profile, run.task, base::localize_text(language_code(run.task), why),
               {{"continued", true}});

@@ -55,8 +55,8 @@ void check_folder(store::Connection& db, const Json& task, const std::string& pr
     }
 }
 
-// Returns the message that precedes the new one if the user went back to rewrite a message, otherwise
-// nullopt.
+// Returns the id of the message that the new one follows, nullopt if that is the newest. It is an earlier one
+// if the user has rewritten a message, or continues an older version of the chat.
 std::optional<std::string> parent_of(const Json& task) {
     const bool stays = base::member(task, "contextConversationId") == base::member(task, "conversationId");
     return stays ? base::optional_text(task, "branch") : std::nullopt;

@@ -7,7 +7,7 @@
 
 namespace runs {
 
-// In characters. Agents receive only the beginning of a longer message.
+// Length in characters to which messages are cut for agents.
 inline constexpr std::size_t longest_message = 8000;
 
 // Returns the recent messages of a loaded conversation as an agent receives them, oldest first. Imported

@@ -16,8 +16,8 @@ Saved save_end(providers::Run& run, bool has_answer);
 inline constexpr const char* not_saved =
     "Provider answered but local saving failed. Keep this window open and copy the response before retrying.";
 
-// Saves the answer in the conversation (for a summary: as the conversation's note), the usage, the task and
-// its event, in one transaction. Without an answer, saves only the last two.
+// Saves the answer in the conversation (for a summary: as the conversation's note), the usage and the task,
+// in one transaction. Without an answer, saves only the task.
 void save_finished_run(store::Connection& db, const Json& task, bool has_answer);
 
 // Returns what the chat shows as the answer of a completed task. Omits what the agent said while it worked if

@@ -14,11 +14,11 @@ namespace runs {
 // files, so it must not be called while the workspace is locked.
 std::vector<restore_points::Change> changed_files(const std::filesystem::path& profile, const Json& task);
 
-// Tells another account, which continues because this one can't, what is done, what is left and what was
+// Returns a text for another account that takes over the run: what is done, what is left and which files were
 // changed.
 std::string handoff_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
-// Like handoff_text(), but for a run that ended for any other reason.
+// Like handoff_text(), but for the same account after a wait, or for a later run.
 std::string progress_text(const Json& task, const std::vector<restore_points::Change>& changed);
 
 // Returns what the chat shows instead of an answer if a run was stopped or failed. Empty if it had no result.

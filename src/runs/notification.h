@@ -30,8 +30,8 @@ void announce_need(store::Profile& profile, const Json& task, const char* why);
 // Returns a localized text that describes the kind of failure (why_failed.h) and what to do.
 std::string failure_text(std::string_view language, std::string_view kind);
 
-// Returns the text of a failure for notifications. Only pages can translate the message itself, so other
-// languages than English get the text for its kind.
+// Returns the text of a failure for notifications, and for use inside other texts. Only pages can translate
+// the message itself, so languages other than English get the text for its kind.
 std::string told_outside(std::string_view language, std::string_view failure);
 
 // Notifies the user while the run waits for approvals, as long as this object exists. While one of the known

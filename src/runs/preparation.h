@@ -75,7 +75,7 @@ Json prepare(store::Connection& db, const std::filesystem::path& profile, const 
 // Adds messages to the task that its conversation has received while it waited. Doesn't save it.
 void renew_context(store::Connection& db, Json& task);
 
-// Assembles the messages to be sent again, from the current data of the task. Doesn't save it.
+// Reassembles the messages for the model from the current data of the task. Doesn't save it.
 void renew_messages(store::Connection& db, Json& task);
 
 }  // namespace runs

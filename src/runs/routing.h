@@ -17,9 +17,9 @@ struct Route {
     bool has_chosen_model = false;  // the user has set a model for the role
 };
 
-// `account` is an id, or "auto" to choose by the user's preferences for this role and the connected accounts.
-// Accounts that can't do what is wanted, or can't be restricted to it, are only used if there are no others.
-// Throws with the reason if there is none.
+// Returns the account and model for a request. `account` is an id, or "auto" to choose by the user's
+// preferences for this role and the connected accounts. Accounts that can't do what is wanted, or can't be
+// restricted to it, are only used if there are no others. Throws with the reason if there is none.
 Route route_account(store::Connection& db, std::string_view role, std::string_view account,
                     std::string_view model, const accounts::Wanted& wanted = {});
 

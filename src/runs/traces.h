@@ -4,7 +4,7 @@
 
 namespace runs {
 
-// Saves what later runs can use: the skills that proved useful, the agent's session, and a note in the shared
+// Saves what later runs can use: the skills that were used, the agent's session, and a note in the shared
 // memory. Failures are ignored.
 void leave_traces(store::Profile& profile, const Json& task, bool has_answer);
 
