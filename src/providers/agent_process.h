@@ -11,7 +11,7 @@
 namespace providers {
 
 // Returns the folder in which an agent program keeps an account's settings, sign-in and conversations: the
-// program's usual one for the profile "default", otherwise a separate one in the workspace. Fails with
+// program's usual one for the profile "default", otherwise a separate one in the profile's folder. Fails with
 // "Missing account id" or "Invalid account id".
 std::filesystem::path agent_home(const std::filesystem::path& profile_folder, const Json& account);
 

@@ -15,6 +15,7 @@ struct FolderContents {
     std::vector<std::string> files;     // outside the folder; sent to the service with the first message
 };
 
+// The agent program that works in the folder. Its settings for the run decide which contents it reads.
 struct Taker {
     std::string program;          // command that starts it, in lower case
     bool is_free = false;         // false if it is told to read little

@@ -299,7 +299,7 @@ void SignIns::run(Session& session) {
     session.end("failed", sign_in_failure(output.text() + errors.text()));
 }
 
-// Removes what was known from the previous sign-in, which may have been another user's.
+// Removes what was known from the previous sign-in, which may have been to another account of the service.
 void SignIns::forget_last_one(const std::string& id) {
     try {
         const auto db = profile_.workspace.lock();

@@ -8,7 +8,8 @@
 
 namespace providers {
 
-// Asks the account's official program whether a user is signed in, and which one; see accounts::Discover.
+// Asks the account's official program whether it is signed in, and with which identity; see
+// accounts::Discover.
 Json discover_sign_in(const std::filesystem::path& profile_folder, const Json& account,
                       const std::stop_token& stop = {},
                       std::chrono::milliseconds time = std::chrono::seconds{15});
