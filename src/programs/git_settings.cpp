@@ -9,7 +9,8 @@ namespace programs {
 
 namespace {
 
-// Section and last part of the key. The name of a remote, branch or submodule may be between them.
+// Settings of new and cloned repositories, as the section and the last part of the key. The name of a remote,
+// branch or submodule may be between them.
 constexpr std::string_view harmless[] = {"core.repositoryformatversion",
                                          "core.filemode",
                                          "core.bare",

@@ -48,7 +48,7 @@ void retire(const fs::path& folder) {
         const bool are_traces_gone = remove_traces(folder);
         if (remove_temporary_folders(folder) && are_traces_gone) remove_folder(folder);
     } catch (const std::exception&) {
-        // The next user tries again.
+        // The next call for this folder tries again.
     }
 }
 

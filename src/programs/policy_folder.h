@@ -29,7 +29,7 @@ class PolicyFolder {
     std::optional<platform::FileLock> use_;
 };
 
-// Called when the app starts. Removes the policy folders whose users were all killed, with what their
+// Called when the app starts. Removes the policy folders whose processes were all killed, with what their
 // programs have left in work folders.
 void retire_left(const std::filesystem::path& profile);
 

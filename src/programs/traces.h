@@ -48,8 +48,8 @@ class Traces {
 // Removes the traces of interrupted programs. Returns false if something couldn't be undone.
 bool remove_traces(const std::filesystem::path& policy_folder);
 
-// Call when all programs of a policy folder have ended. Returns what was disabled in their work folder. The
-// user has to know, since nobody can tell whether they or a program created it.
+// Call when all programs of a policy folder have ended. Returns the paths that were disabled in their work
+// folder. The user has to be told, since they may have created these files themselves.
 std::vector<std::string> list_switched_off(const std::filesystem::path& policy_folder);
 
 }  // namespace programs
