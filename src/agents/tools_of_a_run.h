@@ -8,7 +8,8 @@
 // Tools and instructions with which an agent reaches its colleagues, its plans and the shared tasks.
 namespace agents {
 
-// Whether the run gets these tools. Reviews, tasks of a team and quick answers don't.
+// Whether the run gets these tools. Reviews, tasks of a team and quick answers don't, nor do agents for which
+// the user has switched them off.
 bool has_agent_tools(const Json& task);
 
 std::optional<providers::ToolServer> offer_agent_tools(const providers::AgentRun& agent);

@@ -30,7 +30,7 @@ bool may_take_step(store::Connection& db, std::string_view workflow, const Json&
 // Fails with "Workflow not found".
 store::Record load_workflow(store::Connection& db, std::string_view id);
 
-// Also deletes its runs. Returns the deleted record.
+// Deletes the workflow and its runs. Returns the deleted record.
 Json delete_workflow(store::Connection& db, const std::string& id);
 
 // File format for other workspaces, with the names of agents instead of ids. A workflow that was read isn't

@@ -21,7 +21,7 @@ constexpr std::string_view program_endings[] = {
     ".run", ".scpt", ".scptd",   ".workflow",   ".action",     ".desktop", ".appimage", ".jnlp", ".deb",
     ".rpm", ".snap", ".flatpak", ".flatpakref", ".flatpakrepo"};
 // File types that a chat may open, while the list of files only shows them in their folder: scripts that
-// agents write for people to read, and programs that this system can't start.
+// agents write for the user to read, and programs that this system can't start.
 constexpr std::string_view further_endings[] = {
     ".psd1", ".msix", ".appx", ".application", ".appref-ms",   ".gadget", ".msc",    ".scf",
     ".inf",  ".chm",  ".py",   ".pyw",         ".rb",          ".pl",     ".zsh",    ".bash",

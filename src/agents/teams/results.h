@@ -9,7 +9,8 @@
 // Results of workers. The team run has an entry for each worker in `workerOutputs`, whose size is limited.
 namespace teams {
 
-// `tasks` are those of the team. The entry includes the files of the worker's earlier turns.
+// Returns the entry for a worker's task. `tasks` are those of the team: the entry includes the files of the
+// worker's earlier turns.
 Json result_of(const Json& task, const Json& snapshot, const std::vector<store::Record>& tasks);
 
 // Returns a function that finds a task by its id, for joining the parts of an answer.
