@@ -16,7 +16,7 @@ Json describe(const std::vector<std::string>& paths);
 // Returns path and size of each file, and with `also_folders` of each folder, among the first 40 paths.
 Json file_cards(const std::vector<std::string>& paths, bool also_folders = false);
 
-// Both return null if there is nothing to show.
+// Return a preview of the picture, null if there is none.
 Json svg_preview(const std::filesystem::path& path);
 Json picture_preview(const std::filesystem::path& path, bool small = false);  // small: for lists
 

@@ -12,7 +12,7 @@ bool is_ascii_alphanumeric(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-// Whether it is one of the "._" files that macOS adds to archives.
+// Whether the member is one of the "._" files that macOS adds to archives.
 bool is_note_of_macos(std::string_view member) {
     return last_part(member).starts_with("._");
 }

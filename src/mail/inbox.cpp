@@ -44,7 +44,7 @@ std::vector<Listed> list(Session& session, Ids ids, std::size_t most) {
 
 using Texts = std::vector<std::string_view>;
 
-// Returns the whole phrase, then its single words, since people seldom remember a phrase.
+// Returns the whole phrase, then its single words, since users seldom remember a phrase.
 std::vector<Texts> ways_to_look_for(std::string_view words) {
     Texts single = base::split(words, ' ');
     std::erase(single, "");

@@ -22,7 +22,8 @@ std::vector<WatchedPage> load_pages(const std::vector<std::string>& addresses, c
 std::string compare_with_copies(store::Connection& db, std::string_view schedule,
                                 const std::vector<WatchedPage>& pages);
 
-// `task` reports the changes to the user; empty if there are none.
+// Saves copies of the pages for the next comparison. `task` is the id of the task that reports the changes to
+// the user, empty if there are none.
 void save_copies(store::Connection& db, std::string_view schedule, const std::vector<WatchedPage>& pages,
                  std::string_view task = {});
 // Call it for a completed task. If that task repeats a failed one with the same changes, the user knows them
