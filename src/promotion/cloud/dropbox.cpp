@@ -10,7 +10,7 @@ namespace cloud {
 
 namespace {
 
-// Returns the path by which Dropbox identifies an item. The root is "" for Dropbox and "/" for everyone else.
+// Returns the path by which Dropbox identifies an item. The root is "" for Dropbox, but "/" in accounts.
 std::string checked_path(std::string_view path) {
     if (path == "/") return "";
     while (path.ends_with('/'))

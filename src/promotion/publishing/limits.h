@@ -45,7 +45,7 @@ struct Limits {
     Number story;
     Photo picture;
     std::uint64_t video = 0;  // megabytes; some accounts may send more
-    Together together;        // for all attachments of a letter
+    Together together;        // for all attachments of an email
 };
 
 const Limits* find_limits(std::string_view platform);
