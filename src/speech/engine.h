@@ -17,8 +17,8 @@
 namespace speech {
 
 // Converts speech to text for the whole program, with a single loaded model. Requests run one after the
-// other. Only long transcriptions run in parallel with dictation, which would otherwise wait for minutes;
-// they have the lowest priority. Silence gives no text. Fails with a message that tells the user what to do.
+// other. Only long transcriptions run in parallel with dictation, which would otherwise wait for minutes.
+// Silence gives no text. Fails with a message that tells the user what to do.
 class Engine {
   public:
     explicit Engine(std::filesystem::path model, LoadRecogniser load = load_whisper);
