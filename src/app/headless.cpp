@@ -63,7 +63,8 @@ class LineDesktop : public platform::Desktop {
         return chosen;
     }
 
-    // Set by the input line {"person": …}: true if the user can prove their identity, false if they fail.
+    // The input line {"person": …} sets whether the user can prove their identity. Before it, the system
+    // can't ask them.
     std::string proof_of_person() override { return person_.load() < 0 ? "no-device" : "available"; }
     bool prove_person(const std::string& title, const std::string&) override {
         write({{"desktop", "prove"}, {"title", title}});

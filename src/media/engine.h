@@ -23,8 +23,9 @@ struct Engine {
 };
 Engine hold_engine(const std::filesystem::path& profile, const Component* release = engine_release());
 
-// Returns {installed, sandboxAvailable} and, for a downloaded engine, {downloadBytes, license, source,
-// version}. Checks only whether the engine exists, not whether it is intact.
+// Returns {installed, sandboxAvailable, downloadBytes, license, source, version}. `installed` is false if the
+// engine can't be confined. The last four are 0 or empty without a release. Checks only whether the engine
+// exists, not whether it is intact.
 Json engine_status(const std::filesystem::path& profile, const Component* release = engine_release());
 
 // Makes sure that the engine is installed and can be confined, otherwise fails. Returns engine_status().

@@ -12,7 +12,7 @@
 #include "base/json.h"
 
 // Feedback from users to the maker of the app. Each report is kept in a folder of its own, even after a
-// restart, until the maker's service has accepted it.
+// restart, until the maker's service has accepted or refused it.
 namespace support {
 
 std::size_t waiting_reports(const std::filesystem::path& profile);

@@ -17,7 +17,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Tasks
+// To-dos
 
 Json list_todos(Connection& db, const Json&) {
     return planning::load_todos(db);
