@@ -1,4 +1,4 @@
-// Measures the description of tasks and plans for a prompt beside 5,000 settings rows, and how long a
+// Measures the description of to-dos and plans for a prompt beside 5,000 settings rows, and how long a
 // thousand notes of one run take while another thread needs the workspace.
 #include <atomic>
 #include <thread>

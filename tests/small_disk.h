@@ -32,7 +32,7 @@ class SmallDisk {
     explicit operator bool() const { return is_mounted_; }
 
     std::uintmax_t free() const { return std::filesystem::space(place_.path).available; }
-    // Fills the disk with a file that belongs to somebody else. Returns its path.
+    // Fills the disk with an unrelated file. Returns its path.
     std::filesystem::path fill() const {
         const std::filesystem::path file = place_.path / "film";
         const base::Descriptor film{::open(file.c_str(), O_CREAT | O_WRONLY | O_CLOEXEC, 0600)};

@@ -208,7 +208,7 @@ TEST_F(Exports, OfTavrelKeepTheirOwnProvider) {
     EXPECT_EQ(ann.jobs.finish(ann.look_through(file, "tavrel", "mine")["id"], ""), report(1, 0));
 }
 
-// Also from accounts whose provider has another name in exports, or with a program that the user chose.
+// Covers accounts whose provider has another name in exports, or that use a program that the user chose.
 TEST_F(Exports, OfTavrelComeBackFromEveryKindOfAccount) {
     save_record(*ann.lock(), store::Table::accounts, {{"id", "own"}, {"provider", "acp"}, {"method", "acp"}});
     const std::string chat = store::create_conversation(*ann.lock(), "own", "", "");

@@ -97,7 +97,7 @@ TEST_F(Videos, are_joined_from_clips_and_photos) {
     EXPECT_THAT(colour_at(target, "5.1"), ElementsAre(nearly(0), nearly(0), nearly(254)));
 }
 
-// Otherwise people would look taller, and their heads would be cut off at the upper edge.
+// If the shape of the pixels were ignored, people would look taller and their heads would be cut off.
 TEST_F(Videos, of_camcorders_and_dvds_keep_their_shape) {
     const fs::path dvd = top.path / "dvd.mov";
     run({"ffmpeg", "-v", "error", "-f", "lavfi", "-i", "color=blue:r=25:s=360x288:d=1", "-vf",

@@ -101,7 +101,7 @@ TEST_F(SharedMemory, TellsOtherAgentsNoKeys) {
     EXPECT_THAT(told("shop"), HasSubstr("My own key is sk-8k2mB7xT0Z81kQ2m"));
 }
 
-// Not even to the agent itself, since its answers in other chats are told to everybody.
+// Private answers are withheld even from the agent itself, since its answers in other chats are shared.
 TEST_F(SharedMemory, TellsPrivateAnswersToNobody) {
     const Json task{{"id", "r"},        {"status", "completed"}, {"conversationId", "old"},
                     {"agentId", "ada"}, {"private", true},       {"finishedAt", 0}};

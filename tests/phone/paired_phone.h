@@ -36,7 +36,6 @@ class Phones : public testing::Test {
         return ask("POST", target, base::write_json(body));
     }
 
-    // Lets this phone in.
     void pair() { token = phone::add_device(*test.lock(), "iPhone · Safari · Tailscale"); }
     void save(store::Table table, const Json& record) { store::save_record(*test.lock(), table, record); }
 

@@ -78,8 +78,8 @@ TEST_F(FullDisk, StopsAnImportWhileItCanStillBeTakenBack) {
     EXPECT_GT(disk.free(), 44 * megabyte);
 }
 
-// While somebody reads, earlier data is in the database file and later data in the log. The log must have
-// room to delete both.
+// While another connection reads, earlier data is in the database file and later data in the log. The log
+// must have room to delete both.
 TEST_F(FullDisk, IsNotFilledByAnImportWhileSomebodyReads) {
     constexpr int before = 10;
     for (int i = 0; i < before; ++i)
