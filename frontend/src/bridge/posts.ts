@@ -22,7 +22,7 @@ export interface Post {
   placement?: "feed" | "story";
   /** When the post is published, in seconds. */
   at: number;
-  /** The user chose this time, so the channel's settings don't apply to it. */
+  /** The user chose this time, so it may be before the channel's daily send time. The daily limit still applies. */
   exact?: boolean;
   status: "draft" | "approved" | "sending" | "sent" | "failed" | "rejected";
   error?: string | null;

@@ -21,7 +21,7 @@ import { makeQueue } from "./turns";
 /** Actions of the command `workspace_call`. A view adds its own through declaration merging. */
 export interface WorkspaceActions {
   bootstrap: { payload: { short: string }; result: Snapshot };
-  /** `trimmed`: without the request, the log and the diff, which are large. */
+  /** `trimmed`: without the messages that the model received, the log and the diff, which are large. */
   task: { payload: { id: string; trimmed?: boolean }; result: Task };
   /** What a waiting run's agent will be told about the user's records when it starts. */
   toldAtStart: { payload: { id: string }; result: string };
@@ -245,7 +245,7 @@ export async function removeRecord(kind: "accounts" | "agents" | "projects", id:
 export function followWorkspace(): () => void {
   void refreshWorkspace();
   const ends = [
-    // Streamed text and activity reach the views directly (see `listen`). Records change only with a new status.
+    // Streamed text and activity reach the views directly (see `followRuns()`). Records change only with a new status.
     listen("quarn:task-progress", ({ status }) => status && void refreshWorkspace()),
     listen("quarn:schedules-fired", () => void refreshWorkspace()),
     listen("bridge:reconnected", () => void refreshWorkspace()),
