@@ -9,13 +9,13 @@ export interface ViewProps {
 
 export interface Part {
   view: ReturnType<typeof later<ViewProps>>;
-  /** Name in fixed texts, such as "Settings › Phone". By default that of the page. */
+  /** Name in the page's tabs and in fixed texts such as "Settings › Phone". By default that of the page. */
   name?: () => string;
   /** Number of things that wait for the user. The dock shows it. */
   useCount?: () => number;
   /** Shown in advanced mode only. */
   advanced?: boolean;
-  /** Shown only if this returns true. For parts that few people need. */
+  /** Shown only if this returns true. For parts that few users need. */
   isThere?: (workspace: Workspace) => boolean;
   /** Id of another page where users look for this part, because fixed texts name it there. That page links to it. */
   alsoOn?: string;

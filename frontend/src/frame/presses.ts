@@ -1,5 +1,5 @@
 /**
- * Ignores the second click of a double click if another element has taken the place of the first one, since many people
+ * Ignores the second click of a double click if another element has taken the place of the first one, since many users
  * double-click everything. Returns a function that stops this.
  */
 export function followPresses(): () => void {
