@@ -108,8 +108,8 @@ export function DoingNow({ entries, name, writing }: Doing) {
     : done.findLast(
         ({ kind }, at) => kind !== "say" && (!["wait", "retry", "background"].includes(kind) || at === done.length - 1),
       );
-  // Announces retries to screen readers from the second one on: the first usually succeeds, and announcing each would
-  // drown everything else.
+  // Announces a series of retries to screen readers only once, at the second one: the first usually succeeds, and
+  // announcing each would drown everything else.
   const struggles = latest?.kind === "retry" && (latest.number ?? 1) > 1;
   useEffect(() => {
     if (struggles) tell(readStep(latest).subject);

@@ -19,7 +19,7 @@ export interface MarkdownProps {
   id?: string;
   /** The text is still streaming. Complete blocks are not rendered again. */
   growing?: boolean;
-  /** Keeps every line break, as in text that people type. */
+  /** Keeps every line break, as in text that the user types. */
   typed?: boolean;
   /** The user has to approve the text: shows everything that its formatting would hide. */
   judged?: boolean;

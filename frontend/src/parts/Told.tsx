@@ -8,7 +8,7 @@ const longest = 300;
 
 const told = createStore({ turn: 0, text: "" });
 
-/** Announces to screen readers what others see, such as a completed action or a question. */
+/** Makes screen readers announce what is otherwise only visible, such as a completed action or a question. */
 export function tell(text: string) {
   told.set(({ turn }) => ({ turn: turn + 1, text }));
   speak(text);

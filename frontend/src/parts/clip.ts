@@ -44,7 +44,7 @@ export class Clip {
     return this.lastVoice >= 0;
   }
 
-  /** Whether the user has spoken since the last part was taken, and pauses now. */
+  /** Whether the user has spoken since the last part was taken, and pauses now or has spoken for a long time. */
   get hasPause() {
     if (this.lastVoice < this.taken) return false;
     return (

@@ -22,7 +22,7 @@ function asWritten(token: Tokens.Generic) {
   Object.assign(token, { type: "code", lang: "", text: token.raw.trimEnd(), whole: true });
 }
 
-/** Returns the URL and title of a link or picture, unless its text already contains them. */
+/** Returns the title of a link or picture, and its URL unless that is already the text. */
 function behind({ href, title, text }: Tokens.Generic): string {
   const isSaid = href.replace(/^(https?:\/\/|mailto:)/i, "") === text.replace(/^https?:\/\//i, "");
   const words = [!isSaid && href, title].filter(Boolean).join(" ");

@@ -113,7 +113,8 @@ export function useDictation(field: Field) {
     const { clip } = current;
     if (!clip.hasVoice) return setHeardNothing(true);
     await current.drafting;
-    // A text that the user has edited only gets drafts.
+    // Skips the last draft before sending, since the final text replaces it. A text that the user has edited gets only
+    // drafts.
     if (current.sends && latest.current.text === current.written) clip.takeNext();
     else await draft(current);
     await hearProperly(current);

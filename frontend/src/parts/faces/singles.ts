@@ -2,6 +2,7 @@ import { animal, features, figure, floating } from "./creatures.ts";
 import { box, deep, dot, faint, ground, ink, light, line, mirrored, moving, oval, path, turned } from "./strokes.ts";
 
 /** Faces that are drawn individually instead of being assembled from parts. */
+
 type Draw = (accent: string) => string;
 const shine = (d: string) => line(d, "#fff", 8, faint(0.75));
 
