@@ -5,8 +5,8 @@ const name = ownName("tavrel-seen");
 type Seen = { since: number; chats: Record<string, number> };
 
 /**
- * Returns when this phone last showed each agent's chat. Everything older than the first use of the phone counts as
- * seen.
+ * Returns, for each agent, the time of the latest activity in its chat that this phone has shown. Everything before the
+ * first use of the phone counts as seen.
  */
 function load(): Seen {
   try {
