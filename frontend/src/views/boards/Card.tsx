@@ -43,8 +43,8 @@ export const Way = ({ url, ...rest }: { url: string; tabIndex?: number }) => (
 );
 
 /**
- * A picture that an agent has added by its address, not downloaded yet. Shows the whole address, since it can contain
- * what the agent knows.
+ * A picture that an agent has added by its address, not downloaded yet. Shows the whole address, since a download would
+ * send any data that the agent has put into it.
  */
 export const Unloaded = ({ board, card: { id, url } }: { board: string; card: Card }) => (
   <div className={css.unloaded}>

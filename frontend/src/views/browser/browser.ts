@@ -4,6 +4,7 @@ import { listen } from "../../bridge/events";
 import { createStore, useStore } from "../../bridge/store";
 
 /** The browser that an agent shares with the user. Its page arrives as pictures, and input on them is sent back. */
+
 declare module "../../bridge/events" {
   interface Events {
     /** An agent starts to use its browser. */

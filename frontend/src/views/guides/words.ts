@@ -1,4 +1,4 @@
-/** Results of the agents' tools, in the words of the guides. People read these instead of the tool names. */
+/** Words for the agents' tools, by name. Users read them in the guides instead of the names. */
 export const tools: Record<string, string> = {
   list_cloud_media: "cloud folder",
   import_cloud_media: "copy from the cloud",
@@ -27,7 +27,7 @@ export const tools: Record<string, string> = {
 const inWords = (value: string) => value.replace(/\B[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /**
- * Converts a guide for people: without its heading, which the page shows already, with links to other guides, and with
+ * Converts a guide for users: without its heading, which the page shows already, with links to other guides, and with
  * words instead of the names that agents need.
  */
 export function forPeople(text: string, wayTo: (name: string) => string | undefined): string {

@@ -113,7 +113,7 @@ export interface Item {
   /** Contents besides conversations, once the file was analyzed. */
   parts?: Parts;
   withParts: boolean;
-  /** `choosing`: the user has to provide more information. Only one file at a time is past `waiting`. */
+  /** `choosing`: the user has to add information. Only one file at a time is `looking`, `ready` or `bringing`. */
   stage: "choosing" | "waiting" | "looking" | "ready" | "bringing" | "done" | "failed";
   job?: string;
   count: number;

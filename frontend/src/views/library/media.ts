@@ -185,7 +185,7 @@ export interface Library {
 
 const none: Job[] = [];
 
-/** Returns the photos, videos and jobs of a project, including those of agents. Reloads if `news` changes. */
+/** Returns the photos, videos and jobs of a project, including those of agents. Reloads the files if `news` changes. */
 export function useLibrary(projectId: string, news?: unknown): Library {
   const copies = useAnswer(
     async () => (projectId ? latestFirst(await act<Copy[]>("list", { projectId })) : []),

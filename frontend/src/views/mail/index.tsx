@@ -115,7 +115,7 @@ function MailboxOfThePerson({ mailbox, mailboxes }: { mailbox: Mailbox; mailboxe
   const close = () => setOpen(undefined);
 
   const has = ({ publishChannels }: Agent) => !!publishChannels?.includes(id);
-  // An agent only reads the first mailbox in its list.
+  // An agent only reads the first enabled mailbox in its list.
   const save = (agent: Agent, first: string[]) =>
     changeAgent(agent.id, ({ publishChannels = [] }) => ({
       publishChannels: [...first, ...publishChannels.filter((one) => one !== id)],

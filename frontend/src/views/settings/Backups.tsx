@@ -73,7 +73,10 @@ function contents({ counts }: Preview) {
   ].join(" · ");
 }
 
-/** Returns names of pages that a restore turns off, as they reach the outside or may have been revoked since. */
+/**
+ * Returns the names of the pages with connections that a restore turns off, because these reach the outside or may have
+ * been revoked in the meantime.
+ */
 function pagesSwitchedOff(settings: Setting[]) {
   const on = settings.filter(({ enabled }) => enabled === true);
   const pages: [string, (setting: Setting) => boolean][] = [

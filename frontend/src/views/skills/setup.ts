@@ -97,7 +97,7 @@ export const isBinding = (row: Setting): row is Binding => row.kind === "environ
 /** Whether the account's program can use skills that the user has set up. */
 export const takesSkills = ({ method }: Account) => method === "claude-code" || method === "codex";
 
-/** Returns the accounts with which an agent may work: its own, or any if it has none. */
+/** Returns the accounts that can use skills and with which the agent may work: its own, or any if it has none. */
 export const accountsOf = (agent: Agent, accounts: Account[]) =>
   accounts.filter(
     (account) =>

@@ -55,7 +55,7 @@ function Doing({ task, name }: { task: TeamTask; name: string }) {
   return asks ? <ToolRequests task={task} name={name} /> : <DoingNow entries={activity} name={name} />;
 }
 
-/** Reviews by the member's advisor, shown here because nobody reads them in the member's own chat. */
+/** Reviews by the member's advisor, shown here because the user doesn't follow the member's own chat. */
 function Reviews({ of }: { of: TeamTask }) {
   const reviews = useWorkspace(({ tasks }) => Object.values(tasks).filter(({ reviewOf }) => reviewOf === of.id));
   const agents = useWorkspace(({ agents }) => agents);

@@ -95,7 +95,7 @@ export const writeVariables = (variables?: Record<string, string> | null) =>
     .map(([name, value]) => `${name}=${value}`)
     .join("\n");
 
-/** Throws if the server has words or variables with which no agent would get it, so that nobody saves it unaware. */
+/** Throws if the server has words or variables with which no agent would get it, so that the user learns it at once. */
 export function checkWords({ command, args = [], env }: ToolServer) {
   const variables = Object.entries(env ?? {});
   const words = [command, ...args, ...variables.map(([, value]) => value)];
