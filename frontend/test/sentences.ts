@@ -168,7 +168,7 @@ const readRefusals = () =>
     ([, text]) => text!,
   );
 
-/** Returns all texts in the back end's code, whoever reads them. */
+/** Returns all texts in the back end's code, including those that no user reads. */
 export const readAllTexts = () => [
   ...readSources().flatMap(({ texts }) => texts.map(({ text }) => text)),
   ...readRefusals(),
