@@ -7,7 +7,7 @@ import { type Store, createStore } from "../bridge/store";
 import { t } from "../texts";
 import { Clip } from "./clip";
 
-/** Maximum length of a recording in seconds. The back end accepts no longer ones. */
+/** Maximum length of a recording in seconds. The back end rejects longer ones. */
 export const longestClip = 300;
 const patience = 5000;
 

@@ -63,8 +63,8 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
     }
   };
   /**
-   * Discards the recording, also while the computer is transcribing it. If the user only opens another view, the text
-   * is still added to the draft.
+   * Discards the recording, also while the computer is transcribing it. If the user only opens another view
+   * meanwhile, the text is still added to the draft.
    */
   const discard = () => {
     isUnwanted.current = true;
