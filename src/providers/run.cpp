@@ -43,6 +43,16 @@ Run::~Run() {
         work();
 }
 
+void Run::do_later(std::function<void()> work) {
+    later_.push_back([work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception&) {
+            // Otherwise the exception would end the app with all other runs.
+        }
+    });
+}
+
 void Run::add_answer(std::string_view piece) {
     answer_ += piece;
     emit({{"delta", piece}});

@@ -47,8 +47,8 @@ class Run {
     void emit(Json payload) const;  // sends "quarn:task-progress" with the task's id
 
     // Schedules work for which nobody has to wait once the answer is there. It is done by the caller of
-    // take_later(), otherwise by the destructor.
-    void do_later(std::function<void()> work) { later_.push_back(std::move(work)); }
+    // take_later(), otherwise by the destructor. Its failures are ignored: the next start has to repeat it.
+    void do_later(std::function<void()> work);
     std::vector<std::function<void()>> take_later() { return std::exchange(later_, {}); }
 
     // Registers a function that runs before each save. For notes made outside the run that must be in the

@@ -137,6 +137,15 @@ TEST_F(CarriedOut, APrivateAnswerIsMarkedBeforeItsFirstWordIsKept) {
     EXPECT_TRUE(is_marked);
 }
 
+TEST_F(CarriedOut, WorkThatWaitsForTheEndMayFail) {
+    const Turn turn = [](providers::Run& run) {
+        run.do_later([] { throw Failure{"The disk is full"}; });
+        return providers::Turn{"Done", {}};
+    };
+    run({{"id", "t"}}, {turn}, "completed");
+    run({{"id", "next"}}, {answer("Done")}, "completed");
+}
+
 TEST_F(CarriedOut, AnAnswerReachesItsConversationAndWhatFollowsFromIt) {
     const Json task = run({{"id", "t"}}, {answer("Take the **train**. [[tavrel:tools]]")}, "completed");
     EXPECT_EQ(task["output"], "Take the **train**. [[tavrel:tools]]");
