@@ -33,6 +33,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
   const talk = useRef<Listening>(undefined);
   const isOver = useRef(false);
   const isUnwanted = useRef(false);
+  const isGoing = useRef(false);
   const begin = async () => {
     const start = Date.now();
     const listening = await listen((level) => {
@@ -49,22 +50,31 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
       throw failure;
     }
   };
-  /** Starts the recording, or ends it and takes over its text. After a failure, tries that step again. */
+  const finish = async (listening: Listening) => {
+    const words = await listening.end(currentLanguage());
+    if (isUnwanted.current) return;
+    talk.current = undefined;
+    if (words) onWords(words);
+    onClose();
+  };
+  /**
+   * Starts the recording, or ends it and takes over its text. After a failure, tries that step again. Does nothing while
+   * a step is in progress, such as the start of the microphone.
+   */
   const goOn = async () => {
+    if (isGoing.current) return;
+    isGoing.current = true;
     setProblem(undefined);
     try {
-      if (!talk.current) return await begin();
-      const words = await talk.current.end(currentLanguage());
-      if (isUnwanted.current) return;
-      if (words) onWords(words);
-      onClose();
+      await (talk.current ? finish(talk.current) : begin());
     } catch (failure) {
       setProblem(explainMicrophone(failure));
     }
+    isGoing.current = false;
   };
   /**
-   * Discards the recording, also while the computer is transcribing it. If the user only opens another view
-   * meanwhile, the text is still added to the draft.
+   * Discards the recording, also while the computer is transcribing it. If the user only opens another view, the text
+   * is still added to the draft.
    */
   const discard = () => {
     isUnwanted.current = true;
@@ -75,6 +85,7 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
     void goOn();
     return () => {
       isOver.current = true;
+      if (talk.current && !isUnwanted.current) void goOn();
       talk.current?.drop();
     };
   }, []);
