@@ -4,7 +4,7 @@ import type { Task } from "../bridge/records";
 import { answerer, mergeRun, revertRun } from "../bridge/runs";
 import { type LaterChanges, workspace, workspaceCall } from "../bridge/workspace";
 import { counted, t } from "../texts";
-import { useSettled } from "./Asking";
+import { Settled, useSettled } from "./Asking";
 import { Button } from "./Button";
 import { Dialog } from "./Dialog";
 import css from "./RunChanges.module.css";
@@ -146,30 +146,33 @@ function Undo({ task }: { task: Task }) {
   };
   return (
     <>
-      <Button
-        size="small"
-        icon={Undo2}
-        title={
-          task.reverted
-            ? undefined
+      {/* The key makes it a new button after each change: a double click must not take back what it has just done. */}
+      <Settled key={task.reverted ? "back" : "undo"}>
+        <Button
+          size="small"
+          icon={Undo2}
+          title={
+            task.reverted
+              ? undefined
+              : task.teamRunId
+                ? t(
+                    "Takes back what the whole team has changed, and what came later. You can bring it back.",
+                    "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
+                  )
+                : t(
+                    "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
+                    "Vrátí celou složku do předchozího stavu a zruší i pozdější změny. Můžete je zase obnovit.",
+                  )
+          }
+          onPress={press}
+        >
+          {task.reverted
+            ? t("Bring them back", "Vrátit změny")
             : task.teamRunId
-              ? t(
-                  "Takes back what the whole team has changed, and what came later. You can bring it back.",
-                  "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
-                )
-              : t(
-                  "Restores the whole folder to how it was before, undoing later changes too. You can bring them back.",
-                  "Vrátí celou složku do předchozího stavu a zruší i pozdější změny. Můžete je zase obnovit.",
-                )
-        }
-        onPress={press}
-      >
-        {task.reverted
-          ? t("Bring them back", "Vrátit změny")
-          : task.teamRunId
-            ? t("Undo the team's changes", "Vrátit zpět změny týmu")
-            : t("Undo", "Vrátit zpět")}
-      </Button>
+              ? t("Undo the team's changes", "Vrátit zpět změny týmu")
+              : t("Undo", "Vrátit zpět")}
+        </Button>
+      </Settled>
       {found && <AlsoGoesBack task={task} found={found} onClose={() => setFound(undefined)} />}
     </>
   );

@@ -38,25 +38,33 @@ test("an agent asks before it starts and before it acts, and its changes can be 
   expect(faults).toEqual([]);
 });
 
-test("whoever looks at the changes in a copy can apply them, also right after scrolling through them", async () => {
+/** Waits until no button ignores clicks anymore. */
+const rests = () => expect.poll(() => page.locator("[data-unsettled]").count()).toBe(0);
+
+/** Records with one finished run, whose changes are still in a copy. */
+function withCopy() {
   const records = sample(3);
   const run = records.tasks!.find(({ pendingMerge }) => pendingMerge)!;
   const lines = Array.from({ length: 60 }, (_, at) => `+const row${at} = ${at};\n`).join("");
   const now = Math.floor(Date.now() / 1000);
   const diff = `diff --git a/src/prices.ts b/src/prices.ts\n@@ -0,0 +1,60 @@\n${lines}`;
-  const changed = { ...run, createdAt: now - 60, finishedAt: now, diff };
-  records.tasks = [changed];
+  records.tasks = [{ ...run, checkpoint: "before", createdAt: now - 60, finishedAt: now, diff }];
+  return records;
+}
+
+test("whoever looks at the changes in a copy can apply them, also right after scrolling through them", async () => {
+  const records = withCopy();
+  const run = records.tasks![0];
   const applied: string[] = [];
   await open(records, {
     merge_run: ({ id }) => {
       applied.push(id);
-      return { ...changed, pendingMerge: false, merged: true };
+      return { ...run, pendingMerge: false, merged: true };
     },
   });
   await visit(`chat/${run.conversationId}`);
   const apply = page.getByRole("button", { name: "Apply" });
   await apply.waitFor();
-  const rests = () => expect.poll(() => page.locator("[data-unsettled]").count()).toBe(0);
   await rests();
   await page.getByRole("button", { name: "Review" }).click();
   await page.getByText("const row5 = 5;").waitFor();
@@ -68,6 +76,33 @@ test("whoever looks at the changes in a copy can apply them, also right after sc
   await expect.poll(async () => (await apply.boundingBox())!.y).toBe(y + 50);
   await page.mouse.click(x + 10, y + 60);
   await expect.poll(() => applied).toEqual([run.id]);
+  expect(faults).toEqual([]);
+});
+
+test("the second half of a double click undoes nothing that the first has just done", async () => {
+  const records = withCopy();
+  const done: string[] = [];
+  const change = (what: string, run: object, more: object) => (done.push(what), Object.assign(run, more));
+  await open(records, {
+    merge_run: (_, { tasks }) => change("apply", tasks[0], { pendingMerge: false, merged: true }),
+    revert_run: ({ undo }, { tasks }) => change(undo ? "bring back" : "undo", tasks[0], { reverted: !undo }),
+  });
+  await visit(`chat/${records.tasks![0].conversationId}`);
+  const button = (name: string) => page.getByRole("button", { name });
+  const clickAtOnce = async (name: string) => {
+    await button(name).waitFor();
+    const { x, y } = (await button(name).boundingBox())!;
+    await page.mouse.click(x + 5, y + 5);
+    await rests();
+  };
+  await button("Apply").waitFor();
+  await rests();
+  await button("Apply").click();
+  await clickAtOnce("Undo");
+  await button("Undo").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Undo" }).click();
+  await clickAtOnce("Bring them back");
+  expect(done).toEqual(["apply", "undo"]);
   expect(faults).toEqual([]);
 });
 
