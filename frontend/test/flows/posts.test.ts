@@ -67,6 +67,16 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await dialog.waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   expect(await text.inputValue()).toBe(post("rye").text);
+  const picture = dialog.getByRole("button", { name: "Take out picture 1" });
+  await picture.press("Enter");
+  await page.keyboard.press("Escape");
+  await dialog.waitFor({ state: "detached" });
+  await press("Undo");
+  await dialog.waitFor();
+  expect(await picture.count()).toBe(0);
+  await dialog.getByRole("button", { name: "Cancel" }).press("Enter");
+  await dialog.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Change", exact: true }).first().press("Enter");
   await text.fill("Žluťoučký čaj je tu. 🍵");
   await dialog.getByText("Žluťoučký čaj je tu. 🍵").first().waitFor();
   await page.keyboard.press("Escape");

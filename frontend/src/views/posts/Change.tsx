@@ -61,10 +61,10 @@ function Change({ post, channel, onOpen, onClose }: Props) {
   const writer = useWorkspace(({ agents }) => agents.find(({ id }) => id === post.agentId));
   const [planned] = useState(() => timeOf(post, channel));
   const place = `posts/${post.id}`;
-  const first = { ...writtenIn(post), day: today(planned), clock: clockOf(planned) };
+  const [stored] = useState(() => mediaOf(post));
+  const first = { ...writtenIn(post), day: today(planned), clock: clockOf(planned), media: stored };
   const { draft: written, change, forget } = useUnsaved(place, first);
-  const { text, title, subject, to, day, clock } = written;
-  const [media, setMedia] = useState(() => mediaOf(post));
+  const { text, title, subject, to, day, clock, media } = written;
   // The project in which it was written may be deleted.
   const project = useWorkspace(
     ({ projects }) =>
@@ -189,7 +189,7 @@ function Change({ post, channel, onOpen, onClose }: Props) {
             }
             onChange={(text) => change({ text })}
           />
-          <Pictures library={library} project={project} media={media} onChange={setMedia} />
+          <Pictures library={library} project={project} media={media} onChange={(media) => change({ media })} />
           <div role="group" className={css.when} aria-label={t("When", "Kdy")}>
             <strong>{t("When", "Kdy")}</strong>
             <Select label={t("Day", "Den")} value={day} options={days(day)} onChange={(day) => change({ day })} />
