@@ -271,6 +271,24 @@ test("an idea is written down, rewritten, done, taken back and talked over", asy
   expect(faults).toEqual([]);
 });
 
+test("whoever leaves an idea that can't be saved is told, and finds what they wrote", async () => {
+  await open(sample(10), {
+    ideas_action: ({ action }) => {
+      if (action === "edit") throw new Error("Ideas could not be loaded");
+      return { status: "local", tasks: [{ id: "shelf", title: "A shelf", done: false }] };
+    },
+  });
+  await visit("plan/ideas");
+  const idea = page.getByRole("list", { name: "Ideas" }).getByText("A shelf");
+  await idea.click();
+  await page.keyboard.type(" for tins");
+  await visit("boards");
+  await page.getByText("Ideas could not be loaded").waitFor();
+  await visit("plan/ideas");
+  await idea.click();
+  expect(await page.getByRole("textbox", { name: "Idea", exact: true }).inputValue()).toBe("A shelf for tins");
+});
+
 test("the Reception tells of the day what the person chose, and each of it can be switched off", async () => {
   await open(sample(10));
   const choose = async (name: string) => {

@@ -76,6 +76,7 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
   const text = draft.title;
   const [problem, setProblem] = useState<unknown>();
   const over = useRef(false);
+  const gone = useRef(false);
   const end = () => {
     over.current = true;
     forget();
@@ -90,12 +91,19 @@ function Rewriting({ idea, onEnd }: { idea: Idea; onEnd: () => void }) {
       end();
     } catch (failure) {
       over.current = false;
-      setProblem(failure);
+      if (gone.current) report(failure);
+      else setProblem(failure);
     }
   };
   const leave = useRef(save);
   leave.current = save;
-  useEffect(() => () => void leave.current(), []); // the dock opens another page without a blur event
+  useEffect(
+    () => () => {
+      gone.current = true;
+      void leave.current(); // the dock opens another page without a blur event
+    },
+    [],
+  );
   const press = (event: KeyboardEvent) => {
     event.stopPropagation(); // arrow keys and Delete apply to the text, not to the list
     if (event.key === "Escape") end();
