@@ -132,15 +132,17 @@ export const usePromoter = (): Agent | undefined =>
 
 /**
  * Makes an agent the only one that writes for a channel. Without `agentId`, none does. The agent joins the channel's
- * project.
+ * project, or the only project there is: it has no access to photos in chats without a project.
  */
 export async function setWriter(channel: Pick<Channel, "id" | "projectId">, agentId?: string): Promise<void> {
-  for (const { id, publishChannels } of workspace.get().agents) {
+  const { agents, projects } = workspace.get();
+  const projectId = channel.projectId || (projects.length === 1 ? projects[0]!.id : "");
+  for (const { id, publishChannels } of agents) {
     if (id !== agentId && !publishChannels?.includes(channel.id)) continue;
     await changeAgent(id, (agent) => {
       const others = (agent.publishChannels ?? []).filter((one) => one !== channel.id);
       if (id !== agentId) return { publishChannels: others };
-      return { publishChannels: [...others, channel.id], projects: withProject(agent, channel.projectId || "") };
+      return { publishChannels: [...others, channel.id], projects: withProject(agent, projectId) };
     });
   }
 }

@@ -18,15 +18,15 @@ test("whoever gets work in another project joins it, and still begins in their o
   expect(saved).toEqual([{ ...agents[0], projects: ["shop", "garden"] }]);
 });
 
-test("whoever writes for a channel joins its project, and none for a channel without one", async () => {
+test.each([
+  [["shop", "garden"], "garden", ["garden"]],
+  [["shop", "garden"], "", []],
+  [["shop"], "", ["shop"]], // without a project, it would find no photos
+])("with the projects %j, whoever writes for a channel of “%s” joins %j", async (ids, projectId, joined) => {
   call.mockReset().mockResolvedValue({ lists: {} });
-  workspace.set((now) => ({
-    ...now,
-    agents: [{ id: "ada", name: "Ada" } as Agent],
-    projects: [{ id: "shop" } as Project],
-  }));
-  await setWriter({ id: "news" }, "ada");
-  await setWriter({ id: "offers", projectId: "shop" }, "ada");
+  const projects = ids.map((id) => ({ id }) as Project);
+  workspace.set((now) => ({ ...now, agents: [{ id: "ada", name: "Ada" } as Agent], projects }));
+  await setWriter({ id: "news", projectId }, "ada");
   const saved = call.mock.calls.map(([, { action, payload }]) => action === "save" && payload.value).filter(Boolean);
-  expect(saved.map(({ projects }) => projects)).toEqual([[], ["shop"]]);
+  expect(saved).toMatchObject([{ projects: joined, publishChannels: ["news"] }]);
 });

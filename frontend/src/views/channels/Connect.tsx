@@ -65,14 +65,11 @@ export function Connect({ way, before, helper, back, children }: Props) {
     attempt(async () => {
       stop.current = new AbortController();
       const projectId = before?.projectId || (await projectFor(project));
-      // Remembered like the step: the user may leave after a wrong key and come back.
-      if (projects.length === 0) remember(`project:${way.id}`, projectId);
-      const firstProject = remembered(`project:${way.id}`) === projectId ? projectId : undefined;
       const accounts = await findAccounts({ way, values, projectId, before, stop: stop.current.signal });
       // The keys are stored by now. For a channel, they also stay in the form, since they are deleted with the channel
       // if the user says no.
       if (accounts.length > 0 && way.kind !== "channel") forget();
-      setFound(accounts.map((one) => ({ ...one, firstProject })));
+      setFound(accounts);
     });
   if (found.length > 0) return children(found, () => setFound([]));
 

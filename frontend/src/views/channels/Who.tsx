@@ -50,11 +50,7 @@ export function Who({ found, isAgain, onAccepted, onRefused }: Props) {
       for (const one of left) await one.refuse();
       for (const one of taken) {
         const kept = await one.accept(hasVideos && one.platform === "youtube" ? privacy : undefined);
-        if (isAgain || !isChannel(kept)) continue;
-        await setWriter(
-          { id: kept.id, projectId: kept.projectId || one.firstProject },
-          writer || (await hired.current),
-        );
+        if (!isAgain && isChannel(kept)) await setWriter(kept, writer || (await hired.current));
       }
       onAccepted(taken);
     });

@@ -28,8 +28,6 @@ export interface Found {
   platform: string;
   /** Name of the account at the service. */
   name: string;
-  /** The user's first project, created while connecting this account. Its writer joins it. */
-  firstProject?: string;
   /** Keeps the account. Returns its channel for posts, or the account itself if it is for photos. */
   accept: (privacy?: string) => Promise<Channel | ServiceAccount>;
   refuse: () => Promise<unknown>;

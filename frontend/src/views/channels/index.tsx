@@ -69,7 +69,6 @@ export default function Channels({ rest: [wanted, id] }: ViewProps) {
             onRefused={onRefused}
             onAccepted={(taken) => {
               remember(`step:${way.id}`, "");
-              remember(`project:${way.id}`, "");
               const networks = new Set(taken.map(({ platform }) => networkNames[platform] ?? way.name));
               notify(t("Connected: {0}", "Připojeno: {0}", formatList([...networks])));
               openAll();
