@@ -23,7 +23,7 @@ import { Days } from "./Days";
 import { Feeds } from "./Feeds";
 import { Rights } from "./Rights";
 import css from "./schedules.module.css";
-import { type Schedule, atOnceInWords, readyMade, saveSchedule, startNow, withAccount } from "./schedules";
+import { type Schedule, atOnceInWords, hourly, readyMade, saveSchedule, startNow, withAccount } from "./schedules";
 
 const intervals = [15, 30, 60, 120, 180, 240, 360, 720, 1440];
 const hours = [6, 12, 24, 48, 72];
@@ -76,12 +76,7 @@ function Often({ schedule, change }: PieceProps) {
       <span>{t("from", "od")}</span>
       <TimeField quiet label={t("From", "Od")} value={schedule.time} onChange={(time) => change({ time })} />
       <span>{t("to", "do")}</span>
-      <TimeField
-        quiet
-        label={t("To", "Do")}
-        value={schedule.until ?? "18:00"}
-        onChange={(until) => change({ until })}
-      />
+      <TimeField quiet label={t("To", "Do")} value={schedule.until ?? ""} onChange={(until) => change({ until })} />
     </>
   );
 }
@@ -119,7 +114,7 @@ function Beginnings({ hidden, change }: Pick<PieceProps, "change"> & { hidden: b
     [t("Today's news", "Dnešní zprávy"), { prompt: texts.news, news: true, newsHours: 24 }],
     [
       t("Watch for anything that needs me", "Hlídat, jestli mě někde není potřeba"),
-      { prompt: texts.attention, watch: true, everyMinutes: 60, until: "18:00" },
+      { prompt: texts.attention, ...hourly },
     ],
   ];
   return (
@@ -244,8 +239,6 @@ const tidy = (schedule: Schedule): Schedule => ({
   ...schedule,
   lastError: null, // refers to the schedule before this change
   name: schedule.name.trim() || nameAfter(schedule.prompt),
-  everyMinutes: schedule.watch ? (schedule.everyMinutes ?? 60) : schedule.everyMinutes,
-  until: schedule.watch ? (schedule.until ?? "18:00") : schedule.until,
   watchUrls: schedule.watchUrls?.map((url) => url.trim()).filter(Boolean) ?? null,
 });
 
@@ -284,7 +277,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
       setProblem(failure);
     }
   };
-  const times = [draft.time, ...(draft.watch ? [draft.until ?? "18:00"] : (draft.moreTimes ?? []))];
+  const times = [draft.time, ...(draft.watch ? [draft.until ?? ""] : (draft.moreTimes ?? []))];
   const isReady = draft.prompt.trim() && agent && times.every(isTime) && draft.endTime === undefined;
   const actions: ReactNode = (
     <>
@@ -306,7 +299,7 @@ export function Editor({ schedule, place }: { schedule: Schedule; place: string 
           { value: "times", label: t("At set times", "V daný čas") },
           { value: "watch", label: t("Repeatedly", "Opakovaně") },
         ]}
-        onChange={(kind) => change({ watch: kind === "watch" })}
+        onChange={(kind) => change(kind === "watch" && !draft.until ? hourly : { watch: kind === "watch" })}
       />
       <Sentence schedule={draft} change={change} />
       {agents.length === 0 && (

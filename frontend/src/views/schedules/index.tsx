@@ -25,6 +25,7 @@ import {
   type Schedule,
   deleteSchedule,
   followLanguage,
+  hourly,
   isOpen,
   isSchedule,
   nextStart,
@@ -274,7 +275,7 @@ function List() {
 /** Initial values of a new schedule by route, since other pages link here. */
 const beginnings: Record<string, () => Partial<Schedule>> = {
   new: () => ({}),
-  watch: () => ({ watch: true, everyMinutes: 60, until: "18:00", watchUrls: [""] }),
+  watch: () => ({ ...hourly, watchUrls: [""] }),
   news: () => ({ name: t("Today's news", "Dnešní zprávy"), prompt: readyMade().news, news: true, newsHours: 24 }),
   proposed: takeProposed,
 };

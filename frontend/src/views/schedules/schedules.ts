@@ -82,6 +82,8 @@ export const isSchedule = (row: Setting): row is Setting & Schedule => row.id.st
 
 const everyDay = [1, 2, 3, 4, 5, 6, 7];
 export const workdays = [1, 2, 3, 4, 5];
+/** Initial values of a schedule that runs repeatedly. */
+export const hourly = { watch: true, everyMinutes: 60, until: "18:00" };
 
 /** The values that determine the next start. Workflows have them, too. */
 type Plan = Pick<Schedule, "time" | "days" | "enabled"> & Partial<Schedule>;
