@@ -15,6 +15,7 @@ const noteScroll = ({ type }: Event) => {
 };
 for (const type of ["wheel", "touchmove", "scroll"])
   addEventListener(type, noteScroll, { capture: true, passive: true });
+addEventListener("click", () => (scrolled = -Infinity)); // what moves now is a result of the click
 
 /**
  * Ignores clicks for half a second after the buttons appear or move without being scrolled, since those were meant for
@@ -40,7 +41,8 @@ export function useSettled(ref: RefObject<HTMLElement | null>) {
   }, []);
   return {
     "data-unsettled": settled ? undefined : true,
-    style: settled ? undefined : { pointerEvents: "none" as const },
+    // A double click would select the label as text.
+    style: settled ? undefined : ({ pointerEvents: "none", WebkitUserSelect: "none" } as const),
     onClickCapture: (event: React.MouseEvent) => {
       // The keyboard always acts on the focused button, even if that has moved.
       const byKeyboard = event.detail === 0;

@@ -108,6 +108,30 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   expect(faults).toEqual([]);
 });
 
+test("a double click right after scrolling approves one post, not the one that takes its place", async () => {
+  const records = sample(5);
+  records.posts = records.posts!.filter(({ status, error }) => status === "draft" && !error);
+  await open(records);
+  await go("posts");
+  const approve = page.getByRole("button", { name: "Approve", exact: true });
+  await approve.first().waitFor();
+  await expect.poll(() => page.locator("[data-unsettled]").count()).toBe(0);
+  const approved = () => records.posts!.filter(({ status }) => status === "approved").length;
+  const before = await approve.count();
+  const clickFirst = async () => {
+    const { x, y } = (await approve.first().boundingBox())!;
+    await page.mouse.click(x + 5, y + 5);
+  };
+  await page.mouse.move(400, 400);
+  await page.mouse.wheel(0, 1);
+  await clickFirst();
+  await expect.poll(() => approve.count()).toBe(before - 1);
+  await clickFirst();
+  await page.locator("[data-unsettled]").first().waitFor({ state: "detached" });
+  expect(approved()).toBe(1);
+  expect(faults).toEqual([]);
+});
+
 test("of two posts that resemble each other one is taken back where it stands", async () => {
   const records = sample(5);
   const [planned, waiting] = ["window", "shelf"].map((id) => records.posts!.find((one) => one.id === `post-${id}`)!);
