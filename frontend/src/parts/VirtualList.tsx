@@ -242,6 +242,7 @@ export function VirtualList<Item>({
       tabIndex={choosing ? undefined : 0}
       onScroll={follow}
       onClickCapture={notePress}
+      onKeyDownCapture={goOn}
       onWheel={goOn}
       onPointerDown={goOn}
     >
