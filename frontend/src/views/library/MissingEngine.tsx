@@ -5,7 +5,7 @@ import { t } from "../../texts";
 import { Unconfined } from "../agents/Unconfined";
 import { engine, installEngine } from "./media";
 
-/** Tells that FFmpeg is missing, before the user has selected everything for a video. */
+/** Explains why videos and covers can't be made, before the user has selected everything for one. */
 export function MissingEngine() {
   const state = useAnswer(engine, []);
   const [problem, setProblem] = useState<unknown>();
