@@ -11,7 +11,7 @@ import { Select } from "../../parts/Menu";
 import { Card, Page, Problem, Section } from "../../parts/Page";
 import { notify } from "../../parts/Toast";
 import { agentOption } from "../../parts/options";
-import { inShort, t } from "../../texts";
+import { formatClock, inShort, t } from "../../texts";
 import { clockOf, isTime, nextDays, today, typedDay, withDay } from "../../texts/days";
 import { hoursInWords, intervalInWords } from "../../texts/intervals";
 import { ModelChoice } from "../accounts/ModelChoice";
@@ -45,7 +45,7 @@ function Times({ schedule, change }: PieceProps) {
           <IconButton
             size="small"
             icon={X}
-            label={t("Remove {0}", "Odebrat {0}", time)}
+            label={t("Remove {0}", "Odebrat {0}", formatClock(time) || time)}
             onPress={() => change({ moreTimes: more.toSpliced(index, 1) })}
           />
         </span>
