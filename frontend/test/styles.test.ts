@@ -6,7 +6,10 @@ import { expect, test } from "vitest";
 test("no style waits for what the window's WebKit doesn't notice", () => {
   const sheets = readdirSync("src", { recursive: true, encoding: "utf8" }).filter((path) => path.endsWith(".css"));
   expect(sheets.length).toBeGreaterThan(50);
-  const inHas = /:has\([^{,]*:empty/; // use `:has(.part > *)` instead
+  const unnoticed = [
+    /:has\([^{,]*:empty/, // use `:has(.part > *)` instead
+    /@container[^{]*\dpx/, // wrong with large fonts: use rem
+  ];
   const code = (path: string) => readFileSync(join("src", path), "utf8").replace(/\/\*[^]*?\*\//g, "");
-  expect(sheets.filter((path) => inHas.test(code(path)))).toEqual([]);
+  expect(sheets.filter((path) => unnoticed.some((style) => style.test(code(path))))).toEqual([]);
 });
