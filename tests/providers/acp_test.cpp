@@ -290,8 +290,8 @@ TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
     EXPECT_EQ(read_models(session),
               Json({{"models", {"m", "x[fast]"}}, {"modelEfforts", {{"m", {"low", "medium", "high"}}}}}));
     const auto chosen = [&](const char* model, const char* effort) {
-        const auto requests = choose_model(session, model, effort);
-        return requests.empty() ? "" : std::string{base::text(requests[0]["params"], "modelId")};
+        const auto choice = choose_model(session, model, effort);
+        return choice ? std::string{base::text((*choice)["params"], "modelId")} : "";
     };
     EXPECT_EQ(chosen("m", "low"), "m[low]");
     EXPECT_EQ(chosen("m", ""), "m[high]");
@@ -304,10 +304,36 @@ TEST(AgentProtocol, ModelsAndEffortsAreChosenAsTheProgramNamesThem) {
            {"options", {{{"value", "default"}}, {{"value", "opus"}}}}},
           {{"id", "effort"}, {"category", "thought_level"}, {"options", {{{"value", "low"}}}}}}}};
     EXPECT_EQ(read_models(by_setting), Json({{"models", {"opus"}}, {"modelEfforts", {{"opus", {"low"}}}}}));
-    EXPECT_EQ(choose_model(by_setting, "opus", "low").size(), 2);
     by_setting["models"] = {{"availableModels", {{{"modelId", "opus"}}}}};
-    EXPECT_EQ(choose_model(by_setting, "opus", "")[0]["method"], "session/set_config_option")
+    EXPECT_EQ((*choose_model(by_setting, "opus", ""))["method"], "session/set_config_option")
         << "the other way changes the sessions to come, too";
+}
+
+TEST(AgentProtocol, AMessageWaitsForItsModelWhichTellsItsEfforts) {
+    const auto option = [](const char* category, const std::vector<std::string>& values) {
+        Json options = Json::array();
+        for (const std::string& value : values)
+            options.push_back({{"value", value}});
+        return Json{{"id", category}, {"category", category}, {"options", std::move(options)}};
+    };
+    Request wish = request(Rights::everything);
+    wish.model = "new";
+    wish.effort = "max";
+    Session session{std::move(wish)};
+    const auto replies = [&](int id, const Json& result) {
+        std::vector<std::string> sent;
+        for (const Json& message : session.hear({{"id", id}, {"result", result}}).replies)
+            sent.push_back(std::string{base::text(message, "method")} + ' ' +
+                           std::string{base::text(message["params"], "value")});
+        return sent;
+    };
+    replies(1, {{"protocolVersion", 1}});
+    const Json models = option("model", {"old", "new"});
+    EXPECT_THAT(
+        replies(2, {{"sessionId", "s"}, {"configOptions", {models, option("thought_level", {"low"})}}}),
+        ElementsAre("session/set_config_option new"));
+    EXPECT_THAT(replies(5, {{"configOptions", {models, option("thought_level", {"low", "max"})}}}),
+                ElementsAre("session/set_config_option max", "session/prompt "));
 }
 
 TEST(AgentProtocol, OnlyTheChangedPartOfAFileIsKept) {

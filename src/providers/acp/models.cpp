@@ -73,12 +73,11 @@ std::string choose(const Json& session, std::string_view model, std::string_view
     return best.second;
 }
 
-// Adds a request that sets the option. Returns false if the value isn't offered.
-bool set(std::vector<Json>& requests, const Json& setting, std::string_view value) {
-    if (std::ranges::count(values_of(setting), value) == 0) return false;
-    requests.push_back({{"method", "session/set_config_option"},
-                        {"params", {{"configId", base::member(setting, "id")}, {"value", value}}}});
-    return true;
+// Returns the request that sets the option, nullopt if it doesn't offer the value.
+std::optional<Json> select_value(const Json& setting, std::string_view value) {
+    if (std::ranges::count(values_of(setting), value) == 0) return std::nullopt;
+    return Json{{"method", "session/set_config_option"},
+                {"params", {{"configId", base::member(setting, "id")}, {"value", value}}}};
 }
 
 }  // namespace
@@ -118,19 +117,17 @@ Json read_models(const Json& session) {
     return {{"models", models}, {"modelEfforts", by_model}};
 }
 
-std::vector<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
-    std::vector<Json> requests;
+std::optional<Json> choose_model(const Json& session, std::string_view wished, std::string_view effort) {
     const std::string_view model = base::trim(wished);
-    // Prefers the session's option, which applies only to this session, from its next message on. Qwen Code
-    // applies the older request `session/set_model` to all future sessions, and Codex may start without it.
-    if (!set(requests, setting(session, "model"), model)) {
-        const std::string chosen = choose(session, model, effort);
-        if (!chosen.empty())
-            requests.push_back({{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}});
-        if (split_effort(chosen)) return requests;
-    }
-    set(requests, setting(session, "thought_level"), effort);
-    return requests;
+    // Prefers the session's option, since Qwen Code applies `session/set_model` to all future sessions.
+    if (auto request = select_value(setting(session, "model"), model)) return request;
+    const std::string chosen = choose(session, model, effort);
+    if (chosen.empty()) return std::nullopt;
+    return Json{{"method", "session/set_model"}, {"params", {{"modelId", chosen}}}};
+}
+
+std::optional<Json> choose_effort(const Json& session, std::string_view effort) {
+    return select_value(setting(session, "thought_level"), effort);
 }
 
 }  // namespace providers::acp

@@ -20,8 +20,10 @@ std::optional<Variant> split_effort(std::string_view name);
 // Returns {models: [name], modelEfforts: {name: [effort]}}.
 Json read_models(const Json& session);
 
-// Returns the requests, {method, params}, that select this model and effort, as far as the session offers
-// them.
-std::vector<Json> choose_model(const Json& session, std::string_view model, std::string_view effort);
+// Return the request, {method, params}, that selects the model or the effort, nullopt if the session doesn't
+// offer it. A model has its own efforts, so call choose_effort() with the options that the agent reports once
+// the model is set.
+std::optional<Json> choose_model(const Json& session, std::string_view model, std::string_view effort);
+std::optional<Json> choose_effort(const Json& session, std::string_view effort);
 
 }  // namespace providers::acp

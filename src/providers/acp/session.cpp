@@ -13,7 +13,7 @@ namespace providers::acp {
 
 namespace {
 
-constexpr int initialize = 1, new_session = 2, prompt = 3, set_mode = 4, set_model = 5;
+constexpr int initialize = 1, new_session = 2, prompt = 3, set_mode = 4, set_model = 5, set_effort = 6;
 constexpr const char* not_offered =
     R"({"jsonrpc":"2.0","error":{"code":-32601,"message":"Not offered by Tavrel"}})";
 constexpr std::size_t most_steps = 30;
@@ -136,13 +136,7 @@ void Session::open(Heard& heard, const Json& initialized) {
 void Session::settle(Heard& heard, const Json& session) {
     id_ = base::text(session, "sessionId");
     if (id_.empty()) throw Failure{"The agent did not open a session"};
-    waiting_ = Json::array();
-    int id = set_model;
-    for (Json& choice : choose_model(session, request_.model, request_.effort)) {
-        Json message = for_session(base::text(choice, "method"), choice["params"]);
-        message["id"] = id++;
-        waiting_.push_back(std::move(message));
-    }
+    offered_ = session;
     // If the user has switched off some tools, the agent must ask before using any, even if nothing else is
     // refused.
     const bool is_free = request_.limits.rights == store::Rights::everything && request_.limits.off.empty();
@@ -152,21 +146,45 @@ void Session::settle(Heard& heard, const Json& session) {
     const std::string mode = choose_mode(manner_, session, rights);
     const bool must_hold = manner_ && manner_->decides_at_first && !is_free;
     if (mode.empty() && must_hold) throw Failure{not_kept};
-    if (!mode.empty()) {
-        Json message = for_session("session/set_mode", {{"modeId", mode}});
-        message["id"] = set_mode;
-        heard.replies.push_back(std::move(message));
-    }
-    if (!must_hold) ask(heard);
+    if (!mode.empty()) add_request(heard, set_mode, "session/set_mode", {{"modeId", mode}});
+    if (must_hold)
+        awaited_ = set_mode;
+    else
+        select_model(heard);
+}
+
+void Session::add_request(Heard& heard, int id, std::string_view method, Json params) {
+    Json message = for_session(method, std::move(params));
+    message["id"] = id;
+    heard.replies.push_back(std::move(message));
+}
+
+// The message has to wait for the model: Codex would answer it with the previous one, and only a selected
+// model reports its efforts.
+void Session::select_model(Heard& heard) {
+    const auto choice = choose_model(offered_, request_.model, request_.effort);
+    if (!choice) return ask(heard);
+    add_request(heard, set_model, base::text(*choice, "method"), (*choice)["params"]);
+    awaited_ = set_model;
 }
 
 void Session::ask(Heard& heard) {
-    for (Json& message : waiting_)
-        heard.replies.push_back(std::move(message));
-    waiting_ = nullptr;
-    Json message = for_session("session/prompt", {{"prompt", std::move(request_.prompt)}});
-    message["id"] = prompt;
-    heard.replies.push_back(std::move(message));
+    if (const auto choice = choose_effort(offered_, request_.effort))
+        add_request(heard, set_effort, base::text(*choice, "method"), (*choice)["params"]);
+    add_request(heard, prompt, "session/prompt", {{"prompt", std::move(request_.prompt)}});
+}
+
+// Continues once the agent has answered the request on which the next one depends.
+void Session::continue_with(Heard& heard, const Json& result, bool has_failed) {
+    const int answered = *std::exchange(awaited_, std::nullopt);
+    if (is_stopping_) throw Failure{"Run cancelled"};
+    if (answered == set_mode) {
+        if (has_failed) throw Failure{not_kept};
+        return select_model(heard);
+    }
+    if (const Json& options = base::array(result, "configOptions"); !options.empty())
+        offered_["configOptions"] = options;
+    ask(heard);
 }
 
 Heard Session::hear(const Json& message) {
@@ -191,10 +209,7 @@ Heard Session::hear(const Json& message) {
     if (!id.is_number_integer()) return heard;
     const Json& error = base::member(message, "error");
     const Json& result = base::member(message, "result");
-    if (id == set_mode && waiting_.is_array()) {
-        if (!error.is_null()) throw Failure{not_kept};
-        ask(heard);
-    }
+    if (awaited_ && id == *awaited_) continue_with(heard, result, !error.is_null());
     if (id != initialize && id != new_session && id != prompt) return heard;
     if (!error.is_null()) refuse(error);
     if (id == initialize) open(heard, result);

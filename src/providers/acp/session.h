@@ -68,7 +68,10 @@ class Session {
   private:
     void open(Heard& heard, const Json& initialized);
     void settle(Heard& heard, const Json& session);
+    void select_model(Heard& heard);
     void ask(Heard& heard);
+    void continue_with(Heard& heard, const Json& result, bool has_failed);
+    void add_request(Heard& heard, int id, std::string_view method, Json params);
     void update(Heard& heard, const Json& told);
     void permit(Heard& heard, const Json& request);
     void end(Heard& heard, const Json& result);
@@ -92,7 +95,8 @@ class Session {
     bool was_refused_ = false;
     bool is_stopping_ = false;
     bool has_ended_ = false;
-    Json waiting_;  // requests to send after the mode is set
+    Json offered_;                // models and options of the session
+    std::optional<int> awaited_;  // id of the request whose answer the next one waits for
 };
 
 }  // namespace providers::acp
