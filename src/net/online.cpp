@@ -33,7 +33,7 @@ bool is_online() {
     if (has_way_to("8.8.8.8") || has_way_to("2001::")) return true;
     const std::string proxy = proxy_for(*read_url(anybody)).value_or("");
     const auto address = read_url(proxy.find("://") == proxy.npos ? "http://" + proxy : proxy);
-    return address && has_way_to(address->host);
+    return address && has_way_to(address->bare_host());
 }
 
 bool wait_for_network(const std::stop_token& stop) {

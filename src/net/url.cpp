@@ -183,6 +183,9 @@ std::string Url::origin() const {
 std::string Url::target() const {
     return query ? path + "?" + *query : path;
 }
+std::string Url::bare_host() const {
+    return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
+}
 std::string Url::text() const {
     return origin() + target();
 }

@@ -20,6 +20,9 @@ struct Url {
     std::string origin() const;  // "https://example.com", with the port unless it is the default
     std::string target() const;  // path and query
     std::string text() const;    // normalized, without login and fragment
+
+    // Returns the host as system functions take it, with an IPv6 address outside brackets.
+    std::string bare_host() const;
 };
 
 // Parses a URL of any scheme. nullopt if it is invalid or names no host.

@@ -10,9 +10,8 @@ std::shared_ptr<WebSocket> connect(const WebSocketRequest& request) {
     const auto url = read_url(request.url);
     if (!url) throw HttpFailure{HttpFailure::bad_address};
     const std::string port = std::to_string(url->port);
-    const bool is_bracketed = url->host.starts_with('[');  // an IPv6 address
     return open(request, {.is_secure = url->scheme == "wss",
-                          .host = is_bracketed ? url->host.substr(1, url->host.size() - 2) : url->host,
+                          .host = url->bare_host(),
                           .port = port,
                           .name = url->has_port ? url->host + ":" + port : url->host,
                           .target = url->target()});

@@ -42,6 +42,8 @@ TEST(Url, TellsItsParts) {
     EXPECT_TRUE(url->has_login);
     EXPECT_EQ(url->port, 8443);
     EXPECT_EQ(url->target(), "/a/b?q=1");
+    EXPECT_EQ(url->bare_host(), "example.com");
+    EXPECT_EQ(read_url("http://[::1]:3128")->bare_host(), "::1");
     EXPECT_EQ(url->fragment, "there");
     EXPECT_EQ(url->text().find("secret"), std::string::npos);
     EXPECT_FALSE(read_url("https://@example.com/")->has_login);
