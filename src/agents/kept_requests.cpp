@@ -25,7 +25,7 @@ using store::Connection;
 using store::Record;
 using store::Table;
 
-// Returns the entry that a full list loses: the first one with the smallest time.
+// Returns the oldest entry, which a new one replaces if the list is full. Of equally old ones, the first.
 template <class Entries, class TimeOf>
 auto oldest(Entries& entries, const TimeOf& time_of) {
     return std::ranges::min_element(entries, {}, time_of);

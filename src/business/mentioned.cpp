@@ -58,7 +58,7 @@ class Message {
         return known->second;
     }
 
-    // Whether the message contains the word with any ending.
+    // Whether the message contains the word. Long words match with any ending.
     bool has_word(std::string_view word) const {
         const std::size_t characters = base::count_characters(word);
         if (characters < inflected_from) return std::ranges::binary_search(words_, word);

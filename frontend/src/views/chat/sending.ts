@@ -12,7 +12,7 @@ export type ChatChoice = NonNullable<Organization["chatChoice"]>;
 
 const none: ChatChoice = {};
 
-/** What the person has chosen for a chat. Without its account nothing of it holds. */
+/** Returns the user's choices for a chat, none if they name an account that is no longer connected. */
 export function choiceOf(
   organization: Pick<Organization, "chatChoice"> | undefined,
   accounts: readonly Account[],

@@ -104,8 +104,8 @@ export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
 export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
 
 /**
- * Returns an account and a model for each member that doesn't name both, null if the user has to choose. Omits workers
- * that use the lead's account.
+ * Returns an account and a model for each member that doesn't name both, null if the user has to choose. An empty model
+ * is the account's default. Omits workers that use the lead's account.
  */
 export function routesOf(
   lead: Agent,
