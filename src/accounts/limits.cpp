@@ -42,15 +42,15 @@ Limits read_limits(store::Connection& db, const Json& account) {
     const bool is_told_later = base::integer(told, "at") > base::integer(observed, "limitsObservedAt");
     const bool has_windows = !base::array(told, "limits").empty();
     Limits limits{.windows = base::array(is_told_later && has_windows ? told : observed, "limits"),
-                  .plan = base::member(observed, "plan")};
+                  .plan = base::member(observed, "plan"),
+                  .is_signed_out = base::is_text(observed, "authStatus", "expired")};
     const bool is_rejected = is_told_later && base::is_text(told, "status", "rejected") && is_ahead(told);
     const std::int64_t refused_at = base::integer(told, "refusedAt");
     const bool was_refused = refused_at > base::integer(observed, "limitsObservedAt") &&
                              std::abs(base::now_seconds() - refused_at) < after_refusal;
     // Some limits apply to single models only, so an account is used up when all of them are reached.
     const bool are_full = !limits.windows.empty() && std::ranges::all_of(limits.windows, is_full);
-    limits.take_work =
-        !is_rejected && !was_refused && !are_full && !base::is_text(observed, "authStatus", "expired");
+    limits.take_work = !is_rejected && !was_refused && !are_full && !limits.is_signed_out;
     return limits;
 }
 

@@ -8,6 +8,7 @@ namespace accounts {
 struct Limits {
     Json windows = Json::array();  // in the format of an observation
     Json plan;
+    bool is_signed_out = false;
     bool take_work = true;  // false while a limit is reached or the sign-in has expired
 };
 Limits read_limits(store::Connection& db, const Json& account);

@@ -88,12 +88,13 @@ bool began_with(const Json& task, const std::string& account) {
            std::ranges::count(base::array(task, store::task::tried_accounts), Json(account)) > 0;
 }
 
-Record find_running_chat(Connection& db, const Request& request, bool any_account) {
+Record find_running_chat(Connection& db, const Request& request) {
     const std::vector<Record> running = store::find_records(
         db, Table::tasks,
         {.statuses = {"running"}, .conversation = request.conversation, .agent = request.agent});
     const auto found = std::find_if(running.rbegin(), running.rend(), [&](const Record& task) {
-        return (any_account || began_with(*task, request.account)) && store::purpose_of(*task).is_chat;
+        return (request.any_account || began_with(*task, request.account)) &&
+               store::purpose_of(*task).is_chat;
     });
     return found == running.rend() ? nullptr : *found;
 }
@@ -108,7 +109,7 @@ bool has_waiting_message(Connection& db, const Request& request) {
 
 // Passes the message to a task that is already running, and returns it. null if the message needs a run of
 // its own.
-Json steer(Connection& db, const Request& request, bool any_account) {
+Json steer(Connection& db, const Request& request) {
     if (!request.files.empty() || !request.attached.empty() || request.branch || request.role ||
         request.continued || request.earlier || !request.purpose.empty() || !request.chat_prompt.empty() ||
         !request.plugins.empty() || !request.depends_on.empty() || request.conversation.empty() ||
@@ -116,7 +117,7 @@ Json steer(Connection& db, const Request& request, bool any_account) {
         return nullptr;
     const Record agent = store::load_record(db, Table::agents, request.agent);
     if (!agent || !right_to_start(*agent)) return nullptr;
-    const Record running = find_running_chat(db, request, any_account);
+    const Record running = find_running_chat(db, request);
     if (!running || has_waiting_message(db, request)) return nullptr;
     // Save the message first: the agent must not act on one that the conversation lacks.
     store::Savepoint savepoint{db, "steering"};
@@ -185,10 +186,12 @@ void try_again(const std::filesystem::path& profile, const Json& earlier, Reques
     if (base::flag(earlier, store::task::is_private)) request.purpose[store::task::is_private] = true;
 }
 
-// Fills in who answers if the request doesn't name an account. Returns whether a running task may take the
-// message regardless of its account.
-bool settle_who_answers(Connection& db, Request& request) {
-    if (!request.account.empty()) return request.account == "auto";
+// Fills in who answers if the request doesn't name an account.
+void settle_who_answers(Connection& db, Request& request) {
+    if (!request.account.empty()) {
+        request.any_account = request.account == "auto";
+        return;
+    }
     const Record agent = store::load_record(db, Table::agents, request.agent);
     const bool has_files = !request.files.empty() || !request.attached.is_null();
     Answering answering = answering_in(db, agent ? *agent : Json(), request.conversation, has_files);
@@ -198,7 +201,7 @@ bool settle_who_answers(Connection& db, Request& request) {
     // Agent programs search imported chats themselves.
     const Record account = store::load_record(db, Table::accounts, request.account);
     request.include_history &= !(account && accounts::method_of(*account).agent);
-    return !answering.is_chosen;
+    request.any_account = !answering.is_chosen;
 }
 
 // Whether the message is the first of its conversation. An imported one is continued in a new conversation.
@@ -220,8 +223,8 @@ Json create_run(store::Profile& profile, Queue& queue, const NewRun& run) {
         note_for_next_time(*db, run);
         if (const Record earlier = store::load_needed(*db, Table::tasks, run.again))
             try_again(profile.folder, *earlier, request);
-        const bool any_account = settle_who_answers(*db, request);
-        task = steer(*db, request, any_account);
+        settle_who_answers(*db, request);
+        task = steer(*db, request);
         if (task.is_null()) {
             request.without_tools |= run.quick && begins_conversation(*db, request.conversation);
             task = prepare(*db, profile.folder, request);

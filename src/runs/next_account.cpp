@@ -58,6 +58,10 @@ std::string model_for(const Json& account, const Json& task) {
     return models.front();
 }
 
+bool has_files(const Json& task) {
+    return !base::array(task, "attachments").empty() || !base::array(task, store::task::chosen_files).empty();
+}
+
 // Whether the account can do everything that the request needs.
 bool can_go_on(const Json& account, const Json& task) {
     const accounts::Method& method = accounts::method_of(account);
@@ -65,8 +69,7 @@ bool can_go_on(const Json& account, const Json& task) {
     if (only_answers && model_for(account, task).empty()) return false;
     return base::is_text(account, "status", "connected") && !accounts::reads_projects(account) &&
            (method.agent || (only_answers && store::only_answers(task))) &&
-           accounts::fit(account, {.files = !base::array(task, "attachments").empty()}) !=
-               accounts::Fit::none;
+           accounts::fit(account, {.files = has_files(task)}) != accounts::Fit::none;
 }
 
 // Whether the request contains data from a connected service. The user has approved that for one account
@@ -99,6 +102,13 @@ const char* what_happened(std::string_view reason) {
     if (reason == "sign-in") return "needs to sign in again";
     if (reason == "overloaded") return "is overloaded on the service's side";
     return "hit its usage limit";
+}
+
+// Whether the newest run of the conversation ended with the account.
+bool was_last_answered_by(Connection& db, std::string_view conversation, std::string_view account) {
+    const auto runs = store::find_rows(db, Table::tasks, {.conversation = conversation});
+    const Record last = runs.empty() ? nullptr : store::load_row(db, Table::tasks, runs.back());
+    return last && base::is_text(*last, "accountId", account);
 }
 
 }  // namespace
@@ -152,6 +162,18 @@ std::optional<Json> go_on_with_next_account(Connection& db, Json& task, std::str
     settle_for_account(task, before);
     renew_messages(db, task);
     return entry;
+}
+
+void pass_on_if_used_up(Connection& db, Json& task) {
+    const accounts::Limits own = accounts::read_limits(db, base::member(task, store::task::account));
+    if (own.take_work || own.is_signed_out) return;
+    Json passed = task;
+    if (!go_on_with_next_account(db, passed, "limit") ||
+        !accounts::read_limits(db, base::member(passed, store::task::account)).take_work)
+        return;
+    if (was_last_answered_by(db, base::text(task, "conversationId"), base::text(passed, "accountId")))
+        passed.erase(store::task::attempts);  // the chat has already said so
+    task = std::move(passed);
 }
 
 }  // namespace runs

@@ -13,6 +13,10 @@ namespace runs {
 // unchanged.
 std::optional<Json> go_on_with_next_account(store::Connection& db, Json& task, std::string_view reason);
 
+// Gives a new task to the next account if its own one is known to be used up and the next one isn't.
+// Otherwise the own account would refuse each message first.
+void pass_on_if_used_up(store::Connection& db, Json& task);
+
 // Whether another account would continue if the request had no data that was approved for this one only.
 bool is_held_by_approved_data(store::Connection& db, const Json& task);
 

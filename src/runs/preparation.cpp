@@ -13,6 +13,7 @@
 #include "runs/decision.h"
 #include "runs/messages.h"
 #include "runs/new_status.h"
+#include "runs/next_account.h"
 #include "runs/preparation_steps.h"
 #include "runs/work_settings.h"
 #include "store/chats/conversations.h"
@@ -211,9 +212,10 @@ Json prepare_task(Connection& db, const std::filesystem::path& profile, const Re
         db, profile, request, std::move(route), std::move(conversation), find_agent(db, request), {}};
     Json& task = preparation.task = new_task(preparation, written);
     take_all_steps(preparation);
+    task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
+    if (request.any_account) pass_on_if_used_up(db, task);
     // Last, since the messages depend on everything above.
     task[store::task::messages] = assemble_messages(*preparation.agent, task);
-    task["subscriptionSnapshot"] = accounts::read_account_observation(db, *preparation.route.account);
 
     const Json approval = settle_start(db, request, task);
     save_new_status(db, task);

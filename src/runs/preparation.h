@@ -32,9 +32,10 @@ struct Confirmed {
 // A request to an agent. It comes from the user, a schedule, another agent or the app itself.
 struct Request {
     std::string conversation;
-    std::string account;  // id or "auto"; if empty, create_run() finds out who answers in the chat
-    std::string agent;    // empty: none
-    std::string model;    // empty: chosen by the routing
+    std::string account;       // id or "auto"; if empty, create_run() finds out who answers in the chat
+    bool any_account = false;  // nobody chose the account, so another one may take its place
+    std::string agent;         // empty: none
+    std::string model;         // empty: chosen by the routing
     std::string prompt;
     bool include_context = false;       // send the conversation's earlier messages
     std::optional<std::string> branch;  // the last of them; nullopt: the newest

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "accounts/limits.h"
 #include "base/files.h"
 #include "platform/folders.h"
 #include "providers/steering.h"
@@ -340,6 +341,32 @@ TEST_F(NewRuns, ReachAnAgentThatAnotherAccountGoesOnWith) {
     EXPECT_TRUE(create(more).contains("steered"));
     store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
     EXPECT_FALSE(create(more).contains("steered")) << "the person wants another account";
+}
+
+TEST_F(NewRuns, BeginWithTheNextAccountWhileTheAgentsOwnIsUsedUp) {
+    add_account("second", {{"method", "codex"}, {"profile", "own"}});
+    save(Table::agents, {{"id", "worker"},
+                         {"permission", "work"},
+                         {"accountId", "claude"},
+                         {"model", "opus"},
+                         {"fallbackAccounts", {"away", "second"}}});
+    NewRun run = message_to("worker");
+    run.request.account.clear();
+    const auto who = [&] {
+        const Json task = create(run);
+        EXPECT_EQ(load(Table::approvals, base::text(task, "id"))["accountId"], task["accountId"]);
+        const Json& told = base::array(task, "attempts");
+        return std::string{base::text(task, "accountId")} + ' ' + std::string{base::text(task, "model")} +
+               (told.empty() ? "" : ": " + std::string{base::text(told[0]["next"], "text")});
+    };
+    EXPECT_EQ(who(), "claude opus");
+    accounts::note_refusal(*test.lock(), "claude");
+    EXPECT_EQ(who(), "second : The account hit its usage limit; continuing on the next account");
+    EXPECT_EQ(who(), "second ") << "the chat has said so";
+    accounts::note_refusal(*test.lock(), "second");
+    EXPECT_EQ(who(), "claude opus") << "it may take work again";
+    store::patch_organization(*test.lock(), chat, {{"chatChoice", {{"accountId", "claude"}, {"model", ""}}}});
+    EXPECT_EQ(who(), "claude ") << "chosen for this chat";
 }
 
 TEST_F(NewRuns, GoOnWithEarlierWork) {

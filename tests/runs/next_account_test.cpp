@@ -48,6 +48,7 @@ TEST(NextAccount, IsTheFirstThatCanDoAllThatWasAsked) {
         {{{"executionMode", "chat"}, {"model", "unknown"}}, "service", "small"},
         {{{"executionMode", "work"}}, "gemini", ""},
         {{{"executionMode", "work"}, {"attachments", {{{"path", "/a"}}}}}, "claude", ""},
+        {{{"executionMode", "work"}, {"chosenFiles", {"/a"}}}, "claude", ""},
         {{{"executionMode", "work"}, {"triedAccounts", {"gemini", "claude"}}}, "none", ""},
         {{{"nativeSkills", {"one"}}}, "none", ""},
         {{{"executionMode", "work"}, {"connectionBindings", {{{"service", "github"}}}}}, "none", ""},
