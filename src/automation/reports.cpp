@@ -102,12 +102,18 @@ std::vector<std::string> report_chats(store::Workspace& workspace) {
 
 std::string own_chat(store::Workspace& workspace, std::string_view agent) {
     const std::vector<std::string> reports = report_chats(workspace);
+    const accounts::AllRuns runs = accounts::run_figures(workspace);
+    const auto is_apart = [&](const std::string& chat) {
+        return std::ranges::count(reports, chat) > 0 || std::ranges::any_of(*runs, [&](const auto& run) {
+                   return run->conversation == chat && run->purpose->chat == Purpose::colleagues;
+               });
+    };
     const store::Search search{.agent = std::string{agent}, .kind = "native"};
     const store::Found found = store::find_conversations(*workspace.lock(), search);
     const Json list = store::list_conversations(found, search);
     for (const Json& item : base::array(list, "items")) {
         const std::string id{base::text(item, "id")};
-        if (!id.empty() && std::ranges::count(reports, id) == 0) return id;
+        if (!id.empty() && !is_apart(id)) return id;
     }
     return {};
 }

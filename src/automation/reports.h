@@ -20,7 +20,8 @@ std::string new_report_chat(store::Connection& db, const Json& schedule, const J
 // Returns the conversations with reports in which the user has written nothing.
 std::vector<std::string> report_chats(store::Workspace& workspace);
 
-// Returns the agent's newest chat that isn't for reports, empty if there is none.
+// Returns the agent's newest chat that is neither for reports nor for messages from colleagues, empty if
+// there is none.
 std::string own_chat(store::Workspace& workspace, std::string_view agent);
 
 // Whether the user was already notified of this failure today. If not, records it as told, unless the app is

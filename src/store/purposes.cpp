@@ -37,9 +37,10 @@ constexpr Purpose purposes[] = {
      .is_part = true,
      .backups = "teamBackups",
      .chat = Purpose::nobodys},
-    // A question from one agent to another, and its answer.
+    // A question from another agent. The agent gets them in a chat of their own.
+    {.mark = "askedBy", .automatic = "colleagues", .starts_unasked = false, .chat = Purpose::colleagues},
+    // The answer to such a question, in the chat of the agent that asked.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},
-    {.mark = "askedBy", .starts_unasked = false},
     // A step of a workflow, which notifies the user itself. Steps of a workflow that started automatically
     // are not in the list of chats.
     {.mark = "workflowByItself", .is_announced = false, .chat = Purpose::reports},

@@ -26,7 +26,7 @@ struct Purpose {
     const char* backups = nullptr;    // task member with its fallback accounts; null: the agent's
 
     // Whose chat its conversation becomes.
-    enum { persons, reports, nobodys } chat = persons;
+    enum { persons, reports, colleagues, nobodys } chat = persons;
 };
 
 const Purpose& purpose_of(const Json& task);

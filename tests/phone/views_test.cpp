@@ -253,8 +253,32 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
     EXPECT_THAT(ids(chats), ElementsAre(used, newer));
     EXPECT_EQ(chats[0]["at"], now + 9);
 
-    save_run("reports", "completed", now + 10, {{"conversationId", newer}, {"scheduleId", "schedule:a"}});
-    EXPECT_EQ(state()["chats"][0]["conversationId"], nullptr);
+    const std::string apart = store::create_conversation(*test.lock(), "service", "", "ann");
+    const Json colleague{{"agentId", "ben"}};
+    const struct {
+        const char* what;
+        Json run;
+        std::string chat;
+    } latest[] = {
+        {"a report", {{"scheduleId", "schedule:a"}}, newer},
+        {"a question from a colleague", {{"askDepth", 1}, {"askedBy", colleague}}, newer},
+        {"a colleague's answer",
+         {{"askDepth", 2}, {"answeredBy", colleague}, {"askedBy", nullptr}, {"conversationId", used}},
+         used},
+        {"a team's answer",
+         {{"teamStage", "review"}, {"output", "Done"}, {"originConversation", used}},
+         used},
+    };
+    std::int64_t later = now + 10;
+    for (const auto& [what, more, chat] : latest) {
+        Json run{{"conversationId", apart}};
+        run.update(more);
+        save_run(what, "completed", later++, run);
+        const Json shown = state()["chats"][0]["conversationId"];
+        const std::string wish = shown.is_null() ? "" : shown.get<std::string>();
+        EXPECT_EQ(get("/api/chat?agent=ann&conversation=" + wish).json()["conversationId"], chat) << what;
+    }
+
     Json inside = *store::load_header(*test.lock(), newer);
     inside["teamInternal"] = true;
     store::save_header(*test.lock(), inside);

@@ -10,8 +10,7 @@ net::Answer chat(Computer& computer, const Request& request);
 // Returns the agent's latest chats.
 Json conversations(Computer& computer, const Request& request);
 
-// Returns `wish` if it is a chat of this agent, otherwise the newest chat of the agent that is not for
-// reports. Empty if there is none.
+// Returns `wish` if it is a chat of this agent, otherwise automation::own_chat().
 std::string find_chat(store::Workspace& workspace, std::string_view agent, const std::string& wish);
 
 }  // namespace phone

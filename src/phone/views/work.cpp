@@ -79,10 +79,12 @@ Json Work::chats() const {
         if (work.running && !open(work.running).step.is_null())
             live = beginning(base::text(open(work.running).step, "text"), longest);
         const std::int64_t at = begun(work.latest);
-        // A report has its own chat. With null, the phone opens the agent's own one instead.
-        const bool is_persons = (*work.latest)->purpose->chat == store::Purpose::persons;
+        // With null, the phone opens the agent's own chat. A message must not become part of a report or of
+        // an answer to a colleague.
+        const auto chat = (*work.latest)->purpose->chat;
+        const bool is_apart = chat == store::Purpose::reports || chat == store::Purpose::colleagues;
         chats.emplace_back(at, Json{{"agentId", agent->id},
-                                    {"conversationId", is_persons ? Json(latest.conversation) : Json()},
+                                    {"conversationId", is_apart ? Json() : latest.conversation},
                                     {"at", at},
                                     {"preview", preview},
                                     {"live", live}});
