@@ -286,6 +286,17 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
         << "nobody finds what is written there";
 }
 
+TEST_F(PhoneViews, TellThatChangesWaitInACopy) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
+    const auto waits = [&] { return get("/api/chat?agent=ann").json()["pendingMerge"]; };
+    save_run("changes", "completed", now, {{"conversationId", chat}, {"pendingMerge", true}});
+    save_run("answers", "completed", now + 1, {{"conversationId", chat}, {"changesUnknown", true}});
+    save_run("stops", "cancelled", now, {{"conversationId", chat}, {"pendingMerge", true}, {"hidden", true}});
+    EXPECT_EQ(waits(), true);
+    save_run("changes", "completed", now, {{"conversationId", chat}, {"pendingMerge", false}});
+    EXPECT_EQ(waits(), false);
+}
+
 // The phone shows these errors in the user's language.
 TEST_F(PhoneViews, TellWhichWordsAreAFailure) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "shop", "ann");

@@ -171,8 +171,8 @@ interface EndingProps {
   onAgain: (run: string) => Promise<unknown>;
 }
 
-/** Shows what became of a request that has no answer. */
-function Ending({ agent, chat: { failed, ended }, onAgain }: EndingProps) {
+/** Shows what became of a request that has no answer, and whether changes wait for the user's decision. */
+function Ending({ agent, chat: { failed, ended, pendingMerge }, onAgain }: EndingProps) {
   return (
     <>
       {ended?.request && <Said message={ended.request} name={agent.name} />}
@@ -182,6 +182,14 @@ function Ending({ agent, chat: { failed, ended }, onAgain }: EndingProps) {
       <Attempts attempts={ended?.attempts} />
       {ended?.said && <Formatted text={ended.said} />}
       <Ended status={ended?.status} failed={failed} onAgain={ended ? () => onAgain(ended.id) : undefined} />
+      {pendingMerge && (
+        <p className={css.ending}>
+          {t(
+            "The changes are in a copy. At the computer you decide what happens to them.",
+            "Změny jsou v kopii. U počítače rozhodnete, co s nimi bude.",
+          )}
+        </p>
+      )}
     </>
   );
 }

@@ -252,7 +252,8 @@ Json talk_in(Connection& db, std::string_view conversation, const Json& last, co
     return talk;
 }
 
-// Returns what is running, queued or waiting for approval in the chat, and how the latest run ended.
+// Returns what is running, queued or waiting for approval in the chat, how the latest run ended, and whether
+// changes of any run are still in a copy.
 Json work_in(Connection& db, std::string_view conversation, const Drawn& drawn) {
     Json work{{"run", nullptr}, {"waiting", nullptr}, {"queue", Json::array()}};
     const std::vector<Record> tasks = store::find_records(
@@ -275,6 +276,11 @@ Json work_in(Connection& db, std::string_view conversation, const Drawn& drawn) 
     const bool is_at_rest = work["run"].is_null() && work["waiting"].is_null();
     work["failed"] = last ? shown_failure(*last) : Json();
     work["ended"] = last && is_at_rest ? shown_ending(*last, drawn) : Json();
+    const auto changed =
+        store::find_records(db, Table::tasks, {.conversation = conversation, .is_undecided = true});
+    work["pendingMerge"] = std::ranges::any_of(changed, [](const Record& task) {
+        return base::flag(*task, "pendingMerge") && !base::flag(*task, "hidden");
+    });
     return work;
 }
 

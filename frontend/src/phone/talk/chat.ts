@@ -29,6 +29,8 @@ export interface ChatState {
   queue: { id: string; text: string }[];
   waiting?: { id: string; prompt: string; approval: RunApproval } | null;
   failed?: string | null;
+  /** Whether changes are in a copy, until the user applies or discards them at the computer. */
+  pendingMerge?: boolean;
   /** How the last request ended if it has no answer, with the data that no message contains. */
   ended?: {
     id: string;
