@@ -10,6 +10,8 @@ export interface KeptFile {
   file: File;
   /** Path on the computer, once the file was uploaded. */
   path?: string;
+  /** When it was uploaded, in milliseconds. */
+  uploadedAt?: number;
 }
 
 const name = "files";

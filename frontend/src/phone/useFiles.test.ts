@@ -4,19 +4,25 @@ import { expect, test, vi } from "vitest";
 import { bringFiles, useFiles } from "./useFiles";
 
 vi.mock("./keptFiles", () => {
-  const chosen = (days: number) => Date.now() - days * 86_400_000;
-  const keptOf = (days: number) => ({
-    id: chosen(days),
-    place: "chat",
-    file: new File([], ""),
-    path: `/chosen/${days}`,
-  });
-  return { keptFiles: async () => [0, 3].map(keptOf), keepFile: async () => undefined };
+  const uploaded = (days: number) => {
+    const at = Date.now() - days * 86_400_000;
+    return { id: at, place: "chat", file: new File([], ""), path: `/chosen/${days}`, uploadedAt: at };
+  };
+  return { keptFiles: async () => [0, 3].map(uploaded), keepFile: async () => undefined };
 });
-vi.mock("./talk/computer", () => ({ upload: async () => "/anew" }));
+vi.mock("./talk/computer", () => {
+  let count = 0;
+  return { upload: async () => `/anew/${++count}` };
+});
 
 test("a photo that was chosen days ago comes to the computer again, which has thrown it out", async () => {
   const { result } = renderHook(() => useFiles("chat"));
   await waitFor(() => expect(result.current).toHaveLength(2));
-  expect(await bringFiles(result.current.map(({ id }) => id))).toEqual(["/chosen/0", "/anew"]);
+  const bring = () => bringFiles(result.current.map(({ id }) => id));
+  expect(await bring()).toEqual(["/chosen/0", "/anew/1"]);
+  expect(await bring()).toEqual(["/chosen/0", "/anew/1"]);
+  // The page can also stay open for days.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
+  expect(await bring()).toEqual(["/anew/2", "/anew/3"]);
+  vi.useRealTimers();
 });

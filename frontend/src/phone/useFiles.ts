@@ -33,28 +33,39 @@ function take(files: KeptFile[]) {
 /** The last file id. Ids are the time in milliseconds when a file was chosen, or a little earlier. */
 let latest = Date.now();
 
+const kept = keptFiles().then(take);
+
 /**
  * Milliseconds for which an uploaded file is certainly still there. The computer deletes unsent ones after two days.
  */
 const surelyThere = 86_400_000;
-const kept = keptFiles().then((files) =>
-  take(files.map((one) => (Date.now() - one.id < surelyThere ? one : { ...one, path: undefined }))),
-);
 
 /** The last queued upload. Uploads run one at a time, since the computer accepts only two at once from all phones. */
 let last: Promise<unknown> = Promise.resolve();
 const ways = new Map<number, Promise<string>>();
 
-/** Uploads a file, again if that has failed. Returns its path on the computer. */
-function bring({ id, place, file, path, stop: { signal } }: Chosen): Promise<string> {
-  const begun = path === undefined ? ways.get(id) : Promise.resolve(path);
+/**
+ * Uploads a file, again if that has failed or was long ago. Returns its path on the computer. A file that this phone has
+ * lost gets an empty path, which the computer rejects.
+ */
+function bring(id: number): Promise<string> {
+  const one = chosen.get().find((one) => one.id === id);
+  if (!one) return Promise.resolve("");
+  const { place, file, path, uploadedAt = 0, stop } = one;
+  if (path !== undefined && Date.now() - uploadedAt < surelyThere) return Promise.resolve(path);
+  const begun = ways.get(id);
   if (begun) return begun;
+  const { signal } = stop;
   const way = last.then(async () => {
     signal.throwIfAborted();
     note(id, { problem: undefined });
     const path = await upload(file, signal, (part) => note(id, { part }));
     signal.throwIfAborted();
-    void keepFile({ id, place, file, path }).then(() => note(id, { path }));
+    const uploaded = { path, uploadedAt: Date.now() };
+    void keepFile({ id, place, file, ...uploaded }).then(() => {
+      note(id, uploaded);
+      ways.delete(id);
+    });
     return path;
   });
   ways.set(id, way);
@@ -73,7 +84,7 @@ function bring({ id, place, file, path, stop: { signal } }: Chosen): Promise<str
 export function useFiles(place: string) {
   const files = useStore(chosen, (all) => all.filter((one) => one.place === place));
   useEffect(() => {
-    for (const one of files) if (!one.problem) void bring(one);
+    for (const one of files) if (!one.problem) void bring(one.id);
   }, [place, files.length]);
   return files;
 }
@@ -92,15 +103,8 @@ export function dropFiles(gone: number[]) {
   chosen.set((all) => all.filter(({ id }) => !gone.includes(id)));
 }
 
-/**
- * Returns the paths of files on the computer once they are uploaded. A file that this phone has lost gets an empty
- * path, which the computer rejects.
- */
-export const bringFiles = (ids: number[]): Promise<string[]> =>
-  Promise.all(
-    ids.map(async (wanted) => {
-      await kept;
-      const one = chosen.get().find(({ id }) => id === wanted);
-      return one ? bring(one) : "";
-    }),
-  );
+/** Returns the paths of files on the computer once they are uploaded. */
+export async function bringFiles(ids: number[]): Promise<string[]> {
+  await kept;
+  return Promise.all(ids.map(bring));
+}
