@@ -11,9 +11,11 @@ import { firstCountry } from "../texts/countries";
 import { greeting } from "../texts/greeting";
 import { AgentRow } from "./AgentRow";
 import { Next, PostQuestion, RunQuestion } from "./Asking";
+import { Letters } from "./Letters";
 import { Face, Photo } from "./Pictures";
 import { Preferences } from "./Preferences";
 import { Quiet } from "./Quiet";
+import { useLetters } from "./outbox";
 import css from "./phone.module.css";
 import { open } from "./place";
 import { away, get, readJson } from "./talk/computer";
@@ -125,6 +127,13 @@ function Questions({ home }: { home: Home }) {
   );
 }
 
+/** Refused messages to agents and projects that have been deleted. No other page shows them. */
+function Undeliverable({ home }: { home: Home }) {
+  const shown = ["task", ...home.agents.map(({ id }) => id), ...home.projects.map(({ id }) => `project/${id}`)];
+  const refused = useLetters().filter(({ place, problem }) => problem && !shown.includes(place));
+  return [...new Set(refused.map(({ place }) => place))].map((place) => <Letters key={place} place={place} />);
+}
+
 export function Reception() {
   useMinute();
   const { home, problem } = useHome(({ home, problem }) => ({ home, problem }));
@@ -157,6 +166,7 @@ export function Reception() {
           )}
         </div>
       </div>
+      {home && <Undeliverable home={home} />}
       {isAway ? <Quiet /> : home && <Questions home={home} />}
     </>
   );
