@@ -109,7 +109,7 @@ export function AgentRow({ home, agent }: { home: Home; agent: Agent }) {
           open({
             kind: "chat",
             agent: agent.id,
-            conversation: (asks ?? asksThere ?? chat)?.conversationId ?? undefined,
+            conversation: (unsent?.goal ?? asks ?? asksThere ?? chat)?.conversationId || undefined,
           })
         }
       />

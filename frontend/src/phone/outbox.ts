@@ -19,7 +19,9 @@ export interface Written {
 }
 
 /** Where a message goes: to a chat, which is created if a project is given, or to a new task. */
-type Goal = { agentId: string; conversationId: string; projectId?: string } | { title: string; due?: string };
+type Goal =
+  | { agentId: string; conversationId: string; projectId?: string }
+  | { title: string; due?: string; conversationId?: undefined };
 
 /** A sent message, until the computer has answered. */
 export interface Letter extends Written {
