@@ -6,21 +6,23 @@ import { createStore, useStore } from "./store";
 export type WriteText = (text: string | ((current: string) => string)) => void;
 
 /**
- * Drafts that Tavrel has prepared for the user, by place. As soon as the user edits one, all of them are saved as the
- * user's own.
+ * Drafts that Tavrel has prepared for the next new chat, by place: text, files and recipient. As soon as the user edits
+ * one, all of them are saved as the user's own.
  */
 export const begun = createStore<Record<string, string>>({});
+
+const isIn = (chat: string, place: string) => `${place}/`.startsWith(`${chat}/`);
 
 export const writeDraft =
   (place: string): WriteText =>
   (next) => {
-    const beginning = place in begun.get() ? begun.get() : {};
+    const beginning = isIn("new", place) ? begun.get() : {};
     changeKept("chatDrafts", (drafts) => {
       const { [place]: stored, ...others } = { ...drafts, ...beginning };
       const text = typeof next === "string" ? next : next(typeof stored === "string" ? stored : "");
       return text ? { ...others, [place]: text } : others;
     });
-    if (place in beginning) begun.set({});
+    if (Object.keys(beginning).length > 0) begun.set({});
   };
 
 /** Returns the saved drafts. Those in `begun` are not among them. */
@@ -86,8 +88,6 @@ export function moveDraft(from: string, to: string) {
   attachTo(to, filesIn(draftAt(`${from}/files`)));
   writeFiles(from, () => []);
 }
-
-const isIn = (chat: string, place: string) => `${place}/`.startsWith(`${chat}/`);
 
 /**
  * Whether the user has written or attached something in the chat since `before`, an earlier result of `allDrafts()`.

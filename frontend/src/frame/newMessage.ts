@@ -19,6 +19,10 @@ function leave() {
 
 followPlace(() => location.hash !== last.at && leave());
 
+/** Sets the recipient of the next new chat. It is stored with the message as soon as the user writes something. */
+export const setRecipient = (recipient: object) =>
+  begun.set((all) => ({ ...all, "new/for/chat": JSON.stringify(recipient) }));
+
 /** Prepares a message in a new chat, which the user finishes. Agent, project and attached files are optional. */
 export function beginMessage(beginning: string, agentId = "", projectId = "", files: readonly string[] = []) {
   leave();

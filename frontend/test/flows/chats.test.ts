@@ -45,13 +45,17 @@ test("a refused message stays, no try of it leaves an empty chat behind, and who
   await expect.poll(() => chats.count(), { timeout: patience }).toBe(3);
 });
 
-test("a begun message can be sent although its agent and account were deleted meanwhile", async () => {
+test("a begun message keeps its agent, and can be sent although that and its account were deleted meanwhile", async () => {
   const records = sample(3);
   records.accounts!.push({ ...records.accounts![0], id: "spare", alias: "Spare" });
   await open(records);
+  await visit("chat/new/ben");
+  const toBen = page.getByRole("textbox", { name: "Write to Ben" });
+  await toBen.fill("Important words");
+  await visit("plan");
+  await page.reload();
   await visit("chat/new");
-  await page.getByRole("radio", { name: "Ben" }).press(" ");
-  await page.getByRole("textbox", { name: "Write to Ben" }).fill("Important words");
+  await expect.poll(() => toBen.inputValue(), { timeout: patience }).toBe("Important words");
   await page.getByRole("button", { name: /^Model/ }).press("Enter");
   await page.getByRole("option", { name: "Account default" }).last().click();
   await page.getByRole("button", { name: "Model Spare" }).waitFor();

@@ -1,9 +1,10 @@
-import { type PointerEvent, useRef } from "react";
+import { type PointerEvent, useLayoutEffect, useRef } from "react";
 import { useAgentsInOrder } from "../../bridge/agentOrder";
 import { useChosen } from "../../bridge/drafts";
 import { doesPromotion } from "../../bridge/promotion";
 import type { Agent, Conversation } from "../../bridge/records";
 import { useWorkspace } from "../../bridge/workspace";
+import { setRecipient } from "../../frame/newMessage";
 import { address, go, wayOn } from "../../frame/place";
 import { Button } from "../../parts/Button";
 import { Empty, Strands } from "../../parts/Empty";
@@ -23,6 +24,18 @@ interface AgentChoiceProps {
   value: string;
   onChange: (id: string) => void;
 }
+
+/** Who gets the first message, in which project, and with which model. */
+interface Recipient {
+  /** Agent and project of the address where this was chosen. */
+  from: string;
+  agentOf: string;
+  /** Project that the user has chosen, "" for none. By default, it is the agent's. */
+  chosen?: string;
+  choice: ChatChoice;
+}
+
+const nobody: Recipient = { from: "/", agentOf: "", choice: {} };
 
 const inView = 5;
 
@@ -70,10 +83,13 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
     known: accounts.length > 0,
     connected: accounts.some(({ status }) => status === "connected"),
   }));
-  const [kept, choose] = useChosen("new", `${agentId}/${projectId}`, {
-    agentOf: agentId,
-    chosen: projectId || undefined,
-    choice: {} as ChatChoice,
+  const from = `${agentId}/${projectId}`;
+  const [kept, keep] = useChosen("new", "chat", nobody);
+  const choose = (more: Partial<Recipient>) => keep({ ...more, from });
+  // An address with an agent or a project replaces the recipient of an earlier draft.
+  useLayoutEffect(() => {
+    if (kept.from !== from && from !== nobody.from)
+      setRecipient({ from, agentOf: agentId, chosen: projectId || undefined, choice: {} } satisfies Recipient);
   });
   // If the first message is refused, its chat already exists and is used for the next try.
   const opened = useRef<{ chat: Conversation; agentId: string; project: string; choice: ChatChoice }>(undefined);
