@@ -95,11 +95,15 @@ export function moveDraft(from: string, to: string) {
 export const hasWrittenSince = (before: Record<string, unknown>, chat: string) =>
   Object.entries(allDrafts()).some(([place, draft]) => isIn(chat, place) && draft !== before[place]);
 
-/** Deletes the texts and attachments of deleted chats. */
-export const dropDrafts = (chats: readonly string[]) =>
+/** Deletes the texts and attachments of deleted chats. Returns a function that brings them back. */
+export function dropDrafts(chats: readonly string[]): () => void {
+  const isOf = ([place]: [string, unknown]) => chats.some((chat) => isIn(chat, place));
+  const gone = Object.entries(allDrafts()).filter(isOf);
   changeKept("chatDrafts", (drafts) =>
-    Object.fromEntries(Object.entries({ ...drafts }).filter(([place]) => !chats.some((chat) => isIn(chat, place)))),
+    Object.fromEntries(Object.entries({ ...drafts }).filter((entry) => !isOf(entry))),
   );
+  return () => changeKept("chatDrafts", (drafts) => ({ ...Object.fromEntries(gone), ...drafts }));
+}
 
 const unsaved = new Map<string, object>();
 /** Addresses of the forms with unsaved changes, by place. The window returns to one of them before it closes. */

@@ -342,9 +342,14 @@ test("a chat that was deleted a moment before the window closes is gone, unless 
   await remove("chat-1");
   const chats = () => records.conversations!.map(({ id }) => id);
   expect(chats()).toContain("chat-1");
-  await page.evaluate(() => window.dispatchEvent(new Event("beforeunload")));
+  // A window that closes doesn't wait for any answer.
+  const kept = await page.evaluate(async () => {
+    window.dispatchEvent(new Event("beforeunload"));
+    await new Promise((done) => setTimeout(done));
+    return localStorage.getItem("quarn:chatDrafts");
+  });
+  expect(kept).not.toMatch(/Half a (question|correction)/);
   await expect.poll(chats, { timeout: patience }).not.toContain("chat-1");
-  await expect.poll(drafts, { timeout: patience }).not.toMatch(/Half a (question|correction)/);
   expect(chats()).toContain("chat-2");
   expect(chats()).toContain("chat-3");
   expect(await drafts()).toContain("Half a thought");

@@ -83,11 +83,12 @@ const goFrom = (ids: readonly string[]) => ids.includes(currentPlace().rest[0]!)
 async function carryOut(going: readonly string[], before: Record<string, unknown>) {
   const ids = going.filter((id) => !hasWrittenSince(before, id));
   if (ids.length > 0) {
+    const restoreDrafts = dropDrafts(ids); // at once, since a window that closes doesn't wait for the answer
     try {
       await workspaceCall("deleteConversations", { ids });
-      dropDrafts(ids);
       goFrom(ids);
     } catch (problem) {
+      restoreDrafts();
       report(problem);
     }
     await Promise.all([reloadChats(), refreshWorkspace()]).catch(report);
