@@ -37,7 +37,7 @@ constexpr Purpose purposes[] = {
      .is_part = true,
      .backups = "teamBackups",
      .chat = Purpose::nobodys},
-    // A question from another agent. The agent gets them in a chat of their own.
+    // A question from another agent, in a separate chat for such questions.
     {.mark = "askedBy", .automatic = "colleagues", .starts_unasked = false, .chat = Purpose::colleagues},
     // The answer to such a question, in the chat of the agent that asked.
     {.mark = "askDepth", .automatic = "colleagues", .starts_unasked = false},

@@ -86,8 +86,8 @@ Json shown_task(Json task) {
     return task;
 }
 
-// Whether the run failed because its files could not be stored. It may be sent again: the user may have made
-// room for them.
+// Whether the run failed because its files could not be stored. It may be sent again, since the user may have
+// freed disk space.
 bool has_failed_before_it_began(const Json& task) {
     return base::is_text(task, "status", "failed") && base::member(task, "startedAt").is_null();
 }

@@ -98,12 +98,12 @@ export function NewChat({ agentId = "", projectId = "" }: { agentId?: string; pr
   const agent = agents.find(({ id }) => id === kept.agentOf);
   const agentOf = agent?.id ?? "";
   const choice = choiceOf({ chatChoice: kept.choice }, accounts);
-  // By where the chat begins: whoever chooses another project keeps the agents where they are.
+  // Agents of the address's project come first. Choosing another project doesn't change their order.
   const knows = (agent: Agent) => agent.projects?.includes(projectId);
   const offered = [...agents.filter(knows), ...agents.filter((agent) => !knows(agent))];
-  // An agent begins where it works for the person: that has the files they speak of.
+  // By default, the chat is in the agent's first project, which has the files that it works on.
   const project = projects.find(({ id }) => id === (kept.chosen ?? agent?.projects?.[0]))?.id ?? "";
-  // Whoever works on posts finds the photos of the library, and some accounts were made to look into projects.
+  // Marketing agents can see the photos of the library, and some accounts can read the project's files.
   const findsFiles = useWorkspace(
     ({ accounts, settings }) =>
       agent &&
