@@ -13,7 +13,8 @@
 namespace store {
 
 // Registry of the long-running work in this process: runs ("run:<task id>"), restores, imports and team runs.
-// It alone tells which rows with the status "running" are alive. Lock order: the workspace lock comes first.
+// Rows with the status "running" that are missing here were left by a crash. Lock order: the workspace lock
+// comes first.
 class ActiveWork {
   public:
     // Marks the work as active for as long as it exists. Owned by the thread that does the work.

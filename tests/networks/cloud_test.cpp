@@ -1,4 +1,4 @@
-// What agents can reach in the user's cloud folders.
+// Access of agents to the user's cloud folders.
 #include <gmock/gmock.h>
 
 #include "networks/outside.h"

@@ -659,7 +659,7 @@ TEST_F(CarriedOut, AnAnswerWaitsUntilTheWorkspaceTakesIt) {
     EXPECT_EQ(load(Table::tasks, "u")["status"], "completed");
     EXPECT_TRUE(std::filesystem::is_empty(kept.parent_path()));
 
-    // It is saved only once if the app ended before it removed the file.
+    // The run is saved only once if the app ended before it removed the file.
     keep_run(test.profile.folder, load(Table::tasks, "u"));
     save_kept_runs(test.profile);
     EXPECT_EQ(answers().size(), 2);

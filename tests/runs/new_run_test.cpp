@@ -406,7 +406,7 @@ TEST_F(NewRuns, AreTriedAgainWhereTheyWereWritten) {
         EXPECT_EQ(part[member], earlier[member]) << "what came before is not done again";
 }
 
-// What a schedule has gathered and the result of a workflow's previous step are in no message.
+// The data that a schedule has gathered and the result of a workflow's previous step are in no message.
 TEST_F(NewRuns, AreGivenOnceMoreWhatStandsInNoMessage) {
     const std::string rain = "\n\n[1] It rains" + std::string(15'960, '.');
     save(Table::tasks, {{"id", "news"},

@@ -11,7 +11,7 @@ declare module "./commands" {
   }
 }
 
-/** What an account's program or service last reported about it. */
+/** The last report of an account's program or service about it. */
 interface Observation extends Setting {
   status?: "reported" | "unavailable";
   authStatus?: "expired" | "reported" | "unknown";

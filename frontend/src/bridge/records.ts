@@ -246,9 +246,9 @@ export interface Task {
   askedAgents?: AskedAgent[];
   /** Why it waits for the user although it should start by itself. */
   waitsBecause?: string;
-  /** What the run had to do without. */
+  /** Messages about things that the run lacked, such as a plugin. */
   notices?: string[];
-  /** What the agent needs from the user to continue. */
+  /** Request of the agent to the user, without which it can't continue. */
   needsUser?: string;
   savedNotes?: string[];
   plansUpdated?: string[];

@@ -23,7 +23,7 @@ export interface WorkspaceActions {
   bootstrap: { payload: { short: string }; result: Snapshot };
   /** `trimmed`: without the messages that the model received, the log and the diff, which are large. */
   task: { payload: { id: string; trimmed?: boolean }; result: Task };
-  /** What a waiting run's agent will be told about the user's records when it starts. */
+  /** The user's data that the agent of a waiting run will get when it starts. */
   toldAtStart: { payload: { id: string }; result: string };
   runsOfConversation: { payload: { id: string }; result: Task[] };
   save: { payload: { kind: SavedKind; value: object }; result: true };

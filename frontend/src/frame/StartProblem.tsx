@@ -17,7 +17,7 @@ interface Findings {
   cause: "damaged" | "key" | "newer" | "foreign" | "missing" | "read-only" | "full" | "none";
   repair: boolean;
   copies: number;
-  /** Where the key file has to be. Set if the key is missing. */
+  /** Path at which the key file has to be. Set if the key is missing. */
   keyFile?: string;
 }
 

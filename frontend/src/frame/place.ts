@@ -1,7 +1,7 @@
 import { createStore, useStore } from "../bridge/store";
 import { decodePath } from "../parts/entities";
 
-/** Where the user is: a page and what it shows. The address has it as `#/chat/42` or `#/settings/folders`. */
+/** The user's location: a page and what it shows. The address has it as `#/chat/42` or `#/settings/folders`. */
 export interface Place {
   page: string;
   rest: string[];

@@ -22,7 +22,7 @@ const failed = () => <Badge tone="bad">{t("failed", "nepovedlo se")}</Badge>;
 
 const asksAtComputer = () => t("Asks you at the computer", "Ptá se u počítače");
 
-/** What an agent is doing in all of its chats, and the results of its earlier work. */
+/** The current work of an agent in all of its chats, and the results of its earlier work. */
 function Work({ home, agent, onClose }: { home: Home; agent: Agent; onClose: () => void }) {
   const running = home.running.filter(({ agentId }) => agentId === agent.id);
   const earlier = home.activity.filter(

@@ -32,7 +32,7 @@ interface Chosen {
 interface Choices {
   accounts: Account[];
   chosen: Chosen | null;
-  /** What answers the next message. `name` is null if any free account can do so. */
+  /** The account and model that answer the next message. `name` is null if any free account can do so. */
   answers: { accountId: string; name: string | null; model: string };
 }
 

@@ -18,7 +18,7 @@ export interface Written {
   files: number[];
 }
 
-/** Where a message goes: to a chat, which is created if a project is given, or to a new task. */
+/** Destination of a message: a chat, which is created if a project is given, or a new task. */
 type Goal =
   | { agentId: string; conversationId: string; projectId?: string }
   | { title: string; due?: string; conversationId?: undefined };

@@ -10,7 +10,7 @@ export interface Message {
   timestamp: number;
   docs: string[];
   images: string[];
-  /** What other accounts had written before this one took over. */
+  /** Texts of other accounts from before this one took over. */
   attempts?: Attempt[];
   /** An error message of the back end that is part of `text`. The page translates it. */
   failure?: string;
