@@ -6,7 +6,10 @@ import { Speaking } from "./Speaking";
 const microphone = vi.hoisted(() => ({ listen: vi.fn(), drop: vi.fn(), starts: () => {} }));
 
 vi.mock("./talk/computer", () => ({ post: () => Promise.resolve() }));
-vi.mock("./talk/hearing", () => ({ askForWriter: () => Promise.resolve(), listen: microphone.listen }));
+vi.mock("./talk/hearing", () => ({
+  askForWriter: () => new Promise(() => {}), // on a slow connection, the user is done before the computer answers
+  listen: microphone.listen,
+}));
 
 const onWords = vi.fn();
 

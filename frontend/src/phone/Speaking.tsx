@@ -42,13 +42,13 @@ export function Speaking({ onWords, onClose }: SpeakingProps) {
     });
     if (isOver.current) return listening.drop();
     talk.current = listening;
-    try {
-      await askForWriter();
-    } catch (failure) {
+    // Not awaited: "Done" also ends a recording that is shorter than this request.
+    askForWriter().catch((failure) => {
+      if (talk.current !== listening) return;
       talk.current = undefined;
       listening.drop();
-      throw failure;
-    }
+      setProblem(failure);
+    });
   };
   const finish = async (listening: Listening) => {
     const words = await listening.end(currentLanguage());
