@@ -331,3 +331,21 @@ test("the office shows who works on what, and leads there", async () => {
   await page.getByRole("textbox", { name: "Write to Cleo" }).waitFor();
   expect(faults).toEqual([]);
 });
+
+test("who becomes the lead of a team no longer helps in it", async () => {
+  const teams: { leadAgentId: string; workerAgentIds: string[] }[] = [];
+  await open(sample(3), {
+    team_action: ({ payload }) => {
+      teams.push(payload);
+      throw new Error("No preview");
+    },
+  });
+  await visit("chat/new/ada");
+  await page.getByRole("button", { name: "With a team" }).press("Enter");
+  for (const name of ["Ben", "Cleo"]) await page.getByRole("checkbox", { name }).press(" ");
+  await page.getByRole("radio", { name: /^Ben/ }).press(" ");
+  const field = page.getByRole("textbox", { name: "Write to Ben" });
+  await field.fill("Count the cups");
+  await field.press("Enter");
+  await expect.poll(() => teams).toMatchObject([{ leadAgentId: "ben", workerAgentIds: ["cleo"] }]);
+});

@@ -61,7 +61,7 @@ export function Colleagues({ agent, onChange }: Props) {
           )}
           most={3}
           chosen={others.filter(({ id }) => juniors.includes(id)).map(agentOption)}
-          others={others.filter((one) => !juniors.includes(one.id) && canJoin(one, accounts)).map(agentOption)}
+          others={others.filter((one) => !juniors.includes(one.id) && canJoin(one, agent, accounts)).map(agentOption)}
           onChange={(juniors) => onChange({ juniors })}
         />
       )}

@@ -45,7 +45,7 @@ function Routes({ agents, team }: { agents: Agent[]; team: Team }) {
 /** Selects the agents that work on a message together with the chat's agent. */
 export function Members({ team, lead }: { team: Team; lead: Agent }) {
   const { agents, accounts } = useWorkspace(({ agents, accounts }) => ({ agents, accounts }));
-  const others = agents.filter((agent) => agent.id !== lead.id && canJoin(agent, accounts));
+  const others = agents.filter((agent) => canJoin(agent, lead, accounts));
   const chosen = others.filter(({ id }) => team.members.includes(id));
   const routes = routesOf(lead, chosen, accounts, {});
   if (teamAccounts(accounts).length === 0)

@@ -97,9 +97,10 @@ export const useTeamsOf = (chat: string): TeamRun[] =>
 const fits = (account: Account | undefined) =>
   account?.status === "connected" && methodOf(account).files && account.execution !== "project-read";
 
-/** Whether the agent can join a team. Without an account of its own, it uses the lead's. */
-export const canJoin = (agent: Agent, accounts: readonly Account[]) =>
-  !accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId));
+/** Whether the agent can join the lead's team. Without an account of its own, it uses the lead's. */
+export const canJoin = (agent: Agent, lead: Agent, accounts: readonly Account[]) =>
+  agent.id !== lead.id &&
+  (!accounts.some(({ id }) => id === agent.accountId) || fits(accounts.find(({ id }) => id === agent.accountId)));
 
 export const teamAccounts = (accounts: readonly Account[]) => accounts.filter(fits);
 

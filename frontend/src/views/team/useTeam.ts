@@ -98,7 +98,7 @@ export function useTeam(place: Place | undefined, draft: string) {
       const { agents, accounts } = workspace.get();
       const { lead, projectId, chat = "" } = place!;
       // The agent's usual team can include agents that can't join now, and the user can't deselect these.
-      const workers = agents.filter((agent) => members.includes(agent.id) && canJoin(agent, accounts));
+      const workers = agents.filter((agent) => members.includes(agent.id) && canJoin(agent, lead, accounts));
       const known = Object.entries(routesOf(lead, workers, accounts, routes)).filter(([, route]) => route);
       await look(
         {
