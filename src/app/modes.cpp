@@ -17,7 +17,6 @@
 #include "tools/approvals.h"
 #include "tools/attached_files.h"
 #include "tools/history/history.h"
-#include "tools/server.h"
 #include "tools/source/servers.h"
 #include "vision/server.h"
 
@@ -26,12 +25,6 @@ namespace app {
 namespace {
 
 using Arguments = std::vector<std::string>;
-
-// Runs a tool server that has no tools yet.
-template <const tools::ServerProfile& profile>
-void without_tools(const Arguments&) {
-    tools::serve(profile, {});
-}
 
 constexpr auto modes = std::to_array<Mode>({
     {"--mail-mcp", 2, "Usage: --mail-mcp <workspace.sqlite3> <channel id>",

@@ -293,6 +293,7 @@ test("one of twenty thousand chats is found, named, archived and deleted, and co
   await chats.getByText("19998").waitFor();
   await page.keyboard.press("Control+Shift+F");
   await page.keyboard.type("vienna 19997");
+  await chats.getByText("19998").waitFor({ state: "hidden" }); // the whole list had a row for 19997, too
   await chats.getByRole("button", { name: /^Trip.* 19997/ }).press("Enter");
   await page.getByRole("heading", { name: /^Trip.* 19997/ }).waitFor();
   await page.keyboard.press("F2");
