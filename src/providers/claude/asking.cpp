@@ -16,6 +16,10 @@ Json claude_asks(const AgentRun& agent, const std::filesystem::path& home) {
         return std::ranges::count(always, rule.substr(0, rule.find('('))) > 0;
     });
     return {{"disableAllHooks", true},
+            // Skills can contain commands that run when they are loaded. Claude Code can't ask about them, so
+            // it refuses to load a skill with `git status`. With this setting, the agent gets the skill's
+            // text without the output, and can run the command itself.
+            {"disableSkillShellExecution", true},
             {"sandbox", {{"autoAllowBashIfSandboxed", false}}},
             {"permissions", {{"ask", std::move(rules)}}}};
 }
