@@ -72,9 +72,9 @@ TEST(ClaudeEvents, TellThatAMistakeInThePersonsSettingsKeepsItFromWork) {
             R"({"type":"system","subtype":"informational","content":"Claude Code is blocking every prompt",
             "prompt_submit_outcome":{"kind":"no_verdict","no_verdict_kind":"personal_config_refused"}})"),
         nullptr);
-    platform::Program start{.environment = {{{providers::claude_asks_for_own, "1"}}}};
+    platform::Program start;
     EXPECT_TRUE(providers::ask_less_of_claude(start, read.failure.value()));
-    EXPECT_TRUE(start.environment->empty());
+    EXPECT_EQ(start.arguments, std::vector<std::string>{"--setting-sources=project,local"});
     EXPECT_FALSE(providers::ask_less_of_claude(start, read.failure.value()));
 }
 

@@ -298,7 +298,13 @@ void add_claude_arguments(platform::Program& start, const AgentRun& agent, const
 }
 
 bool ask_less_of_claude(platform::Program& start, std::string_view failure) {
-    if (failure.starts_with(claude_asks_for_own)) return start.environment->erase(claude_asks_for_own) > 0;
+    if (failure.starts_with(claude_asks_for_own)) {
+        // Removing the variable instead would let the user's skills allow the agent to act without asking.
+        constexpr const char* without_users = "--setting-sources=project,local";
+        if (std::ranges::count(start.arguments, without_users) > 0) return false;
+        start.arguments.push_back(without_users);
+        return true;
+    }
     const auto option = std::ranges::find(start.arguments, distrust);
     if (option == start.arguments.end() || failure.find(distrust) == failure.npos) return false;
     *option = "--setting-sources=user";  // an older version then ignores the folder's settings

@@ -231,7 +231,7 @@ AgentEvent read_claude_event(const Json& event, const Json& plan) {
         if (subtype == "api_retry") read_retry(read, event);
         if (subtype == "background_tasks_changed") read_background(read, event);
         // With the variable `claude_asks_for_own`, a mistake in the user's settings keeps Claude Code from
-        // working at all. ask_less_of_claude() recognizes this failure and removes the variable.
+        // working at all. ask_less_of_claude() recognizes this failure and leaves these settings out.
         if (base::is_text(base::member(event, "prompt_submit_outcome"), "no_verdict_kind",
                           "personal_config_refused"))
             read.failure =
