@@ -109,6 +109,29 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     EXPECT_THAT(arguments(), Contains("--ephemeral")) << "nobody goes on with it";
 }
 
+// Codex's sandbox puts an empty `.git` into the project.
+TEST_F(CodexRuns, FindTheRepositoryAroundTheProject) {
+    namespace fs = std::filesystem;
+    const fs::path root = fs::canonical(folder.path), project = root / root.filename();
+    for (const char* const part : {"refs", "objects"})
+        fs::create_directories(root / ".git" / part);
+    base::write_file(root / ".git" / "HEAD", "ref: refs/heads/main\n");
+    fs::create_directories(project);
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    Json inside = work("ask");
+    inside.update({{"personalSetup", true}, {"workingFolderCanonical", project.string()}});
+    take_turn(inside);
+    const std::string setting = "project_root_markers=";
+    std::vector<std::string> markers;
+    for (const std::string& argument : arguments())
+        if (argument.starts_with(setting))
+            markers = base::read_json(argument.substr(setting.size()))->get<std::vector<std::string>>();
+    ASSERT_THAT(markers, SizeIs(1));
+    base::write_file(project / ".git", "");
+    EXPECT_TRUE(fs::exists(root / markers[0]));
+    EXPECT_FALSE(fs::exists(project / markers[0]));
+}
+
 TEST(RulesOfCodex, AreTakenAlongWhereTheyForbid) {
     const std::string push = R"-(prefix_rule(pattern=["git", "push (all)"], decision="forbidden"))-"
                              "\nprefix_rule(pattern=['rm'], decision='forbidden')";

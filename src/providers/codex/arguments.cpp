@@ -130,7 +130,10 @@ class Arguments {
         bring_forbidding_rules(agent_);
         if (base::flag(task_, store::task::own_setup)) {
             add_personal_setup(start_, agent_);
-            if (agent_.rights == store::Rights::asks) disable({"hooks"});  // they could answer for the user
+            if (agent_.rights == store::Rights::asks) {
+                disable({"hooks"});  // they could answer for the user
+                find_repository_root();
+            }
             if (agent_.takes_settings) settle_trust(*agent_.takes_settings);
         } else {
             add({"--ignore-user-config"});
@@ -146,6 +149,19 @@ class Arguments {
             if (off == "browser") disable({"browser_use", "in_app_browser", "computer_use"});
             if (off == "delegate") disable({"multi_agent"});
         }
+    }
+
+    // Helps Codex find the instructions of the repository if the project is a folder in it. Codex takes the
+    // nearest folder with a `.git` for the root, and its sandbox puts an empty file in place of the project's
+    // missing one. The path set here leads to the root's `.git` only from the root itself. `.git/HEAD` would
+    // not do: a linked work tree has a file instead of the folder.
+    void find_repository_root() {
+        const auto repository = folders::find_repository(agent_.folder);
+        if (!repository || repository->files == agent_.folder) return;
+        const std::filesystem::path& root = repository->files;
+        const auto marker =
+            std::filesystem::path{"/"}.lexically_relative(root) / root.relative_path() / ".git";
+        configure({"project_root_markers=[" + base::write_json(marker.string()) + "]"});
     }
 
     // Tells Codex whether to trust the folder. It reads a folder's settings only if the folder, its
