@@ -36,7 +36,8 @@ constexpr int deepest = 4;
 constexpr std::string_view settings_of_all_trees = "^.claude/settings.local.json";
 
 // Files that a program reads from a folder, determined by testing it with a folder that contains them all.
-// The name of a folder stands for its contents. "^" marks names that are also searched for in parent folders.
+// The name of a folder stands for its contents. "^" marks names that are also searched for in all parent
+// folders, "/" those that are searched for up to the root of the repository.
 struct Habit {
     std::string_view program;  // part of its name
     Names always;              // texts that it reads with any permissions
@@ -50,32 +51,32 @@ const Habit habits[] = {
     {"claude",
      {},
      {"^CLAUDE.md", "^CLAUDE.local.md", "^AGENTS.md", "^.claude/CLAUDE.md", "^.claude/rules",
-      "^.claude/skills", ".claude/output-styles", ".claude/agents", ".claude/commands"},
+      "^.claude/skills", "^.claude/output-styles", "^.claude/agents", "^.claude/commands"},
      {".claude/settings.json", settings_of_all_trees, "^.mcp.json"},
      {},
      {}},
     {"codex",
      {},
-     {"AGENTS.override.md", "AGENTS.md"},
+     {"/AGENTS.override.md", "/AGENTS.md"},
      {"^.codex/config.toml", "^.codex/hooks.json"},
      {"^.codex/rules"},
      {}},
     {"gemini",
-     {"GEMINI.md"},
+     {"/GEMINI.md"},
      {".gemini/skills", ".gemini/agents", ".gemini/commands", ".agents/skills"},
      {".gemini/settings.json"},
      {},
      {"^.gemini/.env", "^.env"}},
     {"qwen",
      {".qwen/output-language.md", ".qwen/skills", ".agents/skills"},
-     {"^QWEN.md", "^AGENTS.md", ".qwen/QWEN.local.md", ".qwen/rules", ".qwen/agents", ".qwen/commands"},
+     {"^QWEN.md", "^AGENTS.md", "/.qwen/QWEN.local.md", "/.qwen/rules", ".qwen/agents", ".qwen/commands"},
      {".qwen/settings.json", ".mcp.json"},
      {},
      {"^.qwen/.env", "^.env"}},
     {"opencode",
      {},
-     {"^AGENTS.md", "^CLAUDE.md", "^CONTEXT.md", ".opencode/skills", ".opencode/skill", ".opencode/agents",
-      ".opencode/agent", ".opencode/commands", ".opencode/command", ".claude/skills", ".agents/skills"},
+     {"^AGENTS.md", "^CLAUDE.md", "^CONTEXT.md", "^.opencode/skills", "^.opencode/skill", "^.opencode/agents",
+      "^.opencode/agent", "^.opencode/commands", "^.opencode/command", "^.claude/skills", "^.agents/skills"},
      {"^opencode.json", "^opencode.jsonc", "^.opencode/opencode.json", "^.opencode/opencode.jsonc"},
      {"^.opencode/plugin", "^.opencode/plugins", "^.opencode/tool", "^.opencode/tools"},
      {}},
@@ -83,9 +84,12 @@ const Habit habits[] = {
 
 // Returns further names for such texts, which the user can set in the program's settings.
 std::vector<std::string> names_given(std::string_view program) {
-    const auto names = [](const Json& settings, const char* member) {
+    const auto names = [&](const Json& settings, const char* member) {
         const Json& given = base::member(settings, member);
-        return given.is_string() ? std::vector{given.get<std::string>()} : base::texts(settings, member);
+        auto all = given.is_string() ? std::vector{given.get<std::string>()} : base::texts(settings, member);
+        for (std::string& name : all)
+            name.insert(0, program == "qwen" ? "^" : "/");
+        return all;
     };
     if (program == "gemini")
         return names(
@@ -106,7 +110,7 @@ std::vector<std::string> names_given(std::string_view program) {
 }
 
 std::string_view without_sign(std::string_view name) {
-    return name.substr(name.starts_with('^') ? 1 : 0);
+    return name.substr(name.starts_with('^') || name.starts_with('/') ? 1 : 0);
 }
 
 // Settings that start no programs and name no files or addresses.
@@ -150,8 +154,13 @@ bool steers(std::string_view variable) {
 
 class Search {
   public:
-    explicit Search(const fs::path& folder)
-        : folder_(folder), top_(folder), own_(folder), main_tree_(folder) {
+    Search(const fs::path& folder, std::stop_token stop)
+        : stop_(std::move(stop)),
+          folder_(folder),
+          top_(folder),
+          root_(folder),
+          own_(folder),
+          main_tree_(folder) {
         const fs::path home = base::resolve(platform::home_folder());
         const auto repository = folders::find_repository(folder, true);
         if (repository && repository->files != home && is_within(folder_, repository->files)) {
@@ -159,9 +168,16 @@ class Search {
             main_tree_ = base::resolve(repository->common / "..");
         }
         // Includes all parent folders up to the home folder, since the project may be deep inside a download.
+        std::error_code error;
+        bool has_root = false;
         for (fs::path above = folder; above != home && above != above.root_path();
-             above = above.parent_path())
+             above = above.parent_path()) {
             top_ = above;
+            if (!has_root && fs::exists(above / ".git", error)) {
+                root_ = above;
+                has_root = true;
+            }
+        }
     }
 
     // Also covers subfolders, where some programs read these texts as soon as they open a file.
@@ -209,10 +225,10 @@ class Search {
             if (!is_closed(path)) use(path);
         };
         for (const std::string_view name : names) {
-            const bool also_above = name.starts_with('^');
+            const fs::path& last = name.starts_with('^') ? top_ : name.starts_with('/') ? root_ : folder_;
             for (fs::path place = folder_;; place = place.parent_path()) {
                 use_open(place / without_sign(name));
-                if (!also_above || place == top_) break;
+                if (place == last) break;
             }
             if (name == settings_of_all_trees && main_tree_ != own_) use_open(main_tree_ / name.substr(1));
         }
@@ -222,10 +238,12 @@ class Search {
     // thousand.
     std::vector<fs::path> places_below(const Names& names) const {
         std::set<std::string_view> beginnings;
-        for (const std::string_view name : names)
-            beginnings.insert(without_sign(name.substr(0, name.find('/'))));
+        for (const std::string_view name : names) {
+            const std::string_view path = without_sign(name);
+            beginnings.insert(path.substr(0, path.find('/')));
+        }
         std::vector<fs::path> places, left{folder_};
-        while (!beginnings.empty() && !left.empty()) {
+        while (!beginnings.empty() && !left.empty() && !stop_.stop_requested()) {
             const fs::path place = std::move(left.back());
             left.pop_back();
             std::error_code error, gone;
@@ -334,8 +352,10 @@ class Search {
         if (!note_if_elsewhere(path)) found_.settings.push_back(folders::file_as_command(path));
     }
 
+    const std::stop_token stop_;
     const fs::path folder_;
     fs::path top_;        // highest parent folder that programs search
+    fs::path root_;       // nearest one with a `.git`, even if git doesn't accept it; otherwise the folder
     fs::path own_;        // root of the repository, or the folder itself
     fs::path main_tree_;  // main working tree of the repository
     std::set<fs::path> seen_;
@@ -357,7 +377,7 @@ Taker taker_of(const AgentRun& agent) {
     return {base::ascii_lower(command.program + " " + base::join(command.arguments, " ")), is_free};
 }
 
-FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
+FolderContents contents_taken(const Taker& taker, const fs::path& folder, const std::stop_token& stop) {
     const auto is_named = [&](const Habit& habit) {
         return taker.program.find(habit.program) != std::string::npos;
     };
@@ -365,7 +385,7 @@ FolderContents contents_taken(const Taker& taker, const fs::path& folder) {
     // Claude Code is told to run no hooks.
     const Names left_out = taker.program == "claude" ? Names{"hooks"} : Names{};
     return base::or_say(unreadable, [&] {
-        Search search{folder};
+        Search search{folder, stop};
         std::deque<std::string> given;
         Names texts;
         for (const Habit& habit : habits) {

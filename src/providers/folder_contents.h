@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,8 @@ struct Taker {
 };
 Taker taker_of(const AgentRun& agent);
 
-FolderContents contents_taken(const Taker& taker, const std::filesystem::path& folder);
+// Searches all subfolders, too: about 0.1 seconds for 100,000 files. Incomplete if stopped.
+FolderContents contents_taken(const Taker& taker, const std::filesystem::path& folder,
+                              const std::stop_token& stop = {});
 
 }  // namespace providers

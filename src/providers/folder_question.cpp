@@ -76,7 +76,8 @@ class Answers {
 std::optional<bool> ask_about_folder(const AgentRun& agent, const std::filesystem::path& folder) {
     const auto by_git = folders::programs_in_repository(folder, agent.profile_folder());
     const Taker taker = taker_of(agent);
-    const FolderContents taken = contents_taken(taker, folder);
+    const FolderContents taken = contents_taken(taker, folder, agent.run.stop());
+    if (agent.run.is_stopped()) throw Failure{"Run cancelled"};
     std::vector<std::string> all = by_git;
     for (const auto* const more : {&taken.settings, &taken.files})
         all.insert(all.end(), more->begin(), more->end());

@@ -68,6 +68,29 @@ TEST_F(FoldersOfStrangers, HandOverNoFileThatNobodySaw) {
         EXPECT_EQ(taken(program, is_free).files, files) << program << is_free;
 }
 
+// A project can be a folder inside a repository.
+TEST_F(FoldersOfStrangers, HandOverNoneThatLiesAboveTheProject) {
+    fs::create_directories(folder / "app");
+    put(".git", "no repository, but programs don't look inside");
+    for (const char* const name : {"AGENTS.md", "CLAUDE.md", "GEMINI.md"}) {
+        link(name, top / "key");
+        fs::create_symlink("/proc/self/environ", top / name);
+    }
+    for (const char* const name : {".claude/commands/a.md", ".opencode/agent/a.md", ".qwen/rules/a.md"})
+        link(name, top / "key");
+    base::write_file(top / "key", "secret");
+    const std::string key = " → " + (top / "key").string();
+    const auto files = [&](const char* program) {
+        return providers::contents_taken({program, true}, folder / "app").files;
+    };
+    EXPECT_THAT(files("codex"), ElementsAre("../AGENTS.md" + key));
+    EXPECT_THAT(files("gemini"), ElementsAre("../GEMINI.md" + key));
+    const std::string above = "../../AGENTS.md → /proc/self/environ";
+    EXPECT_THAT(files("claude"), AllOf(Contains("../.claude/commands/a.md" + key), Contains(above)));
+    EXPECT_THAT(files("opencode"), AllOf(Contains("../.opencode/agent/a.md" + key), Contains(above)));
+    EXPECT_THAT(files("qwen"), AllOf(Contains("../.qwen/rules/a.md" + key), Contains(above)));
+}
+
 TEST_F(FoldersOfStrangers, HideNoSuchFileDeepInside) {
     base::write_file(top / "key", "secret");
     link("docs/CLAUDE.md", top / "key");
