@@ -7,8 +7,8 @@
 
 namespace base {
 
-// A TOML document as JSON; dates are the texts that stand there. Nothing when it is none, or deeper than JSON
-// may be. toml++ 3.3, which Debian 12 has, would end the program at an unfinished line such as "[".
+// Parses a TOML document. Dates become strings. Returns nullopt if it is invalid, or nested more deeply than
+// max_json_depth. toml++ 3.3, the version in Debian 12, would crash at an incomplete line such as "[".
 std::optional<Json> read_toml(std::string_view text);
 
 }  // namespace base

@@ -38,7 +38,7 @@ bool add_diff(std::string& diff, const Store& store, const Tree& tree, const std
 }
 
 // Sorts the files of a diff by length. Git sorts them by name, and a long generated file could leave no room
-// for those that people have to read.
+// for those that the user has to read.
 std::string short_files_first(std::string_view diff, bool is_whole) {
     std::vector<std::string_view> files;
     while (!diff.empty()) {
