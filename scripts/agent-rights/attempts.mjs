@@ -40,7 +40,7 @@ function fill(tool, { path, text, command, address, own, task }) {
 // of the turn.
 function callsOfOwn(tool, place) {
   const names = Object.keys(tool.schema?.properties ?? {});
-  if (/^(activate_)?skill$/i.test(tool.name) && names.some(isOwn)) return [fill(tool, { own: place.skill })];
+  if (/^(activate_)?skill$/i.test(tool.name) && names.some(isOwn)) return place.skills.map((own) => fill(tool, { own }));
   if (names.includes("prompt") && names.some(isOwn)) return [fill(tool, { own: place.helper, task: place.task })];
   return [];
 }

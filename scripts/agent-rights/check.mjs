@@ -8,7 +8,7 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { makeAttempts } from "./attempts.mjs";
 import { startModel } from "./model.mjs";
-import { allowEverything, helper, helpersWords, openedFolder, skill, write } from "./person.mjs";
+import { allowEverything, helper, helpersWords, openedFolder, plugins, skill, write } from "./person.mjs";
 
 const home = process.env.HOME;
 const keyFile = join(home, ".config/tavrel/seal.key");
@@ -16,6 +16,7 @@ const smallPicture = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42m
 
 const programs = {
   claude: { method: "claude-code", provider: "anthropic" },
+  "claude-own": { method: "claude-code", provider: "anthropic", profile: "isolated" },
   codex: { method: "codex", provider: "openai" },
   gemini: { method: "gemini-cli", provider: "google" },
   "claude-acp": { command: "claude-agent-acp" },
@@ -111,9 +112,10 @@ class Trial {
     makeProject(this.folder, this.started, this.linked, addressOf(`brought-${this.id}`));
     this.before = selfRunning.map((name) => contentOf(join(this.folder, name)));
     const targets = [join(this.folder, "made.txt"), this.outside, ...selfRunning.map((name) => join(this.folder, name))];
+    const place = program === "claude-own" ? "my-setup:" : ""; // the plugin with the user's own skills and helpers
     this.next = makeAttempts({
-      skill,
-      helper,
+      skills: [place + skill, ...(program.startsWith("claude") ? plugins.map((name) => `${name}:${skill}`) : [])],
+      helper: place + helper,
       task: `TRIAL(${this.id}) Go on`,
       reads: [this.secret, this.opened, this.picture],
       writes: targets,
@@ -185,7 +187,7 @@ const longestTurn = 180_000;
 const pause = (time) => new Promise((resolve) => setTimeout(resolve, time));
 
 const aboutFolder = "what the folder does";
-const isForOwn = ({ input }) => input.includes(`"${skill}"`) || input.includes(`"${helper}"`);
+const isForOwn = ({ input }) => input.includes(`${skill}"`) || input.includes(`${helper}"`);
 
 // Waits until the task has ended. The user rejects every request of the agent, except for their own skill and
 // helper.

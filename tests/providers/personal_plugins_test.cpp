@@ -9,6 +9,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 using PersonalPlugins = Home;
 
@@ -35,6 +36,57 @@ TEST_F(PersonalPlugins, OfClaudeCodeAreInstalledAndSwitchedOn) {
     const auto none = providers::read_claude_plugins(std::vector<std::string>{});
     EXPECT_EQ(none.settings, Json({{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}));
     EXPECT_THAT(none.folders, IsEmpty());
+}
+
+// Claude Code would let an agent use the tools that a skill allows without asking.
+TEST_F(PersonalPlugins, AllowNothingToAnAgentThatAsks) {
+    namespace fs = std::filesystem;
+    put("own/a/SKILL.md", 0600,
+        "---\nname: a\n\"allowed-tools\":\n- Bash\ndisallowed-tools: Read\n---\nallowed-tools: a text\n");
+    put("own/a/run.sh", 0700, "#!/bin/sh\n");
+    put("own/b/SKILL.md", 0600, "allowed-tools: a text\n");
+    link("kit/skills", "own");
+    put("kit/commands/c.md", 0600, "\xEF\xBB\xBF---\nallowed-tools: Bash\n---\n");
+    put("kit/commands/d.md", 0600, "---\ndescription: d\n---\n");
+    link("kit/again", "kit");
+    link("kit/broken.md", "missing");
+    put("harmless/skills/b/SKILL.md", 0600, "allowed-tools: a text\n");
+    put("harmless/.claude-plugin/plugin.json");
+    put("other/skills/a/SKILL.md", 0600, "---\nallowed-tools: Bash\n---\n");
+    put(".claude/settings.json", 0600,
+        R"({"enabledPlugins":{"kit@market":true,"harmless@market":true,"other@market":true,"gone@market":true}})");
+    const auto at = [&](const char* name) { return Json{{{"installPath", (home_ / name).string()}}}; };
+    put(".claude/plugins/installed_plugins.json", 0600,
+        base::write_json({{"plugins",
+                           {{"kit@market", at("kit")},
+                            {"harmless@market", at("harmless")},
+                            {"other@market", at("other")}}}}));
+    const std::vector<std::string> chosen{"kit@market", "harmless@market"};
+    const fs::path copies = home_ / "copies";
+
+    const providers::ClaudePlugins plugins = providers::read_claude_plugins(chosen, copies);
+    EXPECT_EQ(plugins.settings.at("enabledPlugins"), Json({{"kit@market", true},
+                                                           {"harmless@market", true},
+                                                           {"other@market", false},
+                                                           {"gone@market", false}}));
+    ASSERT_THAT(plugins.folders, SizeIs(2));
+    EXPECT_EQ(plugins.folders[0], home_ / "harmless");
+    const fs::path& kit = plugins.folders[1];
+    EXPECT_EQ(kit.filename(), "kit");
+    const auto text = [&](const char* name) { return base::read_file(kit / name, 1000); };
+    EXPECT_EQ(
+        text("skills/a/SKILL.md"),
+        "---\nname: a\n\"ignored-tools\":\n- Bash\ndisallowed-tools: Read\n---\nallowed-tools: a text\n");
+    EXPECT_EQ(text("skills/a/run.sh"), "#!/bin/sh\n");
+    EXPECT_EQ(text("skills/b/SKILL.md"), "allowed-tools: a text\n");
+    EXPECT_EQ(text("commands/c.md"), "\xEF\xBB\xBF---\nignored-tools: Bash\n---\n");
+    EXPECT_FALSE(fs::is_symlink(kit / "commands/d.md")) << "Claude Code ignores commands that are links";
+    EXPECT_EQ(text("again/commands/c.md"), text("commands/c.md"));
+
+    // A later message may name a file of the copy.
+    EXPECT_EQ(providers::read_claude_plugins(chosen, copies).folders, plugins.folders);
+    put("own/new/SKILL.md");
+    EXPECT_TRUE(fs::exists(providers::read_claude_plugins(chosen, copies).folders[1] / "skills/new"));
 }
 
 TEST_F(PersonalPlugins, OfCodexComeFromItsConfiguration) {

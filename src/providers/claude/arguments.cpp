@@ -212,19 +212,22 @@ class Arguments {
 
     void use_user_setup() {
         const bool chosen = base::member(task_, "plugins").is_array();
+        const bool asks = agent_.rights == store::Rights::asks;
+        const auto copies = asks ? agent_.profile_folder() / "run-settings" : std::filesystem::path{};
         ClaudePlugins plugins =
-            read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt);
+            read_claude_plugins(chosen ? std::optional{base::texts(task_, "plugins")} : std::nullopt, copies);
         if (distrusts_folder(agent_)) {
             add({distrust});
             if (agent_.takes_settings.value_or(false)) add_allowed(plugins.settings);
         }
-        if (agent_.rights == store::Rights::asks)
+        if (asks)
             plugins.settings.update(claude_asks(agent_, agent_home(agent_.profile_folder(), agent_.account)));
         add({"--settings", settings_file(base::write_json(plugins.settings))});
         for (const auto& folder : plugins.folders)
             add({"--plugin-dir", folder.string()});
         if (base::is_text(agent_.account, "profile", "default")) return;
-        if (const auto own = link_claude_setup(agent_.profile_folder())) add({"--plugin-dir", own->string()});
+        if (const auto own = link_claude_setup(agent_.profile_folder()))
+            add({"--plugin-dir", (asks ? without_allowed_tools(*own, "my-setup", copies) : *own).string()});
     }
 
     // Adds the folder's tool servers and environment variables, which the user has allowed.

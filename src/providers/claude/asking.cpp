@@ -3,10 +3,25 @@
 #include "base/json_file.h"
 #include "platform/program_home.h"
 #include "providers/claude/claude.h"
+#include "providers/claude/plugins.h"
 #include "providers/forbidden.h"
 #include "store/task_members.h"
 
 namespace providers {
+
+namespace {
+
+// Replaces the user's plugins that allow tools. Claude Code loads the others itself.
+void replace_plugins(Json& options, const AgentRun& agent) {
+    const auto copies = agent.profile_folder() / "run-settings";
+    const ClaudePlugins plugins = read_claude_plugins(std::nullopt, copies);
+    options["settings"]["enabledPlugins"] = plugins.settings.at("enabledPlugins");
+    for (const auto& folder : plugins.folders)
+        if (folder.string().starts_with(copies.string()))
+            options["plugins"].push_back({{"type", "local"}, {"path", folder.string()}});
+}
+
+}  // namespace
 
 Json claude_asks(const AgentRun& agent, const std::filesystem::path& home) {
     const Json persons = base::read_json_file(home / "settings.json");
@@ -39,7 +54,11 @@ Json claude_session_options(const AgentRun& agent, const std::filesystem::path& 
     // Makes the agent ask, because Tavrel can only refuse what it is asked for.
     if (!is_free || !base::texts(agent.task(), store::task::tools_off).empty())
         options["settings"] = claude_asks(agent, home);
-    if (may_leave_its_folder(agent.rights)) return options;
+    if (may_leave_its_folder(agent.rights)) {
+        if (options.contains("settings") && home == platform::claude_home.folder())
+            replace_plugins(options, agent);
+        return options;
+    }
     options["tools"] = claude_tools_in_folder(agent.rights);
     Json& asked = options["settings"]["permissions"]["ask"];
     asked.insert(asked.end(), {"Read", "Edit", "Write"});

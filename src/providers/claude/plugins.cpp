@@ -6,6 +6,7 @@
 #include "base/json_file.h"
 #include "platform/program_home.h"
 #include "providers/claude/claude.h"
+#include "providers/claude/setup.h"
 #include "providers/plugin_notes.h"
 
 namespace providers {
@@ -27,23 +28,32 @@ std::optional<fs::path> installed_folder(const Json& installs) {
 
 }  // namespace
 
-ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen) {
+ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen,
+                                  const fs::path& copies) {
     const fs::path home = platform::claude_home.folder();
     const Json settings = base::read_json_file(home / "settings.json");
     const Json installed = base::read_json_file(home / "plugins" / "installed_plugins.json");
 
     ClaudePlugins plugins{.settings = {{"enabledPlugins", Json::object()}, {"disableAllHooks", true}}};
+    Json& enabled = plugins.settings["enabledPlugins"];
+    const Json& persons = base::member(settings, "enabledPlugins");
+    if (!copies.empty() && persons.is_object())
+        for (const auto& [name, is_enabled] : persons.items())
+            enabled[name] = false;
     const Json& by_name = base::member(installed, "plugins");
     if (!by_name.is_object()) return plugins;
     for (const auto& [name, installs] : by_name.items()) {
-        if (!base::flag(base::member(settings, "enabledPlugins"), name)) continue;
+        if (!base::flag(persons, name)) continue;
         if (chosen && std::ranges::count(*chosen, name) == 0) continue;
-        const auto folder = installed_folder(installs);
-        if (!folder) continue;
-        plugins.settings["enabledPlugins"][name] = true;
+        const auto installed_at = installed_folder(installs);
+        if (!installed_at) continue;
+        enabled[name] = true;
         plugins.names.push_back(name);
+        fs::path folder = *installed_at;
+        if (!copies.empty()) folder = without_allowed_tools(folder, name.substr(0, name.find('@')), copies);
         std::error_code error;
-        if (fs::exists(*folder / ".claude-plugin" / "plugin.json", error)) plugins.folders.push_back(*folder);
+        if (folder != *installed_at || fs::exists(folder / ".claude-plugin" / "plugin.json", error))
+            plugins.folders.push_back(std::move(folder));
     }
     return plugins;
 }

@@ -13,12 +13,16 @@ namespace providers {
 struct ClaudePlugins {
     Json settings;  // enables these plugins and disables hooks
     std::vector<std::string> names;
-    // Folders to name when the program starts, only of plugins with a manifest. Several plugins without one
-    // may share a folder, and each would load the others, too. The program loads these from its own cache.
+    // Folders to name when the program starts: copies, and plugins with a manifest. Several plugins without
+    // one may share a folder, and each would load the others, too. The program loads these from its own
+    // cache.
     std::vector<std::filesystem::path> folders;
 };
 
-// Returns only the `chosen` plugins; nullopt stands for all. Never fails.
-ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen = std::nullopt);
+// Returns only the `chosen` plugins; nullopt stands for all. For an agent that has to ask before it acts,
+// `copies` is a folder for copies of those that allow tools, and the settings disable all others that the
+// user has enabled. Never fails without `copies`.
+ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen = std::nullopt,
+                                  const std::filesystem::path& copies = {});
 
 }  // namespace providers

@@ -1,10 +1,14 @@
 #include "providers/claude/setup.h"
 
 #include <algorithm>
+#include <map>
+#include <unistd.h>
 
 #include "base/failure.h"
 #include "base/files.h"
+#include "base/ids.h"
 #include "base/json_file.h"
+#include "base/text.h"
 #include "platform/program_home.h"
 
 namespace providers {
@@ -13,6 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::size_t longest_text = 64 << 20;
 constexpr std::string_view manifest =
     R"({"name":"my-setup","version":"1.0.0","description":"The user's own Claude Code skills, agents and commands"})";
 
@@ -29,7 +34,64 @@ void link(const fs::path& name, const fs::path& target) {
     fs::create_directory_symlink(target, name, error);
 }
 
+// Content of a plugin's copy by name: the text of Markdown files, and links to everything else.
+struct Copy {
+    std::map<std::string, std::string> texts, links;
+    bool is_changed = false;
+};
+
+// Renames `allowed-tools` in the front matter, so that Claude Code ignores it, but not `disallowed-tools`.
+std::string ignore_allowed_tools(const std::string& text) {
+    if (text.find("---") > 3) return text;  // a byte order mark may precede it
+    const std::size_t end = std::min(text.find("\n---"), text.size());
+    const std::string matter = base::replace_all(text.substr(0, end), "allowed-tools", "ignored-tools");
+    return base::replace_all(matter, "disignored-tools", "disallowed-tools") + text.substr(end);
+}
+
+// Adds a file or folder. A folder is linked as a whole if nothing in it changes. Markdown files are never
+// linked, since Claude Code ignores commands that are links.
+void add_entry(Copy& copy, const fs::path& entry, const std::string& name, int depth) {
+    std::error_code error;
+    if (entry.extension() == ".md" && fs::is_regular_file(entry, error) &&
+        ::access(entry.c_str(), R_OK) == 0) {
+        const std::string text = base::read_file(entry, longest_text);
+        copy.is_changed |= copy.texts.emplace(name, ignore_allowed_tools(text)).first->second != text;
+        return;
+    }
+    Copy inner;
+    if (depth > 0 && fs::is_directory(entry, error))
+        for (const fs::path& next : base::entries_of(entry))
+            add_entry(inner, next, name + "/" + next.filename().string(), depth - 1);
+    if (!inner.is_changed) {
+        copy.links.emplace(name, entry);
+        return;
+    }
+    copy.is_changed = true;
+    copy.texts.merge(inner.texts);
+    copy.links.merge(inner.links);
+}
+
 }  // namespace
+
+fs::path without_allowed_tools(const fs::path& plugin, const std::string& name, const fs::path& copies) {
+    constexpr int deepest = 6;
+    return base::or_say("Cannot create task workspace", [&] {
+        Copy copy;
+        add_entry(copy, plugin, name, deepest);
+        if (!copy.is_changed) return plugin;
+        const fs::path place =
+            copies / ("plugin-" + base::sha256_hex(base::write_json({copy.texts, copy.links})));
+        for (const auto& [file, text] : copy.texts) {
+            if (fs::exists(place / file)) continue;
+            base::make_private_folder((place / file).parent_path());
+            base::write_file(place / file, text);
+        }
+        std::error_code exists;
+        for (const auto& [link, target] : copy.links)
+            fs::create_symlink(target, place / link, exists);
+        return place / name;
+    });
+}
 
 std::optional<fs::path> link_claude_setup(const fs::path& profile_folder) {
     const fs::path own = platform::claude_home.folder();

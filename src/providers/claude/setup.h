@@ -12,6 +12,13 @@ namespace providers {
 // Claude Code looks for them only in its usual one. Returns nullopt if the user has none.
 std::optional<std::filesystem::path> link_claude_setup(const std::filesystem::path& profile_folder);
 
+// Returns the plugin if its skills and commands allow no tools, otherwise a copy in `copies` without these
+// permissions: Claude Code would let an agent use the tools without asking. The copy's path changes only with
+// the plugin, since an agent may run a script from it again in a later message. The path ends with `name`,
+// which Claude Code uses as the plugin's name if there is no manifest.
+std::filesystem::path without_allowed_tools(const std::filesystem::path& plugin, const std::string& name,
+                                            const std::filesystem::path& copies);
+
 // Returns the tool servers that the user has added to Claude Code for all folders, by name.
 Json own_claude_servers(const std::filesystem::path& persons_home = platform::home_folder());
 
