@@ -94,6 +94,28 @@ test("what could not be saved stays, is reported and is saved with the next chan
   expect(state.savingProblem.get()).toBeUndefined();
 });
 
+test("what could not be saved is saved as soon as it is possible, without another change", async () => {
+  vi.useFakeTimers();
+  let broken = true;
+  const { saved } = open(({ command }) => {
+    if (command === "load_state") return {};
+    if (broken) throw new Error("Could not save local data");
+  });
+  const state = await import("./interfaceState");
+  const problems: unknown[] = [];
+  state.savingProblem.subscribe(() => problems.push(state.savingProblem.get()));
+  state.savePlain("look", "frost");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(problems).toHaveLength(1);
+  broken = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state.savingProblem.get()).toBeUndefined();
+  const { length } = saved("look");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(saved("look")).toHaveLength(length);
+  vi.useRealTimers();
+});
+
 test("an ordinary browser keeps the state in its own storage", async () => {
   delete window.webkit;
   const state = await import("./interfaceState");

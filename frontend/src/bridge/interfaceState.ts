@@ -40,6 +40,7 @@ const storagePrefix = "quarn:";
  */
 const mirrored: readonly StateKey[] = ["lang", "look", "theme"];
 const pause = 200;
+const pauseAfterProblem = 10_000;
 
 /** Reads the entries from the page's own storage. */
 export function readLocal(): Entries {
@@ -64,7 +65,7 @@ export const interfaceState = createStore<Entries>(readLocal());
 
 /**
  * The error of the last save, undefined if that succeeded. Unsaved entries stay in the page and are saved with the next
- * attempt.
+ * change, or after a while.
  */
 export const savingProblem = createStore<unknown>(undefined);
 
@@ -106,6 +107,7 @@ function mirror(key: StateKey, value: string) {
 
 const unsaved = new Set<StateKey>();
 let timer: ReturnType<typeof setTimeout> | undefined;
+let retry: ReturnType<typeof setTimeout> | undefined;
 let sending: Promise<void> | undefined;
 
 async function send() {
@@ -130,11 +132,16 @@ async function saveNow(key: StateKey) {
 /** Saves all changes immediately, for example when the page closes. */
 export function flushInterfaceState(): Promise<void> {
   clearTimeout(timer);
+  clearTimeout(retry);
   timer = undefined;
   sending ??= send()
     .then(
       () => savingProblem.set(undefined),
-      (problem) => savingProblem.set(problem),
+      (problem) => {
+        // The same problem is reported only once.
+        savingProblem.set((known: unknown) => (String(known) === String(problem) ? known : problem));
+        retry = setTimeout(() => void flushInterfaceState(), pauseAfterProblem);
+      },
     )
     .finally(() => {
       sending = undefined;

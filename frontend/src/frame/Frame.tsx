@@ -3,7 +3,7 @@ import { listen } from "../bridge/events";
 import { savingProblem } from "../bridge/interfaceState";
 import { useStore } from "../bridge/store";
 import { Working } from "../parts/Progress";
-import { Toasts, report } from "../parts/Toast";
+import { Toasts, report, useOutcome } from "../parts/Toast";
 import { Tooltips } from "../parts/Tooltip";
 import { knowPlaces } from "../parts/Ways";
 import { begin, noteTitle } from "../parts/focus";
@@ -51,9 +51,8 @@ export function Frame() {
   const { page, name, part, rest } = openAt(place);
   const atSide = useSideParts(page);
   const unsaved = useStore(savingProblem);
-  useEffect(() => {
-    if (unsaved !== undefined) report(unsaved);
-  }, [unsaved]);
+  const tell = useOutcome();
+  useEffect(() => tell(unsaved === undefined ? Promise.resolve() : Promise.reject(unsaved)), [unsaved]);
   useEffect(() => listen("quarn:task-progress", ({ status, error }) => status === "queue-error" && report(error)), []);
   useEffect(() => {
     const timer = setTimeout(() => void fetchAll(), afterStart);
