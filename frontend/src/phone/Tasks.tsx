@@ -8,6 +8,7 @@ import { RowPlace } from "../parts/Row";
 import { report } from "../parts/Toast";
 import { formatDate, formatDay, t, useMinute } from "../texts";
 import { readTask, today } from "../texts/days";
+import { keepKeyboard } from "./Letters";
 import { Sheet } from "./Sheet";
 import { Writing } from "./Writing";
 import { send } from "./outbox";
@@ -95,7 +96,7 @@ export function Tasks() {
   ];
   return (
     <>
-      <div className={css.scroll}>
+      <div className={css.scroll} onMouseDown={keepKeyboard}>
         <div className={css.low}>
           <h1>{t("Tasks", "Úkoly")}</h1>
           {!home && Array.from({ length: 4 }, (_, index) => <RowPlace key={index} />)}
