@@ -96,40 +96,47 @@ function Said({ message, name }: { message: Message; name: string }) {
 interface EndProps {
   /** When the last answer arrived. */
   answered?: number;
-  /** Changes when the user sends something. */
-  sent: unknown;
+  /** Id of the latest message that the user has sent and the computer has not answered. */
+  sent?: string;
   children: ReactNode;
 }
 
 /**
  * Scrolls to the end of its content and stays there when pictures or the keyboard change the height, until the user
- * scrolls away. Answers arrive complete: one that is longer than the view is shown from its beginning.
+ * scrolls away. Then it keeps the text that the user reads in place. Answers arrive complete: one that is longer than
+ * the view is shown from its beginning.
  */
 function End({ answered, sent, children }: EndProps) {
   const list = useRef<HTMLDivElement>(null);
-  const kept = useRef<"end" | Element | undefined>("end");
-  const wayTo = (answer: Element) =>
-    answer.getBoundingClientRect().top - list.current!.getBoundingClientRect().top - 12;
+  /** What stays in place: the end, or a message at a distance from the top of the view. */
+  const kept = useRef<"end" | { message: Element; top: number } | undefined>("end");
+  const topOf = (message: Element) => message.getBoundingClientRect().top - list.current!.getBoundingClientRect().top;
   /**
-   * Position to which this component has scrolled. The browser reports it later, when a picture may have made the list
-   * longer.
+   * Scroll position that this component has set or was told. The browser reports a new one later, when a picture may
+   * have made the list longer.
    */
-  const own = useRef(0);
+  const known = useRef(0);
   const follow = () => {
     const { current: place } = kept;
-    if (place === "end") list.current!.scrollTop = list.current!.scrollHeight;
-    else if (place?.isConnected) list.current!.scrollTop += wayTo(place);
+    const view = list.current!;
+    if (place === "end") view.scrollTop = view.scrollHeight;
+    // A different position means that the user is scrolling, which this would interrupt.
+    else if (place?.message.isConnected && view.scrollTop === known.current)
+      view.scrollTop += topOf(place.message) - place.top;
     else return;
-    own.current = list.current!.scrollTop;
+    known.current = view.scrollTop;
   };
   const before = useRef({ answered, sent });
   useLayoutEffect(() => {
     const { current: last } = before;
     before.current = { answered, sent };
-    if (sent !== last.sent) kept.current = "end";
+    if (sent && sent !== last.sent) kept.current = "end";
     const latest = [...list.current!.querySelectorAll("article")].at(-1);
     const isLong = latest && latest.clientHeight >= list.current!.clientHeight;
-    if (kept.current === "end" && answered !== last.answered && isLong) kept.current = latest;
+    if (kept.current === "end" && answered !== last.answered && isLong) {
+      kept.current = { message: latest, top: 12 };
+      known.current = list.current!.scrollTop;
+    }
     follow();
   });
   useLayoutEffect(() => {
@@ -138,11 +145,13 @@ function End({ answered, sent, children }: EndProps) {
     watch.observe(list.current!.firstElementChild!);
     return () => watch.disconnect();
   }, []);
-  /** Updates what the list follows after the user has scrolled. */
+  /** Updates what stays in place after the user has scrolled. */
   const note = ({ scrollHeight, scrollTop, clientHeight }: Element) => {
-    if (scrollTop === own.current) return;
-    if (scrollHeight - scrollTop - clientHeight < 60) kept.current = "end";
-    else if (kept.current === "end" || (kept.current && Math.abs(wayTo(kept.current)) > 5)) kept.current = undefined;
+    if (scrollTop === known.current) return;
+    known.current = scrollTop;
+    const message = [...list.current!.querySelectorAll("article")].find((one) => topOf(one) + one.clientHeight > 0);
+    const isAtEnd = scrollHeight - scrollTop - clientHeight < 60;
+    kept.current = isAtEnd ? "end" : message && { message, top: topOf(message) };
   };
   return (
     <div ref={list} className={css.scroll} onScroll={({ currentTarget }) => note(currentTarget)}>
@@ -194,15 +203,23 @@ function Ending({ agent, chat: { failed, ended, pendingMerge }, onAgain }: Endin
   );
 }
 
+/** Returns a key for each message, which stays the same when the computer no longer sends the oldest ones. */
+const keysOf = (messages: Message[]) =>
+  messages.map(({ timestamp }, index) => {
+    const earlier = messages.slice(0, index).filter((one) => one.timestamp === timestamp);
+    return `${timestamp}-${earlier.length}`;
+  });
+
 function Talk({ agent, chat, onAgain }: EndingProps) {
   const { messages, run, queue, waiting } = chat;
+  const keys = keysOf(messages);
   return (
     <>
       {messages.length >= most.messages && (
         <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
       )}
       {messages.map((message, index) => (
-        <Said key={`${message.timestamp}-${index}`} message={message} name={agent.name} />
+        <Said key={keys[index]} message={message} name={agent.name} />
       ))}
       {messages.length === 0 && !run && !waiting && !chat.ended && (
         <p className={css.hello}>
@@ -299,7 +316,7 @@ export function Chat({ agentId, conversation }: { agentId: string; conversation?
         <ChevronDown aria-hidden />
       </Head>
       <Suggested value={({ prompt }) => send({ place: agentId, to: agent.name, text: prompt, files: [] }, here)}>
-        <End answered={answered} sent={sent}>
+        <End answered={answered} sent={sent.at(-1)?.request}>
           {chat ? (
             <Talk agent={agent} chat={chat} onAgain={again} />
           ) : problem !== undefined && !(problem instanceof Away) ? (
