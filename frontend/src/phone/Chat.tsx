@@ -221,7 +221,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
       {messages.map((message, index) => (
         <Said key={keys[index]} message={message} name={agent.name} />
       ))}
-      {messages.length === 0 && !run && !waiting && !chat.ended && (
+      {messages.length === 0 && !run && queue.length === 0 && !waiting && !chat.ended && (
         <p className={css.hello}>
           {t("{0} is listening. What should be done?", "{0} poslouchá. Co je potřeba?", agent.name)}
         </p>

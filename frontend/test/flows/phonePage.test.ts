@@ -30,7 +30,11 @@ const said = (count: number) => ({
   images: [],
 });
 /** The computer sends the last 40 messages. */
-const chat = { conversationId: "first", messages: Array.from({ length: 40 }, (_, index) => said(index)), queue: [] };
+const chat = {
+  conversationId: "first",
+  messages: Array.from({ length: 40 }, (_, index) => said(index)),
+  queue: [] as object[],
+};
 
 beforeAll(async () => {
   browser = await launchBrowser();
@@ -84,4 +88,10 @@ test("the text that the user reads stays in place when messages are sent or arri
   chat.messages = chat.messages.slice(2).concat(said(40), said(41));
   await phone.getByText("Message 41 ").waitFor({ state: "attached" });
   expect((await read.boundingBox())!.y).toBeCloseTo(y, 0);
+});
+
+test("an agent whose first request is in line doesn't ask for one", async () => {
+  Object.assign(chat, { messages: [], queue: [{ id: "milk", text: "Buy milk" }] });
+  await phone.getByText("Next in line").waitFor();
+  expect(await phone.getByText("What should be done?").count()).toBe(0);
 });
