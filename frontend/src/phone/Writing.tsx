@@ -1,5 +1,6 @@
 import { ArrowUp, Camera, Mic, Square } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { Settled } from "../parts/Asking";
 import { IconButton } from "../parts/Button";
 import { TextArea } from "../parts/Field";
 import { Problem } from "../parts/Page";
@@ -70,7 +71,9 @@ export function Writing({ place, to, label, onSend, takesFiles, onStop, before }
           <TextArea quiet bare rows={1} maxRows={6} label={label} placeholder={label} value={text} onChange={write} />
           {onStop && <IconButton icon={Square} label={t("Stop", "Zastavit")} onPress={onStop} />}
           {isEmpty && canHear ? (
-            <IconButton icon={Mic} label={t("Speak", "Mluvit")} onPress={() => setSpeaking(true)} />
+            <Settled>
+              <IconButton icon={Mic} label={t("Speak", "Mluvit")} onPress={() => setSpeaking(true)} />
+            </Settled>
           ) : (
             <span className={css.send}>
               <IconButton icon={ArrowUp} label={t("Send", "Odeslat")} disabled={isEmpty} onPress={send} />

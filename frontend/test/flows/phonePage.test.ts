@@ -51,7 +51,7 @@ beforeAll(async () => {
     if (pathname === "/api/todo") home.todos[0]!.status = route.request().postDataJSON().status;
     return route.fulfill({ json: {} });
   });
-  await phone.goto("http://desk.test/");
+  await phone.goto("https://desk.test/");
 });
 
 afterAll(() => browser?.close());
@@ -94,4 +94,13 @@ test("an agent whose first request is in line doesn't ask for one", async () => 
   Object.assign(chat, { messages: [], queue: [{ id: "milk", text: "Buy milk" }] });
   await phone.getByText("Next in line").waitFor();
   expect(await phone.getByText("What should be done?").count()).toBe(0);
+});
+
+test("a double tap on Send doesn't start a recording", async () => {
+  await phone.getByRole("textbox").fill("And bread");
+  const { x, y } = (await phone.getByRole("button", { name: "Send", exact: true }).boundingBox())!;
+  await phone.touchscreen.tap(x + 9, y + 9);
+  await phone.getByRole("button", { name: "Speak" }).waitFor();
+  await phone.touchscreen.tap(x + 9, y + 9);
+  expect(await phone.getByRole("textbox").isVisible()).toBe(true);
 });
