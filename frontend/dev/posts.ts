@@ -147,7 +147,10 @@ const actions: Record<string, (payload: any, workspace: Workspace) => unknown> =
   testChannel: ({ id }, { records }) => {
     const found = records.settings?.find((row) => row.id === id);
     if (found.platform === "email") return { account: "hello@teashop.example · 412 messages, 3 unread" };
-    if (/wrong/.test(found.credentials.webhook ?? "")) throw new Error("Discord check failed (HTTP 401): Unauthorized");
+    if (/wrong/.test(found.credentials.webhook ?? "")) {
+      found.signedOut = true;
+      throw new Error("Discord check failed (HTTP 401): Unauthorized");
+    }
     return { account: found.credentials.username ?? "Horák Bakery" };
   },
 };

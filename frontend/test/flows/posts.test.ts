@@ -19,7 +19,7 @@ test("somebody without anything connects a channel, and an agent writes for it",
   const webhook = page.getByRole("textbox", { name: "Webhook URL" });
   await webhook.fill("https://discord.com/api/webhooks/1/wrong");
   await webhook.press("Enter");
-  await page.getByText(/Unauthorized/).waitFor();
+  await page.getByText("The service did not accept this key.").waitFor();
 
   // A user who leaves in the middle returns to the same step, with the text that they have entered.
   await go("posts");
@@ -41,6 +41,15 @@ test("somebody without anything connects a channel, and an agent writes for it",
   await press("Ask Mila for posts");
   await page.getByRole("textbox", { name: "Write to Mila" }).waitFor();
   expect(await page.getByRole("textbox", { name: "Write to Mila" }).inputValue()).toContain("next week");
+
+  // The user has revoked the key at the service.
+  channels[0].credentials.webhook = "https://discord.com/api/webhooks/1/wrong";
+  await go("channels");
+  await press("More about Horák Bakery");
+  await page.getByRole("menuitem", { name: "Test it" }).press("Enter");
+  await page.getByText("Signed out").waitFor();
+  await page.getByText(/Unauthorized/).waitFor();
+  expect(await page.getByRole("button", { name: "Sign in again" }).count()).toBe(1);
   expect(faults).toEqual([]);
 });
 

@@ -105,7 +105,7 @@ export function Connected({ channel, onAgain }: Props) {
       {problem !== undefined && (
         <>
           <Problem problem={problem} />
-          {again}
+          {!endsSoon && again}
         </>
       )}
       {open === "settings" && <Settings channel={channel} onClose={() => setOpen(undefined)} />}

@@ -107,8 +107,12 @@ async function findByKey(
     };
     return { platform, name, accept, refuse: () => removeChannel(id) };
   } catch (problem) {
+    const isRefused = workspace
+      .get()
+      .settings.filter(isChannel)
+      .find((one) => one.id === id)?.signedOut;
     await removeChannel(id);
-    throw problem;
+    throw isRefused ? new Refusal("The service refused this key") : problem;
   }
 }
 
