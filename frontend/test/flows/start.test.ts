@@ -247,6 +247,20 @@ test("the reception is free for the next question once the chat of the last one 
   await question.waitFor();
 });
 
+test("a chat without a name is called after its first request, in the reception as in the chat itself", async () => {
+  const run = { conversationId: "bread", status: "cancelled", createdAt: 1 };
+  await open({
+    ...connected(),
+    conversations: [{ id: "bread", type: "native", title: "New conversation", organization: {}, updatedAt: 2 }],
+    tasks: [
+      { ...run, id: "one", prompt: "The history of bread" },
+      { ...run, id: "two", prompt: "Continue where you left off." },
+    ],
+  });
+  await page.getByRole("button", { name: "The history of bread" }).press("Enter");
+  await page.getByRole("heading", { name: "The history of bread" }).waitFor();
+});
+
 test("whoever comes back because of a notification finds its chat", async () => {
   await open(sample(3), { notification_target: () => ({ conversationId: "chat-1" }) });
   await page.getByRole("textbox", { name: "Your question" }).waitFor();

@@ -145,18 +145,19 @@ const examples = () => [
 
 const mostRecent = 3;
 
-/** Returns one run for each of the user's latest chats, except archived ones, which `names` lacks. */
+/** Returns the first run of each of the user's latest chats, except archived ones, which `names` lacks. */
 function useRecent(names: ReadonlyMap<string, string> | undefined): Task[] {
   const gone = useStore(leaving);
   return useWorkspace(({ tasks }) => {
-    const recent = new Map<string, Task>();
-    for (const task of Object.values(tasks).reverse()) {
+    const runs = Object.values(tasks);
+    const recent = new Set<string>();
+    for (const task of runs.toReversed()) {
       if (recent.size === mostRecent) break;
       const chat = chatOf(task);
-      if (!chat || recent.has(chat) || gone.includes(chat) || (names?.size && !names.has(chat))) continue;
-      if (isShown(task) && isAskedByPerson(task) && !task.continued) recent.set(chat, task);
+      if (!chat || gone.includes(chat) || (names?.size && !names.has(chat))) continue;
+      if (isShown(task) && isAskedByPerson(task) && !task.continued) recent.add(chat);
     }
-    return [...recent.values()];
+    return [...recent].map((chat) => runs.find((task) => chatOf(task) === chat)!);
   });
 }
 
