@@ -145,12 +145,15 @@ export function VirtualList<Item>({
     return () => watch.disconnect();
   }, [followEnd]);
 
-  const before = useRef({ scrollTop: 0, scrollHeight: 0 });
+  const before = useRef({ scrollTop: 0, scrollHeight: 0, clientHeight: 0 });
   const follow = ({ currentTarget }: UIEvent<HTMLElement>) => {
-    const { scrollTop, scrollHeight } = currentTarget;
-    // If the list has not become shorter, only the user scrolls up. Other changes come from items being measured.
-    const up = scrollTop < before.current.scrollTop && scrollHeight >= before.current.scrollHeight;
-    before.current = { scrollTop, scrollHeight };
+    const { scrollTop, scrollHeight, clientHeight } = currentTarget;
+    // Only the user scrolls up, unless items were measured as shorter or an element below the list has closed.
+    const up =
+      scrollTop < before.current.scrollTop &&
+      scrollHeight >= before.current.scrollHeight &&
+      clientHeight <= before.current.clientHeight;
+    before.current = { scrollTop, scrollHeight, clientHeight };
     settle(currentTarget, up);
   };
 

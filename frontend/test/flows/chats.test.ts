@@ -223,6 +223,23 @@ test("a long chat opens at its end, what was said before comes as the person goe
   await expect.poll(shown, { timeout: patience }).toBeGreaterThan(2500);
   await toLatest.waitFor({ state: "detached" });
 
+  // An approval below the chat closes, and the answer grows before the browser reports the new scroll position.
+  await chat.evaluate(async (list) => {
+    const scroller = list.parentElement!;
+    const footer = list.closest("section")!.lastElementChild as HTMLElement;
+    const settled = async () => {
+      for (let frame = 0; frame < 5; ++frame) await new Promise(requestAnimationFrame);
+    };
+    footer.style.paddingTop = "300px";
+    await settled();
+    footer.style.paddingTop = "";
+    scroller.getBoundingClientRect(); // applies the new height, which changes the scroll position
+    (list.lastElementChild as HTMLElement).style.paddingBottom = "150px";
+    scroller.dispatchEvent(new Event("scroll"));
+    await settled();
+  });
+  expect(await toLatest.count()).toBe(0);
+
   await field.press("Control+f");
   await page.getByRole("searchbox", { name: "Search this chat" }).fill("good morning");
   await chat.getByText("Good morning").waitFor();
