@@ -1,5 +1,5 @@
 import { Check, Copy, WrapText } from "lucide-react";
-import { memo, useEffect, useMemo, useRef, useState } from "react";
+import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { t } from "../texts";
 import { IconButton } from "./Button";
 import css from "./Code.module.css";
@@ -38,12 +38,16 @@ export const Code = memo(function Code({ text: given, language = "", growing, wh
       watch.disconnect();
       void import("./highlight").then((module) => {
         colours = module;
+        // React empties the block before it inserts the highlighted text. The height must not change meanwhile, or a
+        // chat that follows its end would lose its place.
+        if (block.current) block.current.style.minHeight = `${block.current.offsetHeight}px`;
         setHighlight(() => module.highlight);
       });
     });
     watch.observe(block.current!);
     return () => watch.disconnect();
   }, [highlight, stands]);
+  useLayoutEffect(() => void (block.current!.style.minHeight = ""), [highlight]);
   return (
     <figure ref={block} className={css.block}>
       <figcaption>
