@@ -337,14 +337,19 @@ Json Browser::list_tabs() const {
 std::string Browser::open_tab(const std::string& address) {
     if (tabs().size() >= most_tabs) throw Failure{"The browser keeps at most 8 tabs; close one first"};
     const Json made = base::or_say("Cannot open the tab: the browser refused", [&] {
-        return devtools()->ask("Target.createTarget", {{"url", address}});
+        return devtools()->ask("Target.createTarget", {{"url", "about:blank"}});
     });
     std::unique_lock held{mutex_};
     const auto tab = [&] { return std::ranges::find(tabs_, base::text(made, "targetId"), &Tab::target); };
     if (!changed_.wait_for(held, time_to_open, [&] { return tab() != tabs_.end() || has_ended_; }) ||
         has_ended_)
         throw Failure{"Cannot open the tab: it did not appear"};
-    return tab()->label;
+    tab()->address = address;
+    const Tab opened = *tab();
+    held.unlock();
+    // The page is loaded only now that its events are reported. An alert before that would block it unseen.
+    devtools()->tell("Page.navigate", {{"url", address}}, opened.session);
+    return opened.label;
 }
 
 void Browser::select_tab(std::string_view label) {
