@@ -163,8 +163,13 @@ TEST(LargeExports, NameTheDiskThatTheyDoNotFitOn) {
     if (!disk) GTEST_SKIP() << "nothing can be mounted here";
     Someone ann;
     EXPECT_EQ(ann.import(elsewhere.path / "large.json", "openai"), store::disk_is_full);
-    store::give_back_room(*ann.workspace);                  // the app does this in the background
-    ann.lock()->script("PRAGMA wal_checkpoint(TRUNCATE)");  // or the log keeps its size until the app ends
+    store::give_back_room(*ann.workspace);  // the app does this in the background
+    const auto is_log_empty = [&] {
+        const auto db = ann.lock();
+        store::Rows rows = db->query("PRAGMA wal_checkpoint(TRUNCATE)");
+        return rows.next() && rows.integer(0) == 0;  // fails while the workspace's own checkpoint runs
+    };
+    wait_until(is_log_empty, "an empty log");
     EXPECT_EQ(ann.import(files / "chatgpt-2026.zip", "openai"), report(5, 23));
 }
 
