@@ -128,7 +128,8 @@ void Session::open(Heard& heard, const Json& initialized) {
         Json parts = in_harmless_parts(base::text(request_.prompt[0], "text"));
         parts.insert(parts.end(), request_.prompt.begin() + 1, request_.prompt.end());
         request_.prompt = std::move(parts);
-        if (!request_.claude.empty()) params["_meta"] = {{"claudeCode", {{"options", request_.claude}}}};
+        if (const Json options = request_.claude ? request_.claude() : Json(); !options.empty())
+            params["_meta"] = {{"claudeCode", {{"options", options}}}};
     }
     heard.replies.push_back(request(new_session, "session/new", std::move(params)));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -17,7 +18,7 @@ struct Request {
     std::string model;
     std::string effort;
     Limits limits;
-    Json claude = nullptr;               // session options in case the agent is Claude Code
+    std::function<Json()> claude;        // returns the session options for Claude Code, if that is the agent
     bool is_prepared_as_gemini = false;  // started so that Gemini CLI keeps to its permissions
 };
 

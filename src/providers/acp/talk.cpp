@@ -101,7 +101,10 @@ Request request_of(const AgentRun& agent, const platform::Program& program, cons
                        .tools = list_tools(agent.servers, !may_change_files(agent.rights)),
                        .always = base::texts(task, "alwaysAllow"),
                        .off = base::texts(task, store::task::tools_off)},
-            .claude = claude_session_options(agent, home_of(program, platform::claude_home)),
+            .claude =
+                [&agent, home = home_of(program, platform::claude_home)] {
+                    return claude_session_options(agent, home);
+                },
             .is_prepared_as_gemini = is_gemini_run(agent)};
 }
 
