@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/json_file.h"
 #include "home.h"
 #include "providers/claude/plugins.h"
 #include "providers/codex/setup.h"
@@ -48,6 +49,11 @@ TEST_F(PersonalPlugins, AllowNothingToAnAgentThatAsks) {
     link("kit/skills", "own");
     put("kit/commands/c.md", 0600, "\xEF\xBB\xBF---\nallowed-tools: Bash\n---\n");
     put("kit/commands/d.md", 0600, "---\ndescription: d\n---\n");
+    put("kit/commands/git/e.md", 0600, "---\ndescription: e\n---\n");
+    put("kit/more/f.md", 0600, "---\ndescription: f\n---\n");
+    put("kit/extra/g/SKILL.md", 0600, "---\ndescription: g\n---\n");
+    put("kit/.claude-plugin/plugin.json", 0600,
+        R"({"name":"kit","commands":"./more/","skills":["./skills/","./extra/"]})");
     link("kit/again", "kit");
     link("kit/broken.md", "missing");
     put("harmless/skills/b/SKILL.md", 0600, "allowed-tools: a text\n");
@@ -74,19 +80,49 @@ TEST_F(PersonalPlugins, AllowNothingToAnAgentThatAsks) {
     const fs::path& kit = plugins.folders[1];
     EXPECT_EQ(kit.filename(), "kit");
     const auto text = [&](const char* name) { return base::read_file(kit / name, 1000); };
-    EXPECT_EQ(
-        text("skills/a/SKILL.md"),
-        "---\nname: a\n\"ignored-tools\":\n- Bash\ndisallowed-tools: Read\n---\nallowed-tools: a text\n");
+    const std::string skill = text("skills/a/SKILL.md");
+    EXPECT_THAT(skill,
+                testing::StartsWith("---\nname: a\n\"ignored-tools\":\n- Bash\ndisallowed-tools: Read\n---\n"
+                                    "allowed-tools: a text\n"));
+    EXPECT_THAT(skill, testing::HasSubstr(" " + (home_ / "own/a").string() + "\n"))
+        << "the agent has to change the original, since the copy is deleted";
     EXPECT_EQ(text("skills/a/run.sh"), "#!/bin/sh\n");
     EXPECT_EQ(text("skills/b/SKILL.md"), "allowed-tools: a text\n");
     EXPECT_EQ(text("commands/c.md"), "\xEF\xBB\xBF---\nignored-tools: Bash\n---\n");
-    EXPECT_FALSE(fs::is_symlink(kit / "commands/d.md")) << "Claude Code ignores commands that are links";
+    for (const char* const command : {"commands/d.md", "commands/git", "commands/git/e.md", "more"})
+        EXPECT_FALSE(fs::is_symlink(kit / command)) << "Claude Code ignores links to commands: " << command;
+    EXPECT_FALSE(fs::is_symlink(kit / "extra")) << "Claude Code refuses folders outside the plugin";
+    EXPECT_TRUE(fs::is_symlink(kit / "extra/g")) << "a skill can have thousands of files";
     EXPECT_EQ(text("again/commands/c.md"), text("commands/c.md"));
 
     // A later message may name a file of the copy.
     EXPECT_EQ(providers::read_claude_plugins(chosen, copies).folders, plugins.folders);
     put("own/new/SKILL.md");
     EXPECT_TRUE(fs::exists(providers::read_claude_plugins(chosen, copies).folders[1] / "skills/new"));
+}
+
+// Claude Code ignores a copy without a manifest if only the marketplace names its folders, and loads the
+// original with its permissions.
+TEST_F(PersonalPlugins, AllowNothingEvenWithoutAManifest) {
+    put("market/tools/x/SKILL.md", 0600, "---\nallowed-tools: Bash\n---\n");
+    put("market/cmds/y.md", 0600, "---\ndescription: y\n---\n");
+    const Json listing{{"name", "bare"}, {"skills", {"./tools/x"}}, {"commands", "./cmds/"}};
+    put("market/.claude-plugin/marketplace.json", 0600,
+        base::write_json({{"plugins", {{{"name", "other"}}, listing}}}));
+    put(".claude/settings.json", 0600, R"({"enabledPlugins":{"bare@market":true}})");
+    const std::string market = (home_ / "market").string();
+    put(".claude/plugins/installed_plugins.json", 0600,
+        base::write_json({{"plugins", {{"bare@market", {{{"installPath", market}}}}}}}));
+    put(".claude/plugins/known_marketplaces.json", 0600,
+        base::write_json({{"market", {{"installLocation", market}}}}));
+
+    const providers::ClaudePlugins plugins = providers::read_claude_plugins({}, home_ / "copies");
+    ASSERT_THAT(plugins.folders, SizeIs(1));
+    const std::filesystem::path& copy = plugins.folders[0];
+    EXPECT_EQ(base::read_json_file(copy / ".claude-plugin/plugin.json"), listing);
+    EXPECT_THAT(base::read_file(copy / "tools/x/SKILL.md", 1000), testing::HasSubstr("ignored-tools: Bash"));
+    EXPECT_FALSE(std::filesystem::is_symlink(copy / "cmds"));
+    EXPECT_FALSE(std::filesystem::exists(home_ / "market/.claude-plugin/plugin.json"));
 }
 
 TEST_F(PersonalPlugins, OfCodexComeFromItsConfiguration) {

@@ -227,7 +227,8 @@ class Arguments {
             add({"--plugin-dir", folder.string()});
         if (base::is_text(agent_.account, "profile", "default")) return;
         if (const auto own = link_claude_setup(agent_.profile_folder()))
-            add({"--plugin-dir", (asks ? without_allowed_tools(*own, "my-setup", copies) : *own).string()});
+            add({"--plugin-dir",
+                 (asks ? without_allowed_tools(*own, {{"name", "my-setup"}}, copies) : *own).string()});
     }
 
     // Adds the folder's tool servers and environment variables, which the user has allowed.

@@ -26,6 +26,20 @@ std::optional<fs::path> installed_folder(const Json& installs) {
     return std::nullopt;
 }
 
+// Returns the entry of `name@marketplace` in its marketplace, or only the name if there is none.
+Json listing_of(const std::string& plugin) {
+    const std::size_t at = plugin.find('@');
+    const Json known =
+        base::read_json_file(platform::claude_home.folder() / "plugins" / "known_marketplaces.json");
+    const fs::path place{base::text(base::member(known, plugin.substr(at + 1)), "installLocation")};
+    Json catalog = base::read_json_file(place / ".claude-plugin" / "marketplace.json");
+    if (catalog.is_null())
+        catalog = base::read_json_file(place);  // a single file if it comes from a web address
+    for (const Json& listing : base::array(catalog, "plugins"))
+        if (base::is_text(listing, "name", plugin.substr(0, at))) return listing;
+    return {{"name", plugin.substr(0, at)}};
+}
+
 }  // namespace
 
 ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>& chosen,
@@ -50,7 +64,7 @@ ClaudePlugins read_claude_plugins(const std::optional<std::vector<std::string>>&
         enabled[name] = true;
         plugins.names.push_back(name);
         fs::path folder = *installed_at;
-        if (!copies.empty()) folder = without_allowed_tools(folder, name.substr(0, name.find('@')), copies);
+        if (!copies.empty()) folder = without_allowed_tools(folder, listing_of(name), copies);
         std::error_code error;
         if (folder != *installed_at || fs::exists(folder / ".claude-plugin" / "plugin.json", error))
             plugins.folders.push_back(std::move(folder));

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/ids.h"
 #include "base/json_file.h"
+#include "base/resolve.h"
 #include "base/text.h"
 #include "platform/program_home.h"
 
@@ -48,37 +49,75 @@ std::string ignore_allowed_tools(const std::string& text) {
     return base::replace_all(matter, "disignored-tools", "disallowed-tools") + text.substr(end);
 }
 
-// Adds a file or folder. A folder is linked as a whole if nothing in it changes. Markdown files are never
-// linked, since Claude Code ignores commands that are links.
-void add_entry(Copy& copy, const fs::path& entry, const std::string& name, int depth) {
+// Returns the folders and files in which Claude Code ignores links: the usual ones, and those that the
+// plugin's manifest names. A folder that it names for skills may contain links, but not be one. It is
+// represented by a file in it, so that the files of its skills, often thousands, are not copied.
+std::vector<fs::path> places_without_links(const fs::path& plugin, const Json& manifest) {
+    std::vector<fs::path> places{plugin / "commands", plugin / "agents"};
+    for (const char* const member : {"commands", "agents", "skills", "outputStyles"}) {
+        std::vector<std::string> names = base::texts(manifest, member);
+        if (const auto name = base::optional_text(manifest, member)) names.push_back(*name);
+        const char* const file = std::string_view{member} == "skills" ? "SKILL.md" : "";
+        for (const std::string& name : names) {
+            const fs::path place = (plugin / name / file).lexically_normal();
+            places.push_back(place.has_filename() ? place : place.parent_path());
+        }
+    }
+    return places;
+}
+
+bool is_within(const fs::path& path, const fs::path& folder) {
+    return std::ranges::mismatch(path, folder).in2 == folder.end();
+}
+
+// Adds a file or folder. A folder is linked as a whole if nothing in it changes, unless Claude Code would
+// ignore it then. For the same reason, Markdown files are never linked.
+void add_entry(Copy& copy, const fs::path& entry, const std::string& name,
+               const std::vector<fs::path>& without_links, int depth) {
     std::error_code error;
     if (entry.extension() == ".md" && fs::is_regular_file(entry, error) &&
         ::access(entry.c_str(), R_OK) == 0) {
         const std::string text = base::read_file(entry, longest_text);
-        copy.is_changed |= copy.texts.emplace(name, ignore_allowed_tools(text)).first->second != text;
+        std::string harmless = ignore_allowed_tools(text);
+        copy.is_changed |= harmless != text;
+        if (entry.filename() == "SKILL.md")
+            harmless += "\n\nThis skill's folder is a copy. Change or add files only in the original, " +
+                        base::resolve(entry.parent_path()).string() + "\n";
+        copy.texts.emplace(name, std::move(harmless));
         return;
     }
     Copy inner;
     if (depth > 0 && fs::is_directory(entry, error))
         for (const fs::path& next : base::entries_of(entry))
-            add_entry(inner, next, name + "/" + next.filename().string(), depth - 1);
-    if (!inner.is_changed) {
+            add_entry(inner, next, name + "/" + next.filename().string(), without_links, depth - 1);
+    const bool takes_link = std::ranges::none_of(without_links, [&](const fs::path& place) {
+        return is_within(place, entry) || (is_within(entry, place) && !inner.texts.empty());
+    });
+    if (!inner.is_changed && takes_link) {
         copy.links.emplace(name, entry);
         return;
     }
-    copy.is_changed = true;
+    copy.is_changed |= inner.is_changed;
     copy.texts.merge(inner.texts);
     copy.links.merge(inner.links);
 }
 
 }  // namespace
 
-fs::path without_allowed_tools(const fs::path& plugin, const std::string& name, const fs::path& copies) {
+fs::path without_allowed_tools(const fs::path& plugin, const Json& listing, const fs::path& copies) {
     constexpr int deepest = 6;
     return base::or_say("Cannot create task workspace", [&] {
+        const std::string name{base::text(listing, "name")};
+        const fs::path own = plugin / ".claude-plugin" / "plugin.json";
+        const bool has_manifest = fs::exists(own);
         Copy copy;
-        add_entry(copy, plugin, name, deepest);
+        add_entry(copy, plugin, name,
+                  places_without_links(plugin, has_manifest ? base::read_json_file(own) : listing), deepest);
         if (!copy.is_changed) return plugin;
+        if (!has_manifest) {
+            copy.links.erase(name + "/.claude-plugin");  // exists if the plugin is its marketplace's folder
+            copy.texts.emplace(name + "/.claude-plugin/plugin.json", base::write_json(listing));
+        }
         const fs::path place =
             copies / ("plugin-" + base::sha256_hex(base::write_json({copy.texts, copy.links})));
         for (const auto& [file, text] : copy.texts) {
@@ -87,8 +126,10 @@ fs::path without_allowed_tools(const fs::path& plugin, const std::string& name, 
             base::write_file(place / file, text);
         }
         std::error_code exists;
-        for (const auto& [link, target] : copy.links)
+        for (const auto& [link, target] : copy.links) {
+            base::make_private_folder((place / link).parent_path());
             fs::create_symlink(target, place / link, exists);
+        }
         return place / name;
     });
 }

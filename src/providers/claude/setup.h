@@ -14,9 +14,10 @@ std::optional<std::filesystem::path> link_claude_setup(const std::filesystem::pa
 
 // Returns the plugin if its skills and commands allow no tools, otherwise a copy in `copies` without these
 // permissions: Claude Code would let an agent use the tools without asking. The copy's path changes only with
-// the plugin, since an agent may run a script from it again in a later message. The path ends with `name`,
-// which Claude Code uses as the plugin's name if there is no manifest.
-std::filesystem::path without_allowed_tools(const std::filesystem::path& plugin, const std::string& name,
+// the plugin, since an agent may run a script from it again in a later message. `listing` is the plugin's
+// entry in its marketplace, at least its name. If the plugin has no manifest, the copy gets the entry as one:
+// Claude Code could ignore the copy otherwise, and load the original.
+std::filesystem::path without_allowed_tools(const std::filesystem::path& plugin, const Json& listing,
                                             const std::filesystem::path& copies);
 
 // Returns the tool servers that the user has added to Claude Code for all folders, by name.
