@@ -171,6 +171,7 @@ void pass_on_if_used_up(Connection& db, Json& task) {
     if (!go_on_with_next_account(db, passed, "limit") ||
         !accounts::read_limits(db, base::member(passed, store::task::account)).take_work)
         return;
+    passed.erase(store::task::tried_accounts);  // the run hasn't begun, so the chat still lacks its message
     if (was_last_answered_by(db, base::text(task, "conversationId"), base::text(passed, "accountId")))
         passed.erase(store::task::attempts);  // the chat has already said so
     task = std::move(passed);

@@ -7,6 +7,7 @@
 #include "platform/folders.h"
 #include "providers/steering.h"
 #include "restore_points/restore_points.h"
+#include "runs/approval_check.h"
 #include "runs/attachments.h"
 #include "runs/continuation.h"
 #include "runs/decision.h"
@@ -355,6 +356,7 @@ TEST_F(NewRuns, BeginWithTheNextAccountWhileTheAgentsOwnIsUsedUp) {
     const auto who = [&] {
         const Json task = create(run);
         EXPECT_EQ(load(Table::approvals, base::text(task, "id"))["accountId"], task["accountId"]);
+        EXPECT_FALSE(has_its_message(task)) << "otherwise the chat never gets it";
         const Json& told = base::array(task, "attempts");
         return std::string{base::text(task, "accountId")} + ' ' + std::string{base::text(task, "model")} +
                (told.empty() ? "" : ": " + std::string{base::text(told[0]["next"], "text")});
