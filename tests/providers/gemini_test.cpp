@@ -146,6 +146,19 @@ TEST_F(GeminiRuns, OnlyFullAccessLetsItDoEverything) {
     }
 }
 
+TEST_F(GeminiRuns, NoRightGivesBackWhatIsSwitchedOff) {
+    Json task = work("full");
+    task["toolsOff"] = {"web", "shell", "edit", "browser", "delegate"};
+    take_turn(file + "/file.jsonl", task);
+    const Json policy = base::read_toml(noted("tavrel.toml")).value();
+    std::vector<std::string> refused;
+    for (const Json& rule : policy["rule"])
+        for (const Json& tool : rule["toolName"])
+            refused.push_back(tool);
+    EXPECT_THAT(refused, UnorderedElementsAre("web_fetch", "google_web_search", "run_shell_command",
+                                              "write_file", "replace", "invoke_agent"));
+}
+
 // Servers that the user trusts in their own Gemini CLI are not trusted for agents.
 TEST_F(GeminiRuns, WhoAsksFirstTalksToItAndDoesNothingAlone) {
     const std::filesystem::path own = test.folder.path / "profiles/gemini/.gemini";

@@ -213,6 +213,15 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
             return {};  // the user has no such file
         }
     };
+    const auto forbid = [&](const std::vector<std::string>& names) {
+        add({{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
+    };
+    for (const std::string& off : base::texts(agent.task(), store::task::tools_off)) {
+        if (off == "web") forbid({"web_fetch", "google_web_search"});
+        if (off == "shell") forbid({"run_shell_command"});
+        if (off == "edit") forbid({"write_file", "replace"});
+        if (off == "delegate") forbid({"invoke_agent"});
+    }
     const fs::path own = platform::gemini_home.folder() / ".gemini";
     for (const fs::path& file : base::entries_of(own / "policies")) {
         if (file.extension() != ".toml") continue;
@@ -224,7 +233,7 @@ std::string forbidden_for_gemini(const AgentRun& agent) {
     for (const fs::path& folder : {own, project / ".gemini"}) {
         const Json settings = base::read_json_file(folder / "settings.json");
         const auto names = base::texts(base::member(settings, "tools"), "exclude");
-        if (!names.empty()) add({{"toolName", names}, {"decision", "deny"}, {"priority", 999}});
+        if (!names.empty()) forbid(names);
     }
     return text;
 }

@@ -61,7 +61,8 @@ priority = 1
 // without asking, whatever other rules say, and only the user's own settings can change that.
 std::string refuse_trusted_servers(const std::filesystem::path& home);
 
-// Returns rules for what the user and the project forbid in Gemini CLI's own files, which a run doesn't read.
+// Returns rules against the tools that the user has switched off for the agent, and for what the user and the
+// project forbid in Gemini CLI's own files, which a run doesn't read.
 std::string forbidden_for_gemini(const AgentRun& agent);
 
 AgentEvent read_gemini_event(const Json& event, const Json& plan);
