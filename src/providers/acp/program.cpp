@@ -184,6 +184,7 @@ platform::Program prepare(store::Profile& profile, const Json& account) {
     // Lets programs that read the same folder use the borrowed sign-in.
     if (const store::Record owner = lender_of(profile, account))
         environment[agent_program_of(*owner).home.variable] = agent_home(profile.folder, *owner).string();
+    environment["QWEN_ENGINE"] = "legacy";  // the engine of Qwen Code 1.0 ignores Tavrel's restrictions
     return {.arguments = {program->string()}, .environment = std::move(environment)};
 }
 
