@@ -29,6 +29,7 @@ struct AgentEvent {
     std::vector<Json> activity;         // steps for the user
     std::vector<Printed> printed;       // results of tool calls; shown for commands and failures
     std::string text;                   // text that the agent writes while it works
+    bool is_for_user = false;           // the user has to see this text, even if the agent writes more
     std::optional<std::string> answer;  // the answer, or a further part of it
     std::optional<Json> plan;           // its list of steps, if changed
     std::int64_t context_tokens = 0;    // size of the latest prompt; 0 if not reported

@@ -198,7 +198,7 @@ class AgentStream {
         if (!event.complaint.empty()) complaint_ = base::redacted_summary(event.complaint);
         gave_up_ = event.gives_up;
         if (!event.limit.is_null()) save_limit(event.limit);
-        if (!event.text.empty()) remember(event.text);
+        if (!event.text.empty()) remember(event.text, event.is_for_user);
         run_.add_activity(event.activity);
         for (const Printed& printed : event.printed)
             run_.add_printed(printed);
@@ -289,14 +289,16 @@ class AgentStream {
         settled_ = run_.answer().size();
     }
 
-    void remember(std::string_view text) {
+    void remember(std::string_view text, bool is_for_user = false) {
         // If the text doesn't continue the streamed one, that one was cut off, and this text tells why. Keeps
         // both.
         if (!text.starts_with(half_written())) add_unanswered(half_written());
         is_half_written_ = false;
         const std::string_view said = base::trim(text);
         if (said.empty()) return;
-        run_.task()[store::task::last_answer] = said;
+        const std::string last = for_user_ + std::string{said};
+        if (is_for_user) for_user_ = last + "\n\n";
+        run_.task()[store::task::last_answer] = last;
         add_unanswered(text);
     }
 
@@ -395,6 +397,7 @@ class AgentStream {
     std::size_t settled_ = 0;       // length of the answer's final part; streamed text follows it
     bool is_half_written_ = false;  // the streamed text is incomplete
     std::string unanswered_;        // texts of the agent since its last answer
+    std::string for_user_;          // texts that the user has to see with the last one
     bool is_unsaved_ = false;
     BrowserUse browser_{run_};
     bool is_at_limit_ = false;  // has taken the maximum number of browser steps

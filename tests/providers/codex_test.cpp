@@ -109,6 +109,18 @@ TEST_F(CodexRuns, GetTheToolsThatTheirRightsAllow) {
     EXPECT_THAT(arguments(), Contains("--ephemeral")) << "nobody goes on with it";
 }
 
+TEST_F(CodexRuns, KeepTheirQuestionsInTheAnswer) {
+    const auto say = [](const char* phase, const char* text) {
+        const Json item{{"type", "agent_message"}, {"text", text}, {"phase", phase}};
+        return "print " + Json{{"type", "item.completed"}, {"item", item}}.dump() + "\n";
+    };
+    codex.play("read all\n" + say("commentary", "I look.") +
+               say("final_answer", "Which color?\n- Red\n- Blue") + say("commentary", "I go on.") +
+               say("final_answer", "Please choose.") + R"(print {"type":"turn.completed","usage":{}})");
+    take_turn();
+    EXPECT_EQ(done["finalOutput"], "Which color?\n- Red\n- Blue\n\nPlease choose.");
+}
+
 // Codex's sandbox puts an empty `.git` into the project.
 TEST_F(CodexRuns, FindTheRepositoryAroundTheProject) {
     namespace fs = std::filesystem;

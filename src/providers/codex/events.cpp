@@ -32,7 +32,11 @@ void read_completed(AgentEvent& read, const Json& item) {
     if (text && (type == "agent_message" || type == "reasoning")) {
         if (auto said = remark(*text)) read.activity.push_back(std::move(*said));
     }
-    if (text && type == "agent_message") read.answer = read.text = *text;
+    if (text && type == "agent_message") {
+        read.answer = read.text = *text;
+        // Codex also reports a question to the user in this way. Its last words don't repeat the question.
+        read.is_for_user = base::is_text(item, "phase", "final_answer");
+    }
     if (type == "command_execution" || type == "mcp_tool_call") {
         const Json& printed = type == "command_execution"
                                   ? base::member(item, "aggregated_output")
