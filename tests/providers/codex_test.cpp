@@ -121,6 +121,20 @@ TEST_F(CodexRuns, KeepTheirQuestionsInTheAnswer) {
     EXPECT_EQ(done["finalOutput"], "Which color?\n- Red\n- Blue\n\nPlease choose.");
 }
 
+// Newer models ignore that the feature `multi_agent` is disabled.
+TEST_F(CodexRuns, StartNoSubagentsUnlessTheyMayAskOthersForHelp) {
+    codex.play("read all\nplay " + (transcripts / "command.jsonl").string());
+    Json alone = work("full");
+    alone["toolsOff"] = {"delegate"};
+    const std::pair<Json, bool> cases[] = {
+        {work("full"), true}, {alone, false}, {work("folder"), false}, {Json::object(), false}};
+    for (const auto& [changes, may_start] : cases) {
+        take_turn(changes);
+        const auto is_off = IsSupersetOf({"multi_agent", "multi_agent_v2", "agents.enabled=false"});
+        EXPECT_EQ(Value(arguments(), is_off), !may_start) << changes;
+    }
+}
+
 // Codex's sandbox puts an empty `.git` into the project.
 TEST_F(CodexRuns, FindTheRepositoryAroundTheProject) {
     namespace fs = std::filesystem;

@@ -110,6 +110,13 @@ class Arguments {
         return settings;
     }
 
+    // The first feature applies only to older models. Newer ones also need the setting, which has no effect
+    // if the user has enabled the second feature.
+    void forbid_subagents() {
+        disable({"multi_agent", "multi_agent_v2"});
+        configure({"agents.enabled=false"});
+    }
+
     // Sets the sandbox mode. A resumed session accepts it only as a setting.
     void use_sandbox(const std::string& mode) {
         if (agent_.session.resumes()) {
@@ -147,7 +154,7 @@ class Arguments {
             if (off == "web") configure({no_web});
             if (off == "shell") disable({"shell_tool"});
             if (off == "browser") disable({"browser_use", "in_app_browser", "computer_use"});
-            if (off == "delegate") disable({"multi_agent"});
+            if (off == "delegate") forbid_subagents();
         }
     }
 
@@ -182,8 +189,9 @@ class Arguments {
 
     void confined() {
         add({"--ignore-user-config", "--ignore-rules"});
-        disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install", "multi_agent", "computer_use",
-                 "browser_use", "in_app_browser"});
+        disable({"hooks", "plugins", "apps", "skill_mcp_dependency_install", "computer_use", "browser_use",
+                 "in_app_browser"});
+        forbid_subagents();
         configure({no_project_files, no_skill_list, no_web, no_servers, never_asks});
         if (agent_.skills) disable({"skill_search"});
         if (may_change_files(agent_.rights)) {
