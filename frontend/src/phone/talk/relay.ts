@@ -14,6 +14,8 @@ const patienceFor = (bytes: number) => (bytes > 1_000_000 ? 600_000 : 90_000);
  * seconds.
  */
 const longestSilence = 30_000;
+/** Milliseconds without a message after which a connection that has left a request unanswered is probably dead. */
+const shortSilence = 5000;
 
 /**
  * Maximum number of pieces of a request; the computer accepts 61. The smaller the pieces, the sooner other requests get
@@ -77,6 +79,7 @@ async function open(key: CryptoKey, text: string): Promise<string> {
 }
 
 interface Waiting {
+  method: Request["method"];
   pieces: string[];
   take: (answer: Answer) => void;
   fail: (failure: unknown) => void;
@@ -91,9 +94,13 @@ interface Line {
   waiting: Map<string, Waiting>;
   /** When the last piece of a large request was sent. On a slow connection, everything else waits behind it. */
   busyAt: number;
+  /** When the last piece of a large answer arrived. Others wait behind it, too. */
+  pieceAt: number;
   /** When the last message arrived. */
   heardAt: number;
   end: () => void;
+  /** Fails the requests that wait for an answer, or only those with this method. */
+  failAll: (failure: unknown, only?: Request["method"]) => void;
   /** Makes the next request open a new connection. Answers that are still on their way can arrive on this one. */
   leave: () => void;
 }
@@ -113,12 +120,13 @@ export function relay(pair: string, computer: string) {
     const socket = new WebSocket(`${base}/ws/phone?pair=${pair}&t=${encodeURIComponent(computer)}`);
     const waiting: Line["waiting"] = new Map();
     return new Promise((resolve, reject) => {
-      const failAll = (failure: unknown) => {
-        for (const { fail, timer } of waiting.values()) {
+      const failAll: Line["failAll"] = (failure, only) => {
+        for (const [id, { method, fail, timer }] of waiting) {
+          if (only && method !== only) continue;
           clearTimeout(timer);
+          waiting.delete(id);
           fail(failure);
         }
-        waiting.clear();
       };
       const leave = () => {
         if (number === latest) line = undefined;
@@ -129,7 +137,7 @@ export function relay(pair: string, computer: string) {
         failAll(why);
         leave();
       };
-      const own: Line = { socket, key, waiting, busyAt: 0, heardAt: 0, end, leave };
+      const own: Line = { socket, key, waiting, busyAt: 0, pieceAt: 0, heardAt: 0, failAll, end, leave };
       const timer = setTimeout(() => end(isGone()), longestConnecting);
       socket.onclose = () => end();
       socket.onmessage = ({ data }) => {
@@ -154,11 +162,13 @@ export function relay(pair: string, computer: string) {
     });
   };
 
-  const receive = async ({ key, waiting }: Line, text: string) => {
+  const receive = async (own: Line, text: string) => {
+    const { key, waiting } = own;
     const [id = "", index, count] = text.split(":", 3);
     const request = waiting.get(id);
     if (!request) return;
     request.pieces[Number(index)] = text.split(":").slice(3).join(":");
+    if (Number(count) > 1) own.pieceAt = Date.now();
     if (Object.keys(request.pieces).length < Number(count)) return request.wait?.();
     waiting.delete(id);
     clearTimeout(request.timer);
@@ -181,11 +191,22 @@ export function relay(pair: string, computer: string) {
     const wait = (request.wait = () => {
       clearTimeout(request.timer);
       if (!waiting.has(id)) return;
+      const start = Date.now();
       request.timer = setTimeout(() => {
-        if (count === 1 && Date.now() - own.busyAt < patienceWhenBusy) return wait();
+        const isBehind = Date.now() - own.busyAt < patienceWhenBusy || own.pieceAt > start;
+        if (count === 1 && isBehind) return wait();
         if (!waiting.delete(id)) return;
         request.fail(new Late());
         own.leave();
+        // If nothing arrives now either, the connection is probably dead, and what the user does has to be sent again.
+        // After a phone has slept, answers can arrive just after this. Pictures go on loading: on a slow connection,
+        // one piece can take half a minute, and nothing else arrives meanwhile.
+        const { heardAt } = own;
+        setTimeout(() => {
+          if (own.heardAt !== heardAt) return;
+          own.failAll(isDropped(), "POST");
+          own.leave();
+        }, shortSilence);
       }, time);
     });
     for (let index = 0; index < count; index++) {
@@ -219,7 +240,7 @@ export function relay(pair: string, computer: string) {
     const sealed = await seal(own.key, bytesOf(JSON.stringify(letter)));
     if (own.socket.readyState !== WebSocket.OPEN) throw isDropped();
     return new Promise((take, fail) => {
-      own.waiting.set(id, { pieces: [], take, fail });
+      own.waiting.set(id, { method, pieces: [], take, fail });
       request.signal?.addEventListener("abort", () => {
         own.waiting.delete(id);
         fail(request.signal!.reason);
