@@ -286,6 +286,12 @@ TEST_F(PhoneViews, LeadToTheChatThatWasUsedLast) {
         << "nobody finds what is written there";
 }
 
+TEST_F(PhoneViews, LeadFromItsAnnouncementToAReport) {
+    const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
+    store::append_message(*test.lock(), chat, "assistant", "News is ready", {{"reportConversation", "news"}});
+    EXPECT_EQ(get("/api/chat?agent=ann").json()["messages"][0]["report"], "news");
+}
+
 TEST_F(PhoneViews, TellThatChangesWaitInACopy) {
     const std::string chat = store::create_conversation(*test.lock(), "service", "", "ann");
     const auto waits = [&] { return get("/api/chat?agent=ann").json()["pendingMerge"]; };

@@ -22,6 +22,7 @@ import { Face, Photo } from "./Pictures";
 import { Writing } from "./Writing";
 import { send, useLetters } from "./outbox";
 import css from "./phone.module.css";
+import { open } from "./place";
 import { noteSeen } from "./seen";
 import { away } from "./talk/computer";
 import { type ChatState, type Message, titleOf, useChat } from "./talk/chat";
@@ -67,8 +68,8 @@ const Attempts = ({ attempts = [] }: { attempts?: Attempt[] }) =>
     </Fragment>
   ));
 
-function Said({ message, name }: { message: Message; name: string }) {
-  const { role, text: said, timestamp, docs, images, attempts, failure, ended, failed } = message;
+function Said({ message, agent: { id: agent, name } }: { message: Message; agent: Agent }) {
+  const { role, text: said, timestamp, docs, images, report, attempts, failure, ended, failed } = message;
   const isOwn = role === "user";
   const text = explainIn(said, failure);
   return (
@@ -87,6 +88,13 @@ function Said({ message, name }: { message: Message; name: string }) {
       <AnsweredAt value={timestamp}>{text && (isOwn ? <p>{text}</p> : <Formatted text={text} />)}</AnsweredAt>
       {text.length >= most.letters && (
         <p className={css.hello}>{t("The rest is on the computer.", "Zbytek je na počítači.")}</p>
+      )}
+      {report && (
+        <p className={css.ending}>
+          <Button size="small" onPress={() => open({ kind: "chat", agent, conversation: report })}>
+            {t("Open the report", "Otevřít přehled")}
+          </Button>
+        </p>
       )}
       <Ended status={ended} failed={failed} />
     </article>
@@ -184,7 +192,7 @@ interface EndingProps {
 function Ending({ agent, chat: { failed, ended, pendingMerge }, onAgain }: EndingProps) {
   return (
     <>
-      {ended?.request && <Said message={ended.request} name={agent.name} />}
+      {ended?.request && <Said message={ended.request} agent={agent} />}
       {ended?.images.map((path) => (
         <Photo key={path} path={path} />
       ))}
@@ -219,7 +227,7 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
         <p className={css.hello}>{t("Earlier messages are on the computer.", "Starší zprávy jsou na počítači.")}</p>
       )}
       {messages.map((message, index) => (
-        <Said key={keys[index]} message={message} name={agent.name} />
+        <Said key={keys[index]} message={message} agent={agent} />
       ))}
       {messages.length === 0 && !run && queue.length === 0 && !waiting && !chat.ended && (
         <p className={css.hello}>

@@ -104,3 +104,10 @@ test("a double tap on Send doesn't start a recording", async () => {
   await phone.touchscreen.tap(x + 9, y + 9);
   expect(await phone.getByRole("textbox").isVisible()).toBe(true);
 });
+
+test("the announcement of a report leads to it", async () => {
+  Object.assign(chat, { messages: [{ ...said(0), report: "news" }], queue: [] });
+  const asked = phone.waitForRequest(/conversation=news/);
+  await tap("Open the report");
+  await asked;
+});

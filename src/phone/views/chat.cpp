@@ -103,6 +103,8 @@ Json shown_message(const Json& message, const Drawn& drawn = {}) {
                   {"docs", std::move(docs)},
                   {"images", std::move(images)}};
     const Json& metadata = base::member(message, "metadata");
+    if (const Json& report = base::member(metadata, "reportConversation"); report.is_string())
+        shown["report"] = report;
     if (Json attempts = attempts_of(metadata); !attempts.empty()) shown["attempts"] = std::move(attempts);
     if (base::flag(metadata, "tavrelNote")) {
         shown["failure"] = shown["text"];

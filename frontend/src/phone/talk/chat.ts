@@ -10,6 +10,8 @@ export interface Message {
   timestamp: number;
   docs: string[];
   images: string[];
+  /** Id of the chat with the report that this message announces. */
+  report?: string;
   /** Texts of other accounts from before this one took over. */
   attempts?: Attempt[];
   /** An error message of the back end that is part of `text`. The page translates it. */
