@@ -131,10 +131,11 @@ export function useFiles(place: string): Files {
     add,
     remove: (path) => change((paths) => paths.filter((one) => one !== path)),
     paste: (event) => {
-      const text = event.clipboardData.getData("text/plain");
+      const cells = pastedCells(event.clipboardData);
+      const text = event.clipboardData.getData("text/plain") || cells;
       const { value, selectionStart, selectionEnd } = event.target as HTMLTextAreaElement;
       const isLong = value.length - (selectionEnd - selectionStart) + text.length > longestMessage;
-      const pictures = pastedPictures(event.clipboardData);
+      const pictures = cells ? undefined : pastedPictures(event.clipboardData);
       if (!pictures && !isLong) return;
       event.preventDefault();
       const stored = pictures
@@ -143,6 +144,19 @@ export function useFiles(place: string): Files {
       stored.then(add, report);
     },
   };
+}
+
+/**
+ * Returns the text of a pasted table. Spreadsheets copy cells as a picture, too, and then WebKitGTK gives the page no
+ * plain text, although it inserts it.
+ */
+export function pastedCells(data: DataTransfer): string {
+  const { body } = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
+  const rows = [...body.querySelectorAll("tr")];
+  return rows
+    .map((row) => Array.from(row.cells, (cell) => cell.textContent.trim()).join("\t"))
+    .join("\n")
+    .trim();
 }
 
 const storePictures = (pictures: Blob[]) =>
