@@ -253,13 +253,16 @@ TEST_F(Conversations, AreFoundWithTheLinesThatHoldTheWords) {
                    nullptr);
     const std::string arabic = chat({{"title", "شكر"}});
     append_message(db, arabic, "user", "شكرًا يا فيينا", nullptr);
-    Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}};
-    add_found_lines(db, "vienna earl 東京 شكرا", items, [](const auto&) { return Places{}; });
+    const std::string late = chat({{"title", "Offer"}});
+    append_message(db, late, "user", "I took the prices from your list and left Viennese days out.", nullptr);
+    Json items = {{{"id", id}}, {{"id", "gone"}}, {{"id", japanese}}, {{"id", arabic}}, {{"id", late}}};
+    add_found_lines(db, "vienn earl 東京 شكرا", items, [](const auto&) { return Places{}; });
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::HasSubstr("The earliest TRAIN to Víenna"));
     EXPECT_THAT(items[0]["found"].get<std::string>(), testing::Not(testing::HasSubstr("#")));
     EXPECT_FALSE(items[1].contains("found"));
     EXPECT_THAT(items[2]["found"].get<std::string>(), testing::HasSubstr("東京出張の"));
     EXPECT_EQ(items[3]["found"], "شكرًا يا فيينا");
+    EXPECT_EQ(items[4]["found"], "…your list and left Viennese days out.");
 }
 
 TEST_F(Conversations, ShowTheLineAlsoWhereItIsFarBack) {

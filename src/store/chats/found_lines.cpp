@@ -15,6 +15,7 @@ using std::chrono::steady_clock;
 
 constexpr std::size_t most_text = 1 << 20;  // bytes per conversation, newest messages first
 constexpr std::chrono::milliseconds longest{400};
+constexpr std::size_t most_before = 20;  // bytes before the match: narrow lists only show a line's beginning
 
 struct End {
     std::vector<std::string> texts;
@@ -82,11 +83,16 @@ std::optional<std::string> find_line(Connection& reader, const std::string& word
     for (std::size_t i = 0; i < texts.size(); ++i)
         reader.run("INSERT INTO temp.found_texts(rowid,text) VALUES(?1,?2)", i, as_indexed(texts[i]));
     Rows best = reader.query(
-        "SELECT rowid,snippet(found_texts,0,'','','',14) FROM temp.found_texts WHERE found_texts MATCH ?1 "
-        "ORDER BY rank LIMIT 1",
+        "SELECT rowid,snippet(found_texts,0,char(1),'','',14) FROM temp.found_texts "
+        "WHERE found_texts MATCH ?1 ORDER BY rank LIMIT 1",
         words);
     if (!best.next()) return std::nullopt;
-    return line_in(texts[static_cast<std::size_t>(best.integer(0))], best.text(1));
+    std::string line{best.text(1)};
+    const std::size_t match = line.find('\1');
+    std::erase(line, '\1');
+    const std::size_t space = match > most_before ? line.find(' ', match - most_before) : line.npos;
+    if (space < match) line.erase(0, space + 1);
+    return line_in(texts[static_cast<std::size_t>(best.integer(0))], line);
 }
 
 }  // namespace
