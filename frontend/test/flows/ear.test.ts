@@ -5,6 +5,8 @@ import { faults, open, page, patience, visit } from "./pages";
 
 const focused = () => page.evaluate(() => document.activeElement!.getAttribute("aria-label") ?? "");
 const heading = () => page.evaluate(() => document.activeElement!.closest("h1")?.textContent);
+/** Waits until the page has moved the focus on from a removed element, which takes it a few milliseconds. */
+const goesOn = () => page.waitForFunction(() => document.activeElement !== document.body);
 
 /**
  * Simulates the handler of the app's window for announcements that WebKit doesn't pass on to screen readers. Returns a
@@ -36,6 +38,7 @@ test("who goes by ear and keyboard hears what happens, and begins where the page
   await page.getByRole("button", { name: /^More for A letter/ }).press("Enter");
   await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
   await hear("Chat archived. Undo");
+  await goesOn();
   await page.keyboard.press("Tab"); // leads to the notice, which would be gone before one has tabbed through the page
   await expect.poll(() => page.evaluate(() => document.activeElement!.textContent)).toBe("Undo");
   await page.keyboard.press("Enter");
@@ -137,6 +140,7 @@ test("the focus takes nobody back who scrolls on, marks words or has left a noti
     await chats.getByRole("button", { name: /^More/ }).first().press("Enter");
     await page.getByRole("menuitem", { name: "Archive" }).press("Enter");
     await undo.waitFor();
+    await goesOn();
   };
   await archive();
   await page.keyboard.press("Tab");
