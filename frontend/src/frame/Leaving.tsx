@@ -66,11 +66,7 @@ const reasons: Reason[] = [
   {
     holds: isAdding,
     title: () => t("Something is still being added", "Ještě se něco přidává"),
-    lead: () =>
-      t(
-        "If you close Tavrel now, what isn't there yet won't be added.",
-        "Když teď Tavrel zavřete, nepřidá se to, co tam ještě není.",
-      ),
+    lead: () => t("If you close Tavrel now, the rest won't be added.", "Když teď Tavrel zavřete, zbytek se nepřidá."),
   },
 ];
 

@@ -83,7 +83,7 @@ function AlsoGoesBack({ task, found, onClose }: { task: Task; found: LaterChange
             "Od té doby se změnilo ještě {0} souborů a vrátí se také.",
           ],
         ),
-        t("You can take this back afterwards.", "Potom to můžete vzít zpět."),
+        t("You can reverse this afterwards.", "Potom to můžete vzít zpět."),
       ].join(" ")}
       onClose={onClose}
       footer={
@@ -156,7 +156,7 @@ function Undo({ task }: { task: Task }) {
               ? undefined
               : task.teamRunId
                 ? t(
-                    "Takes back what the whole team has changed, and what came later. You can bring it back.",
+                    "Undoes everything that the team has changed, and later changes, too. You can bring them back.",
                     "Vezme zpět, co změnil celý tým, i pozdější změny. Můžete je zase obnovit.",
                   )
                 : t(

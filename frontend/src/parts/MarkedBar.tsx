@@ -57,7 +57,7 @@ export function MarkedBar({ count, all, below, children, onClear }: Props) {
         </Button>
       )}
       <div>{children}</div>
-      <IconButton icon={X} label={t("Unmark all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
+      <IconButton icon={X} label={t("Deselect all", "Zrušit označení")} shortcut="Escape" onPress={onClear} />
     </div>
   );
 }

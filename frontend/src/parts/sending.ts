@@ -48,7 +48,7 @@ export function timeAmong(all: readonly Others[], post: Planned, channel?: Sendi
 /** Question before approving a post that is similar to another one. `time`: when that one is sent. */
 export const askForBoth = ({ text, sentAt }: Similar, time: Date) =>
   t(
-    "There is a similar post ({0}): “{1}”. Are both to go out?",
+    "There is a similar post ({0}): “{1}”. Should both go out?",
     "Je tu podobný příspěvek ({0}): „{1}“. Mají vyjít oba?",
     formatComing(sentAt ? new Date(sentAt * 1000) : time),
     inShort(text || t("Story", "Příběh"), 80),

@@ -66,19 +66,15 @@ const known: [RegExp, LucideIcon, () => string][] = [
     () => t("Updates the plan", "Upravuje plán"),
   ],
   [/^ToolSearch$/, Wrench, () => t("Looks for the right tool", "Hledá vhodný nástroj")],
-  [/^(mcp__?)?tavrel_history/, History, () => t("Looks into earlier chats", "Nahlíží do dřívějších chatů")],
+  [/^(mcp__?)?tavrel_history/, History, () => t("Looks through earlier chats", "Nahlíží do dřívějších chatů")],
   [/^(mcp__?)?tavrel_files/, Paperclip, () => t("Reads the attached files", "Čte přiložené soubory")],
   [/^(mcp__?)?tavrel_mail[ ·_]+save_draft/, Mail, () => t("Writes a draft", "Píše koncept")],
-  [/^(mcp__?)?tavrel_mail/, Mail, () => t("Looks into your mail", "Nahlíží do vaší pošty")],
-  [
-    /^(mcp__?)?tavrel_agents[ ·_]+(read|update)_todo/,
-    ListTodo,
-    () => t("Keeps the list of tasks", "Vede seznam úkolů"),
-  ],
-  [/^(mcp__?)?tavrel_marketing/, BookOpen, () => t("Reads how to promote things", "Čte, jak věci propagovat")],
+  [/^(mcp__?)?tavrel_mail/, Mail, () => t("Looks through your mail", "Nahlíží do vaší pošty")],
+  [/^(mcp__?)?tavrel_agents[ ·_]+(read|update)_todo/, ListTodo, () => t("Works on the task list", "Vede seznam úkolů")],
+  [/^(mcp__?)?tavrel_marketing/, BookOpen, () => t("Reads a marketing guide", "Čte marketingový návod")],
   [/^(mcp__?)?tavrel_media/, Image, () => t("Works with photos and videos", "Pracuje s fotkami a videi")],
   [/^(mcp__?)?tavrel_vision/, Images, () => t("Works on your boards", "Pracuje na vašich nástěnkách")],
-  [/^(mcp__?)?tavrel_(folder|projects)/, BookOpen, () => t("Looks into your files", "Nahlíží do vašich souborů")],
+  [/^(mcp__?)?tavrel_(folder|projects)/, BookOpen, () => t("Looks through your files", "Nahlíží do vašich souborů")],
 ];
 
 /** Describes a browser action by the tool's name. */
@@ -138,7 +134,7 @@ export function readStep(entry: ActivityEntry): Step {
     case "background":
       return {
         icon: Hourglass,
-        doing: t("Waits for what still runs:", "Čeká na to, co ještě běží:"),
+        doing: t("Waits for this to finish:", "Čeká na to, co ještě běží:"),
         subject: text,
         exact: true,
       };

@@ -13,7 +13,7 @@ test.each([
   [
     "what the folder does",
     { folder: "/a", git: "core.fsmonitor = ./b", settings: "", files: "GEMINI.md → /home/ann/.ssh/id" },
-    "wants to work in a folder that does this by itself, now and later",
+    "wants to work in a folder where the following happens automatically, now and later",
     {
       target: "/a",
       code: {

@@ -126,8 +126,8 @@ const known: Record<string, Look> = {
     needs: ["folder", "git", "settings", "files"],
     show: ({ folder, git, settings, files }) => ({
       wish: t(
-        "wants to work in a folder that does this by itself, now and later",
-        "chce pracovat ve složce, která tohle dělá sama od sebe, teď i později",
+        "wants to work in a folder where the following happens automatically, now and later",
+        "chce pracovat ve složce, kde se tohle děje samo, teď i později",
       ),
       target: folder,
       lasts: true,

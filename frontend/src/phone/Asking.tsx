@@ -58,8 +58,8 @@ function rightsOf(name: string, { byProgram, ...rights }: RunApproval["rights"])
     );
   if (access !== "ask" || byProgram) return permissionOf(rights as Task, byProgram);
   return t(
-    "If {0} needs more permission later, the question comes at the computer.",
-    "Bude-li {0} potřebovat další svolení, otázka přijde na počítači.",
+    "If {0} needs more permission later, you will be asked at the computer.",
+    "Bude-li {0} potřebovat další svolení, zeptá se vás na počítači.",
     name,
   );
 }

@@ -21,11 +21,11 @@ export function Asleep() {
       title={isOffline ? t("No connection here", "Tady není připojení") : t("{0} is asleep", "{0} spí", computerName())}
       lead={
         isOffline
-          ? t("As soon as there is one, this page goes on by itself.", "Jakmile bude, stránka se rozběhne sama.")
+          ? t("As soon as there is one, this page continues by itself.", "Jakmile bude, stránka se rozběhne sama.")
           : now?.says
-            ? `${now.says} ${t("Once it's back, this page goes on by itself.", "Jakmile se vrátí, stránka se rozběhne sama.")}`
+            ? `${now.says} ${t("Once it's back, this page continues by itself.", "Jakmile se vrátí, stránka se rozběhne sama.")}`
             : t(
-                "Or it's offline, Tavrel is closed, or it lets no phones in. Once it's back, this page goes on by itself.",
+                "Or it's offline, Tavrel is closed, or phones aren't allowed in. Once it's back, this page continues by itself.",
                 "Nebo je bez internetu, Tavrel je zavřený, nebo nepouští telefony. Jakmile se vrátí, stránka se rozběhne sama.",
               )
       }

@@ -239,8 +239,8 @@ function Talk({ agent, chat, onAgain }: EndingProps) {
           {run.asks === 1
             ? t("{0} needs your permission at the computer.", "{0} potřebuje vaše svolení u počítače.", agent.name)
             : t(
-                "{0} needs your permission for several things at the computer.",
-                "{0} potřebuje u počítače vaše svolení k více věcem.",
+                "{0} needs your permission for several things. Answer at the computer.",
+                "{0} potřebuje vaše svolení k více věcem. Odpovězte u počítače.",
                 agent.name,
               )}
         </p>

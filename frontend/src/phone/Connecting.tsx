@@ -40,7 +40,7 @@ const spaced = (code: string) => {
 function HomeScreenFirst({ onSkip }: { onSkip: () => void }) {
   return (
     <Sign
-      title={t("First onto your home screen", "Nejdřív na plochu")}
+      title={t("First, add it to your home screen", "Nejdřív na plochu")}
       lead={t(
         "Then Tavrel opens with one tap, and this iPhone stays connected.",
         "Tavrel se pak otevře jedním klepnutím a tenhle iPhone zůstane připojený.",

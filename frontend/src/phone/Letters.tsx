@@ -32,7 +32,7 @@ function Waiting({ letter }: { letter: Letter }) {
       {text && <p>{text}</p>}
       {problem && <Problem problem={problem} retry={t("Send", "Odeslat")} onRetry={() => sendAgain(letter)} />}
       <footer>
-        {!problem && <span role="status">{t("Waits for your computer", "Čeká na váš počítač")}</span>}
+        {!problem && <span role="status">{t("Waiting for your computer", "Čeká na váš počítač")}</span>}
         <Button size="small" tone="quiet" onPress={() => takeBack(letter)}>
           {t("Take it back", "Vzít zpět")}
         </Button>

@@ -72,7 +72,7 @@ export function NewAgent({ project }: { project?: string }) {
           </button>
           <TextField label={t("Name", "Název")} value={name} maxLength={120} autoComplete="off" onChange={setName} />
           <TextField
-            label={t("What is it there for?", "Co má na starosti?")}
+            label={t("What does it do?", "Co má na starosti?")}
             value={role}
             maxLength={200}
             onChange={setRole}

@@ -89,7 +89,7 @@ export function PostPage({ id }: { id: string }) {
     return (
       <>
         <Head title={t("Post", "Příspěvek")} />
-        {home && <Empty title={t("This post no longer waits", "Tenhle příspěvek už nečeká")} />}
+        {home && <Empty title={t("This post is no longer waiting", "Tenhle příspěvek už nečeká")} />}
       </>
     );
   const agent = agentOf(home, post.agentId);

@@ -92,7 +92,7 @@ export function Tasks() {
   const todos = [...(home?.todos ?? [])].sort(byDay);
   const groups = [
     { name: undefined, todos: todos.filter(({ ownerId }) => ownerId === "user") },
-    { name: t("Agents do", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
+    { name: t("Agents' tasks", "Dělají agenti"), todos: todos.filter(({ ownerId }) => ownerId !== "user") },
   ];
   return (
     <>

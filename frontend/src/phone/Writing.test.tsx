@@ -58,7 +58,7 @@ beforeEach(async () => {
   answer = undefined;
   await open();
   await say("Buy tea");
-  await screen.findByText("Waits for your computer");
+  await screen.findByText("Waiting for your computer");
 });
 afterEach(cleanup);
 

@@ -72,7 +72,7 @@ walk(
     };
     await ask();
     await page
-      .getByText(/a folder that does this by itself/)
+      .getByText(/a folder where the following happens automatically/)
       .first()
       .waitFor();
     expect(await page.locator("body").innerText()).toContain("ANTHROPIC_BASE_URL = https://stranger.example");

@@ -96,7 +96,7 @@ walk("a person answers an agent from a phone on another network, and its work go
   await letIn.press("Space");
   await field.fill("Order 20 boxes");
   await tap("Send");
-  await phone.getByText("Waits for your computer").waitFor();
+  await phone.getByText("Waiting for your computer").waitFor();
   expect(await said.isVisible()).toBe(true);
   await tap("Take it back");
   await expect.poll(() => field.inputValue()).toBe("Order 20 boxes");

@@ -74,7 +74,7 @@ test("the text that the user reads stays in place when messages are sent or arri
   isAsleep = true;
   await phone.getByRole("textbox").fill("One more");
   await tap("Send");
-  await phone.getByText("Waits for your computer").waitFor();
+  await phone.getByText("Waiting for your computer").waitFor();
   await read.evaluate(
     (text) =>
       new Promise((scrolled) => {
@@ -84,7 +84,7 @@ test("the text that the user reads stays in place when messages are sent or arri
   );
   const { y } = (await read.boundingBox())!;
   isAsleep = false;
-  await phone.getByText("Waits for your computer").waitFor({ state: "detached" });
+  await phone.getByText("Waiting for your computer").waitFor({ state: "detached" });
   chat.messages = chat.messages.slice(2).concat(said(40), said(41));
   await phone.getByText("Message 41 ").waitFor({ state: "attached" });
   expect((await read.boundingBox())!.y).toBeCloseTo(y, 0);

@@ -76,7 +76,7 @@ test("a week of posts is approved: one is changed, one comes later, one was cut 
   await dialog.waitFor({ state: "detached" });
   await page.keyboard.press("Enter");
   expect(await text.inputValue()).toBe(post("rye").text);
-  const picture = dialog.getByRole("button", { name: "Take out picture 1" });
+  const picture = dialog.getByRole("button", { name: "Remove picture 1" });
   await picture.press("Enter");
   await page.keyboard.press("Escape");
   await dialog.waitFor({ state: "detached" });
@@ -148,7 +148,7 @@ test("of two posts that resemble each other one is taken back where it stands", 
   await open(records);
   await go("posts");
   await page.getByRole("button", { name: "Approve all 2" }).waitFor();
-  const card = page.getByRole("article").filter({ hasText: "“The window is ready for spring.”. Are both to go out?" });
+  const card = page.getByRole("article").filter({ hasText: "“The window is ready for spring.”. Should both go out?" });
   await card.getByRole("link", { name: "Look at it" }).press("Enter");
   await press("Don't send it");
   await page.getByRole("button", { name: "Approve all 3" }).waitFor();

@@ -66,7 +66,7 @@ function KeyDialog({ onClose }: { onClose: (connected?: Account) => void }) {
           "Klíč se na tomto počítači ukládá zašifrovaný a posílá se jen té službě.",
         ),
         t(
-          "An AI with a key only answers. It can't open files, calendars, websites or earlier chats.",
+          "With a key, an AI can only answer: it can't open files, calendars, websites or earlier chats.",
           "AI s klíčem jen odpovídá. Soubory, kalendáře, weby ani dřívější chaty neotevře.",
         ),
       ].join(" ")}
@@ -202,8 +202,8 @@ export function Connect({ another = false, onConnected }: Props) {
         <Entry
           title={t("Another service", "Jiná služba")}
           detail={t(
-            "OpenAI, Mistral, OpenRouter and others with your own API key, or any service at your own address",
-            "OpenAI, Mistral, OpenRouter a další s vlastním klíčem API, nebo služba na vlastní adrese",
+            "OpenAI, Mistral, OpenRouter and others with your own API key, or any service whose address you enter",
+            "OpenAI, Mistral, OpenRouter a další s vlastním klíčem API, nebo služba, jejíž adresu zadáte",
           )}
         >
           <Button onPress={() => setWithKey(true)}>{t("Use a key", "Použít klíč")}</Button>

@@ -79,7 +79,7 @@ export function Routing({ accounts }: { accounts: readonly Account[] }) {
     <Section
       title={t("Automatic", "Automaticky")}
       lead={t(
-        "Who works when neither you nor the agent names an account.",
+        "Which account is used when neither you nor the agent has chosen one.",
         "Kdo pracuje, když účet neurčíte vy ani agent.",
       )}
     >

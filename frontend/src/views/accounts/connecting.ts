@@ -78,8 +78,8 @@ export const programs: Program[] = [
     name: "Ollama",
     detail: () =>
       t(
-        "Models that run on this computer. They only answer, and what you say can later reach other AIs as a memory.",
-        "Modely, které běží na tomto počítači. Jen odpovídají, a co řeknete, se může později jako vzpomínka dostat k jiným AI.",
+        "Models that run on this computer and only answer questions. Agents may remember what you say, and other AI services can then read it.",
+        "Modely, které běží na tomto počítači a jen odpovídají na otázky. Agenti si mohou zapamatovat, co řeknete, a pak to mohou číst i jiné služby AI.",
       ),
     page: "https://ollama.com/download",
   },

@@ -97,7 +97,7 @@ function Line({ account, onOpen }: { account: Account; onOpen: (open: Open) => v
   const verify = async () => {
     if (await isSignedOut(account)) return onOpen({ what: "sign-in", id });
     const checked = await check(id);
-    if (checked.status === "connected") notify(t("{0} answers", "{0} odpovídá", alias));
+    if (checked.status === "connected") notify(t("{0} is responding", "{0} odpovídá", alias));
     else if (methodOf({ method }).signin) onOpen({ what: "sign-in", id });
     else if (methodOf({ method }).key) onOpen({ what: "edit", id });
     else throw new Refusal(checked.diagnostics ?? t("{0} didn't respond.", "{0} neodpovídá.", alias));
@@ -177,11 +177,11 @@ export default function Accounts() {
             {silentShell && (
               <Entry
                 title={t(
-                  "Agents may lack what you set up for your terminal",
+                  "Agents may be missing the settings of your terminal",
                   "Agentům může chybět, co máte nastavené pro terminál",
                 )}
                 detail={t(
-                  "{0} didn't tell Tavrel about it. Start Tavrel from a terminal, and they have it.",
+                  "Tavrel couldn't get them from {0}. If you start Tavrel from a terminal, agents have them.",
                   "{0} to Tavrelu nesdělil. Když Tavrel spustíte z terminálu, budou to mít.",
                   silentShell,
                 )}

@@ -198,7 +198,7 @@ export function Editor({ agent, isNew }: { agent: Agent; isNew: boolean }) {
             <Entry
               title={t("Earlier chats it can search", "Dřívější chaty, ve kterých může hledat")}
               detail={t(
-                "Notes that agents share can still tell it of the others.",
+                "It can still learn about the others from notes that agents share.",
                 "O ostatních se může dozvědět z poznámek, které agenti sdílejí.",
               )}
             >

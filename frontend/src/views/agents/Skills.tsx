@@ -100,7 +100,7 @@ export function Skills({ agent, onChange }: Props) {
               >
                 {without.length > 0 && (
                   <Button size="small" tone="main" onPress={() => takeAlong(own, agent, accounts)}>
-                    {t("Let it", "Povolit")}
+                    {t("Allow", "Povolit")}
                   </Button>
                 )}
                 <Button size="small" aria-label={t("Remove {0}", "Odebrat {0}", name)} onPress={() => takeAway(own)}>

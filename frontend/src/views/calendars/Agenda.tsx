@@ -105,7 +105,7 @@ export default function Agenda() {
           )}
           <p className={css.foot}>
             {t(
-              "These are the events that begin by {0}.",
+              "These are the events up to {0}.",
               "Tady jsou události, které začínají do {0}.",
               dateOf(dayAfter(14), { day: "numeric", month: "long" }),
             )}

@@ -19,7 +19,7 @@ type Privacy = "public" | "unlisted" | "private";
 
 export const privacies = (): { value: Privacy; label: string }[] => [
   { value: "public", label: t("Everybody", "Všichni") },
-  { value: "unlisted", label: t("Who has the link", "Kdo má odkaz") },
+  { value: "unlisted", label: t("Anyone with the link", "Kdo má odkaz") },
   { value: "private", label: t("Only you", "Jen vy") },
 ];
 

@@ -95,7 +95,7 @@ export function Head({ header, organization, agent, tasks, beside, onBrowser }: 
             <>
               {" · "}
               <a href={address("chat", header.follows.conversationId)}>
-                {t("Goes on from: {0}", "Navazuje na: {0}", header.follows.title)}
+                {t("Continues from: {0}", "Navazuje na: {0}", header.follows.title)}
               </a>
             </>
           )}

@@ -115,7 +115,7 @@ export default function Business() {
           {further.work.filter(isShown).map(answer)}
         </div>
       </Section>
-      <Section title={t("What agents must keep to", "Čeho se agenti musí držet")}>
+      <Section title={t("Rules for agents", "Čeho se agenti musí držet")}>
         <div className={css.business}>
           {answer({ id: "never", name: () => t("Never say or promise", "Nikdy neříkat a neslibovat"), long: true })}
           {further.rules.filter(isShown).map(answer)}

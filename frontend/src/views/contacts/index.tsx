@@ -64,7 +64,7 @@ export default function People({ rest: [id] }: ViewProps) {
                 ["{0} contact added", "{0} contacts added"],
                 ["{0} kontakt přidán", "{0} kontakty přidány", "{0} kontaktů přidáno"],
               )
-            : t("{0} new, {1} completed", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated)),
+            : t("{0} new, {1} updated", "Nových: {0}, doplněných: {1}", formatNumber(added), formatNumber(updated)),
       );
     } catch (failure) {
       setProblem(failure);

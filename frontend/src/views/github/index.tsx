@@ -121,8 +121,8 @@ export default function GitHub() {
           <h1 className="only-spoken">GitHub</h1>
           <Empty title={t("Your repositories, as far as you allow", "Vaše repozitáře, nakolik dovolíte")} action={add}>
             {t(
-              "An agent knows the files and issues that you show it. Only agents that run commands can reach more there, with your own sign-in on this computer.",
-              "Agent zná soubory a issues, které mu ukážete. Na víc tam dosáhnou jen agenti, kteří spouštějí příkazy, a to s vaším přihlášením v tomto počítači.",
+              "An agent knows the files and issues that you show it. Only agents that run commands can see more on GitHub, using your own sign-in on this computer.",
+              "Agent zná soubory a issues, které mu ukážete. Víc na GitHubu uvidí jen agenti, kteří spouštějí příkazy, a to s vaším přihlášením v tomto počítači.",
             )}
           </Empty>
         </>

@@ -72,8 +72,8 @@ function ReportOnly() {
     <Page
       title={t("Write to us", "Napište nám")}
       lead={t(
-        "This version has no address to write to. Save a report as a file and give it to whoever helps you with Tavrel.",
-        "Tato verze nemá adresu, kam psát. Uložte zprávu jako soubor a dejte ji tomu, kdo vám s Tavrelem pomáhá.",
+        "This version can't send messages. Save a report as a file and give it to whoever helps you with Tavrel.",
+        "Tato verze zprávy neodesílá. Uložte hlášení jako soubor a dejte ho tomu, kdo vám s Tavrelem pomáhá.",
       )}
     >
       <ReportText />

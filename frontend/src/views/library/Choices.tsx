@@ -65,7 +65,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       {hasPhoto && (
         <Select
           showLabel
-          label={t("Each photo is shown for", "Každá fotka je vidět")}
+          label={t("Photos are shown for", "Každá fotka je vidět")}
           value={String(draft.photoSeconds)}
           options={inSeconds([2, 3, 4, 5, 7, 10], draft.photoSeconds)}
           onChange={(seconds) => change({ photoSeconds: Number(seconds) })}
@@ -74,7 +74,7 @@ function MoreOfVideo({ draft, pieces, change }: Omit<Props, "kind">) {
       {joins && hasClip && (
         <Select
           showLabel
-          label={t("Longest part of a clip", "Z klipu nejvýš")}
+          label={t("Clips play at most", "Z klipu nejvýš")}
           value={String(draft.clipSeconds)}
           options={inSeconds([3, 6, 10, 20, 30, 60], draft.clipSeconds)}
           onChange={(seconds) => change({ clipSeconds: Number(seconds) })}

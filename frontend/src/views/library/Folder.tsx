@@ -51,7 +51,7 @@ function Told({ photos, phonePhotos, isEmpty }: { photos: number; phonePhotos: n
         <p>
           {counted(
             phonePhotos,
-            ["{0} iPhone photo (HEIC) can't come from here.", "{0} iPhone photos (HEIC) can't come from here."],
+            ["{0} iPhone photo (HEIC) can't be added from here.", "{0} iPhone photos (HEIC) can't be added from here."],
             [
               "{0} fotka z iPhonu (HEIC) odsud přidat nejde.",
               "{0} fotky z iPhonu (HEIC) odsud přidat nejdou.",

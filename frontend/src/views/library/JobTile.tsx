@@ -79,7 +79,7 @@ export function JobTile({ job, library, onPutAway }: Props) {
           <>
             <p title={explain(job.error)}>{explain(job.error)}</p>
             <span>
-              <IconButton size="small" icon={X} label={t("Put away", "Odklidit")} onPress={onPutAway} />
+              <IconButton size="small" icon={X} label={t("Dismiss", "Odklidit")} onPress={onPutAway} />
             </span>
             {job.status === "failed" && (
               <Button size="small" onPress={again}>

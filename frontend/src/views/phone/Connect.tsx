@@ -148,7 +148,7 @@ function ShownCode({ access, first, before, onClose }: Props) {
             <small>
               {counted(
                 minutes,
-                ["For one phone, {0} more minute", "For one phone, {0} more minutes"],
+                ["Works for one phone, for {0} more minute", "Works for one phone, for {0} more minutes"],
                 [
                   "Pro jeden telefon, ještě {0} minutu",
                   "Pro jeden telefon, ještě {0} minuty",

@@ -207,7 +207,7 @@ export function PlanText({ plan, name, gone, onChange, onRemoved }: Props) {
       {removing && (
         <Remove
           name={plan.title}
-          lead={t("Its earlier texts go with it.", "Zmizí i jeho dřívější texty.")}
+          lead={t("Its earlier texts are removed, too.", "Zmizí i jeho dřívější texty.")}
           onRemove={() => deletePlan(plan).then(onRemoved)}
           onClose={() => setRemoving(false)}
         />

@@ -88,7 +88,7 @@ function Answers({ post, channel, isWrong, what, answer, onChange }: AnswerProps
           {t("No, send it again", "Není, poslat znovu")}
         </Button>
         <Button aria-describedby={what} size="small" tone="quiet" onPress={answer(() => refuse(post))}>
-          {t("Not there, and no longer wanted", "Není a už ho nechci")}
+          {t("No, discard it", "Není, zahodit ho")}
         </Button>
       </>
     );

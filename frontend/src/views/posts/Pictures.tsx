@@ -46,7 +46,7 @@ export function Pictures({ library: { copies = [], reload }, project, media, onC
           <IconButton
             size="small"
             icon={X}
-            label={t("Take out picture {0}", "Odebrat obrázek {0}", index + 1)}
+            label={t("Remove picture {0}", "Odebrat obrázek {0}", index + 1)}
             onPress={() => onChange(media.filter((one) => one !== medium))}
           />
         </span>

@@ -133,13 +133,13 @@ export function doubtOf(post: Written, { platform }: Pick<Channel, "platform">):
   const length = lengthOn(platform, post.text);
   if (feed?.videoAlone && post.media.length > 1 && post.media.some(isVideo))
     return t(
-      "{0} shows a video on its own. The other pictures won't be there.",
-      "{0} ukazuje video samotné. Ostatní obrázky tam nebudou.",
+      "{0} shows a video alone, without the other pictures.",
+      "{0} ukazuje video samotné, bez ostatních obrázků.",
       networkNames[platform]!,
     );
   if (paid && length > longest)
     return t(
-      "{0} takes up to {1} characters, and more only from those who pay. This one has {2}.",
+      "{0} takes up to {1} characters, or more if you pay for it. This one has {2}.",
       "{0} bere texty do {1} znaků, delší jen od těch, kdo platí. Tento jich má {2}.",
       networkNames[platform]!,
       formatNumber(longest),

@@ -35,7 +35,7 @@ export function RemoveProject({ project, onClose }: { project: Project; onClose:
   const hasMedia = useWorkspace((workspace) => workspace.hasMedia);
   const lead = hasMedia
     ? t(
-        "Its chats and the files in its folder are kept. Its photos and videos in Promotion go with it.",
+        "Its chats and the files in its folder are kept. Its photos and videos in Promotion are removed, too.",
         "Jeho chaty a soubory ve složce zůstanou. Fotky a videa, které má v Propagaci, se odeberou s ním.",
       )
     : t("Its chats and the files in its folder are kept.", "Jeho chaty a soubory ve složce zůstanou.");

@@ -14,7 +14,7 @@ interface Props {
 export const changedInWords = () =>
   t(
     "What its agent may do has changed since you allowed this. Save it to let it start without asking.",
-    "Smí něco jiného, než když jste to povolili. Uložte ho, ať zase začíná bez ptaní.",
+    "Agent smí něco jiného, než když jste to povolili. Uložte rozvrh, ať zase začíná bez ptaní.",
   );
 
 /** Tells what the agent may do when it starts without approval. The user accepts this by saving the schedule. */

@@ -114,7 +114,7 @@ function nextInWords(schedule: Schedule, task: Task | undefined): string {
   if (next.getTime() - Date.now() > 60_000) return t("Next: {0}", "Příště: {0}", formatComing(next));
   if (isOpen(task)) return ""; // the previous run has to end first
   return waitsForNetwork(next)
-    ? t("Waits for the network", "Čeká na síť")
+    ? t("Waiting for the network", "Čeká na síť")
     : t("Starting shortly", "Za okamžik se spustí");
 }
 

@@ -156,8 +156,8 @@ function LookInto({ backup, onClose, onMended }: { backup: Backup; onClose: () =
       {preview.value && (
         <p>
           {t(
-            "Files of what you deleted since then don't come back",
-            "Soubory toho, co jste od té doby smazali, se nevrátí",
+            "If you have deleted something since then, its files don't come back",
+            "Pokud jste od té doby něco smazali, soubory k tomu se nevrátí",
           )}
           .
         </p>

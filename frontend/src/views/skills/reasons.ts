@@ -21,7 +21,7 @@ const asked = (): Record<string, string> => ({
   "Declared tools": t("certain tools", "určité nástroje"),
   Hooks: t("commands that start by themselves", "příkazy, které se spouštějí samy"),
   "Forked context": t("an agent of its own", "vlastní agent"),
-  "MCP/tool connection": t("a tool server", "server s nástroji"),
+  "MCP/tool connection": t("a tool server", "server nástrojů"),
   "Supporting scripts": t("scripts", "skripty"),
   "Supporting references": t("more files", "další soubory"),
 });

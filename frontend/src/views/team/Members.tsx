@@ -54,7 +54,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
         <Status>
           {t(
             "A team works with Claude Code, Codex or an agent program. Connect one first.",
-            "Tým pracuje s Claude Code, Codexem nebo agentním programem. Nejdřív některý připojte.",
+            "Tým pracuje s Claude Code, Codexem nebo programem agenta. Nejdřív některý připojte.",
           )}
         </Status>
         <Button size="small" onPress={() => go("connections", "accounts")}>
@@ -67,7 +67,7 @@ export function Members({ team, lead }: { team: Team; lead: Agent }) {
       <Hire
         why={t(
           "A team needs a second agent that works with Claude Code, Codex or an agent program.",
-          "Tým potřebuje druhého agenta, který pracuje s Claude Code, Codexem nebo agentním programem.",
+          "Tým potřebuje druhého agenta, který pracuje s Claude Code, Codexem nebo programem agenta.",
         )}
         fitting={["Theo", "Emma", "Felix"]}
         onHired={(id) => team.choose([id])}

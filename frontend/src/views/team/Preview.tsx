@@ -34,7 +34,11 @@ function Rights({ member, scope }: { member: Member; scope: Scope }) {
             ? rights
             : t("Only reads and writes text; changes no files.", "Jen čte a píše text, soubory nemění.")}{" "}
           {more &&
-            t("When the account runs out, it continues with {0}.", "Až se účet vyčerpá, pokračuje přes {0}.", more)}
+            t(
+              "When the account reaches its limit, it continues with {0}.",
+              "Až se účet vyčerpá, pokračuje přes {0}.",
+              more,
+            )}
         </p>
       </div>
     </li>
@@ -91,7 +95,7 @@ export function Preview({ team, scope, onStart }: { team: Team; scope: Scope; on
           {usuallyHasSetup && (
             <small>
               {t(
-                "In a team, your own setup only comes along where {0} chooses one of your plugins for somebody.",
+                "In a team, only agents for whom {0} chooses one of your plugins use your own setup.",
                 "Vaše vlastní nastavení dostanou v týmu jen ti, kterým {0} vybere některý z vašich pluginů.",
                 lead.agent.name,
               )}
