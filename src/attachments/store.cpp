@@ -200,7 +200,16 @@ std::vector<StoredAttachment> store_attachments(const fs::path& profile, const f
     std::vector<StoredAttachment> stored;
     for (const fs::path& source : sources)
         stored.push_back(stage(source, base::or_say(cannot_store, [&] { return batch.next(); }), databases));
+    // Records are synced immediately, so the files that they name have to be on the disk first. Syncing the
+    // whole disk is faster for thousands of files, but also waits for everything that other programs wrote.
+    for (const StoredAttachment& item : stored) {
+        if (fs::is_directory(item.path))
+            base::sync_disk_of(item.path);
+        else
+            base::or_say(cannot_store, [&] { base::sync_file(item.path); });
+    }
     move_all(stored, folder);
+    base::sync_folder(folder);
     return stored;
 }
 

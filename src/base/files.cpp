@@ -133,6 +133,11 @@ void sync_folder(const std::filesystem::path& folder) {
     if (opened) ::fsync(opened.get());
 }
 
+void sync_disk_of(const std::filesystem::path& folder) {
+    const Descriptor opened{::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
+    if (opened) ::syncfs(opened.get());
+}
+
 void write_all(int file, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t written = ::write(file, bytes.data(), bytes.size());

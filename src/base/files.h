@@ -21,6 +21,8 @@ void write_file(const std::filesystem::path& path, std::string_view bytes, int m
 // system supports it.
 void sync_folder(const std::filesystem::path& folder);
 void sync_file(const std::filesystem::path& file);  // fails if the data can't be written to the disk
+// Syncs everything on the folder's disk, which is faster than syncing many files. Ignores errors.
+void sync_disk_of(const std::filesystem::path& folder);
 
 // Copies a regular file of at most `most` bytes with its modification time. Replaces no existing file, leaves
 // nothing behind on failure and doesn't follow symlinks.

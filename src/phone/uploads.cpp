@@ -79,6 +79,7 @@ fs::path store(const fs::path& profile, const std::string& name, net::Arriving& 
         });
         receive(body, file.get());
         if (::link(half.c_str(), (folder / name).c_str()) != 0) throw Failure{not_saved};
+        base::or_say(not_saved, [&] { base::sync_file(folder / name); });  // the phone deletes its copy
         fs::remove(half);
         return as_agents_see_it(folder / name);
     } catch (const std::exception&) {

@@ -56,8 +56,10 @@ std::uint64_t checked_size(const fs::path& file) {
 }
 
 void copy_whole(const fs::path& file, const fs::path& copy, std::uint64_t size) {
-    base::or_say("Cannot copy selected media",
-                 [&] { base::copy_file(fs::canonical(file), copy, largest_file); });
+    base::or_say("Cannot copy selected media", [&] {
+        base::copy_file(fs::canonical(file), copy, largest_file);
+        base::sync_file(copy);  // the original may be deleted afterwards
+    });
     if (fs::file_size(copy) == size) return;
     base::remove_whole(copy);
     throw Failure{"Media changed while it was being copied"};

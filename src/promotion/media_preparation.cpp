@@ -228,8 +228,6 @@ class Preparation {
             more["sources"].push_back(source->copy["id"]);
         outputs_.push_back(import_selected_media(profile_, std::string{base::text(job_, "projectId")}, file,
                                                  base::member(job_, "runId"), more));
-        // The rendered file is deleted below, so its copy in the library has to be on the disk first.
-        base::sync_file(check_media_asset_path(profile_.folder, outputs_.back()));
         std::error_code ignored;
         fs::remove(file, ignored);  // frees the space for the next output
         note({{"progress", outputs_.size() * 100 / expected_}});

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -150,12 +149,7 @@ void Store::prepare() {
 }
 
 void Store::sync() const {
-    sync_disk_of(place_);
-}
-
-void sync_disk_of(const fs::path& store) {
-    const base::Descriptor folder{::open(store.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)};
-    if (folder) ::syncfs(folder.get());
+    base::sync_disk_of(place_);
 }
 
 fs::path Store::index_of(const Tree& tree) const {

@@ -67,7 +67,6 @@ platform::Environment git_environment();
 // Returns a git command for the store that doesn't depend on the user's git settings.
 platform::Program git_program(const std::filesystem::path& store, const Tree& tree,
                               const Arguments& arguments);
-void sync_disk_of(const std::filesystem::path& store);
 [[noreturn]] void fail_with(const platform::Outcome& outcome);
 
 }  // namespace restore_points

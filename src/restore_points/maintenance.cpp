@@ -5,6 +5,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/files.h"
 #include "base/guarded.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -34,7 +35,7 @@ unsigned read_count(std::string_view report, std::string_view label) {
 }
 
 void maintain(const fs::path& store, const std::stop_token& stop) {
-    sync_disk_of(store);
+    base::sync_disk_of(store);
     // One pass at a time, also across processes. The store itself is not locked.
     const auto lock = platform::FileLock::try_take(store / "maintenance.lock");
     if (!lock) return;

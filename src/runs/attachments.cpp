@@ -37,6 +37,7 @@ Json move_all(Json& task, const Paths& files, const fs::path& folder) {
             if (base::is_text(entry, "path", file.native())) entry["path"] = place;
         places.push_back(place);
     }
+    if (!files.empty()) base::sync_folder(folder);
     return places;
 }
 
@@ -56,6 +57,7 @@ fs::path store_picture(const fs::path& source, const fs::path& folder, std::size
         folder / (std::to_string(number) + "." + (jpeg ? "jpg" : attachments::extension_of(source)));
     base::or_say("Cannot copy an attached image", [&] {
         jpeg ? base::write_file(copy, *jpeg) : base::copy_file(source, copy, largest_picture);
+        base::sync_file(copy);
     });
     return copy;
 }

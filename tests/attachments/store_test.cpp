@@ -8,6 +8,7 @@
 #include "attachments/previews.h"
 #include "attachments/zip_file.h"
 #include "base/files.h"
+#include "on_disk.h"
 #include "store/failure_of.h"
 #include "store/test_workspace.h"
 
@@ -62,6 +63,12 @@ TEST_F(Store, KeepsWhatHasTheSameName) {
 
     remove_attachments(again);
     EXPECT_EQ(stored(), Paths{"notes.txt"});
+}
+
+TEST_F(Store, SurvivesAPowerFailure) {
+    given("album/1.jpg");
+    for (const StoredAttachment& item : store({given("notes.txt"), folder.path / "given/album"}))
+        EXPECT_TRUE(is_on_disk(item.is_folder ? item.path / "1.jpg" : item.path)) << item.path;
 }
 
 TEST_F(Store, WritesAccentsAsAgentsDo) {

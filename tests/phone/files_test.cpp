@@ -1,5 +1,6 @@
 #include <future>
 
+#include "on_disk.h"
 #include "phone/paired_phone.h"
 #include "wait_until.h"
 
@@ -36,6 +37,7 @@ TEST_F(PhoneFiles, AreKeptUnderTheirName) {
         const Json answer = upload(sent, "bytes").json();
         EXPECT_EQ(base::text(answer, "name"), name);
         EXPECT_EQ(base::read_file(base::text(answer, "path"), 100), "bytes");
+        EXPECT_TRUE(is_on_disk(base::text(answer, "path")));
     }
     EXPECT_EQ(kept().size(), std::size(cases));
     for (const char* const nameless : {"", "a%2F", ".%20."})

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include "base/ids.h"
+#include "on_disk.h"
 #include "promotion/bakery.h"
 #include "promotion/media_use.h"
 #include "small_disk.h"
@@ -38,6 +39,7 @@ TEST(MediaLibrary, KeepsACopyOfWhatThePersonChose) {
     EXPECT_EQ(path.extension(), ".jpg");
     EXPECT_EQ(base::read_file(path, 10), "bread");
     EXPECT_EQ(base::read_file(photo, 10), "bread");
+    EXPECT_TRUE(is_on_disk(path));
 }
 
 TEST(MediaLibrary, TakesThePhotoOfAPhoneAsAJpeg) {
