@@ -108,11 +108,9 @@ export function RunChanges({ task: known }: { task: Task }) {
     return (
       <section className={css.changes}>
         <Problem problem={task.changesError} />
-        {task.pendingMerge && (
-          <span className={css.ways}>
-            <Decisions task={task} />
-          </span>
-        )}
+        <span className={css.ways}>
+          <Decisions task={task} />
+        </span>
       </section>
     );
   if (count === 0)

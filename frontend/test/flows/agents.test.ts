@@ -106,6 +106,25 @@ test("the second half of a double click undoes nothing that the first has just d
   expect(faults).toEqual([]);
 });
 
+test("changes can be undone even if they could not be listed", async () => {
+  const records = withCopy();
+  const run = records.tasks![0];
+  Object.assign(run, { pendingMerge: false, changes: [], diff: "", changesError: "Restore point failed: git error" });
+  const undone: string[] = [];
+  await open(records, {
+    revert_run: ({ id }) => {
+      undone.push(id);
+      return { ...run, reverted: true };
+    },
+  });
+  await visit(`chat/${run.conversationId}`);
+  await page.getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Undo" }).press("Enter");
+  await page.getByRole("button", { name: "Bring them back" }).waitFor();
+  expect(undone).toEqual([run.id]);
+  expect(faults).toEqual([]);
+});
+
 test("what is written while an agent works reaches it, and a stopped answer keeps what had come", async () => {
   await open(sample(3));
   await visit("chat/new/cleo");
