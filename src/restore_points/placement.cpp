@@ -163,6 +163,9 @@ void Placement::remove() {
 void Placement::write() {
     for (const auto& path : writes_)
         write_file(path);
+    // Afterwards, the caller may delete the work copy. Syncing the store isn't enough: the folder can be on
+    // another disk.
+    base::sync_disk_of(store_.folder());
 }
 
 void Placement::write_file(const std::string& path) {

@@ -1,5 +1,6 @@
 #include "restore_points/work_copies.h"
 
+#include "on_disk.h"
 #include "project.h"
 
 namespace restore_points {
@@ -61,6 +62,13 @@ TEST_F(WorkCopy, HoldsTheProjectAndBringsBackWhatARunDid) {
     auto after = content_of(folder);
     after.erase("inner");
     EXPECT_THAT(difference(before, after), IsEmpty());
+}
+
+TEST_F(WorkCopy, IsOnTheDiskOnceApplied) {
+    begin();
+    edit("new.txt", "new");
+    apply();
+    EXPECT_TRUE(is_on_disk(folder / "new.txt"));
 }
 
 TEST_F(WorkCopy, NeverTakesOverWhatSteersOtherPrograms) {
