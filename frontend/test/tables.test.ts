@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { readFileSync } from "node:fs";
+import { readFileSync, readdirSync } from "node:fs";
 import { createElement } from "react";
 import { renderToStaticMarkup } from "react-dom/server";
 import { expect, test } from "vitest";
@@ -8,6 +8,7 @@ import networks from "../../src/promotion/publishing/networks.json";
 import { commands } from "../src/bridge/commands";
 import { NetworkSign } from "../src/parts/NetworkSign";
 import { ownWords } from "../src/parts/problemOf";
+import { programs, serviceNames } from "../src/views/accounts/connecting";
 import { allWays } from "../src/views/channels/ways";
 
 const read = (path: string) => readFileSync(`../src/${path}`, "utf8");
@@ -31,6 +32,19 @@ function* needed(): Generator<[what: string, isThere: boolean]> {
     // Mailboxes with a password exist only in workspaces of earlier versions.
     yield [`${id} in channels/ways.ts`, id === "email" || allWays().some(({ platforms }) => platforms.includes(id))];
   }
+  for (const [id, method] of Object.entries(methods))
+    yield [`${id} in accounts/connecting.ts`, !("program" in method) || programs.some((one) => one.method === id)];
+  for (const service of named(/^ {4}\{"([\w-]+)", "\//gm, "accounts/profile.cpp")) {
+    yield [`${service} in hosts.cpp`, has("net/hosts.cpp", service)];
+    yield [`${service} in accounts/connecting.ts`, service in serviceNames()];
+  }
+  for (const file of readdirSync("../src", { recursive: true, encoding: "utf8" })) {
+    if (/^(?!app|store).*settings_rows\.h$/.test(file))
+      yield [`${file} in app/settings_rows.cpp`, has("app/settings_rows.cpp", file, '#include "')];
+    if (/^promotion\/networks\/.*\.cpp$/.test(file))
+      for (const host of named(/\baddress\("([\w-]+)"/g, file))
+        yield [`${host} in hosts.cpp`, has("net/hosts.cpp", host)];
+  }
   for (const kind of [...named(/^ {4}\{"(\w+)",\s/gm, "runs/why_failed.cpp"), "other"]) {
     yield [`fail-${kind} in localized_texts.inc`, has("base/localized_texts.inc", `fail-${kind}`)];
     yield [`${kind} in problemOf.ts`, kind in ownWords];
@@ -42,11 +56,11 @@ function* needed(): Generator<[what: string, isThere: boolean]> {
   ] as const)
     for (const { name } of JSON.parse(read(catalogue)) as { name: string }[])
       yield [`${name} in ${server}`, has(server, name, begin)];
-  const programs = [
+  const all = [
     ...Object.values(methods).flatMap((method) => ("agent" in method && "program" in method ? method.program : [])),
     ...named(/^ {4}\{"\w+", "(\w+)", "/gm, "accounts/agent_command.cpp"),
   ];
-  for (const program of programs.filter((name) => !untried.includes(name))) {
+  for (const program of all.filter((name) => !untried.includes(name))) {
     yield [`${program} in folder_contents.cpp`, has("providers/folder_contents.cpp", program)];
     yield [`${program}_home in program_home.h`, named(/(\w+)_home[,}]/g, "platform/program_home.h").includes(program)];
     yield [`.${program} in self_running_paths.h`, has("programs/self_running_paths.h", program, '".')];

@@ -38,6 +38,8 @@ class MediaHost {
         store::ActiveWork::Entry entry;
     };
     void announce(store::Connection& db);
+    // Starts an unfinished job if a tool server created it for this app. Marks it as failed if nobody works
+    // on it.
     void sort_out(store::Connection& db, const Json& job);
     void hand_over(Json job);
     void serve(const std::stop_token& end_of_app);

@@ -8,23 +8,24 @@
 
 namespace store {
 
-// Tables whose rows consist of an id and a sealed JSON object.
+// Tables whose rows consist of an id and a sealed JSON object. The front end's bridge/records.ts describes
+// the members of most records. The unused tables belong to the file format.
 enum class Table {
-    providers,
+    providers,  // names of AI companies, unused
     accounts,
-    models,
+    models,  // unused
     agents,
     projects,
-    settings,
-    memory,
-    tasks,
-    task_events,
-    agent_runs,
-    model_usage,
-    approvals,
-    attachments,
+    settings,     // also schedules, channels, boards and all other records without a table (settings_rows.h)
+    memory,       // notes for agents, and summaries of runs and chats
+    tasks,        // runs; members: task_members.h
+    task_events,  // one for each new status of a task
+    agent_runs,   // copies of finished tasks, unused
+    model_usage,  // tokens of each finished run, unused
+    approvals,    // by the id of their task
+    attachments,  // posts, the media library, its jobs, and documents for agents, but no files of messages
     import_jobs,
-    source_imports
+    source_imports  // copies of completed import jobs, unused
 };
 inline constexpr int table_count = 15;
 const char* name_of(Table table);

@@ -27,9 +27,9 @@ inline constexpr std::string_view large_copy = "large-workspace-";
 
 std::vector<FoundFile> large_copies(const std::filesystem::path& backups);  // newest first
 
-// Everything from which a lost workspace can be restored, newest first.
+// Whether a file of this name is a copy from which a lost workspace can be restored.
 bool is_backup_name(std::string_view name);
-std::vector<FoundFile> all_backups(const std::filesystem::path& backups);
+std::vector<FoundFile> all_backups(const std::filesystem::path& backups);  // newest first
 
 // Returns a unique name for a new copy. Typical arguments are "workspace-manual-" and ".sqlite3".
 std::string new_name(std::string_view beginning, std::string_view ending = {},

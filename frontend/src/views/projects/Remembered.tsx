@@ -157,8 +157,9 @@ function Confirming({ note, onSave, onClose }: NoteProps) {
 }
 
 /**
- * Notes that are hidden until they are deleted. That happens when it can no longer be undone, since a note that is
- * written again would be another one. The next summary of the same chat has the same id, but is shown.
+ * Notes that the user has deleted. They are only hidden until the notice with "Undo" closes, since a deleted note could
+ * only be restored as a new one. Notes are the same if id and text are: the next summary of a chat has the same id, but
+ * has to be shown.
  */
 const forgotten = createStore<readonly Note[]>([]);
 

@@ -27,7 +27,7 @@ declare module "../../bridge/workspace" {
   }
 }
 
-/** Whether agents can read the text of such a file. */
+/** Whether the file can be added as a document. The back end's extract_document_text() accepts the same types. */
 export const isDocument = (name: string) => /\.(pdf|docx|txt|md|markdown|csv|json|html?)$/i.test(name);
 
 /** Id in routes for everything without a project, or whose project is deleted. */
