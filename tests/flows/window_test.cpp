@@ -49,6 +49,9 @@ TEST_F(Story, TheFirstAnswerComesInTheWindow) {
     page.press("Connect");
     page.type("textarea", "What is the answer to a ");
     page.run("document.execCommand('insertText', false, given[0])", {long_line});
+    page.run("document.execCommand('selectAll'); document.execCommand('delete')");
+    page.type("textarea", "\uE009z\uE000");
+    EXPECT_NE(page.run("return document.querySelector('textarea').value"), "");
     page.type("textarea", "question?\uE007");
     page.wait_for("It is 42.");
     EXPECT_EQ(page.run(too_wide), Json::array());

@@ -110,6 +110,45 @@ TEST(Window, ShowsThePageAndAnswersIt) {
     EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");
 }
 
+// Browsers undo and copy by themselves, so only the window shows whether this works.
+TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const Folder folder;
+    const driver::Screen screen;
+    driver::Page page{screen, trial, folder.path};
+    page.click("nav a[href='#/settings']");
+    page.run(R"(
+        const place = document.body.appendChild(document.createElement("section"));
+        place.innerHTML = `<style>section p { margin: 0; color: #fefefe; white-space: pre-wrap }</style>
+            <p><input type="checkbox">Dear <b>Ada</b></p><p>See\nyou</p><textarea></textarea>`;
+        window.field = place.lastChild;)");
+    const auto press = [&](const std::string& key) {
+        page.type("section textarea", "\uE009" + key + "\uE000");  // with Ctrl
+        return page.run("return field.value");
+    };
+    page.type("section textarea", "One");
+    page.run("field.value += ' two'");  // like a template or dictated words
+    EXPECT_EQ(press("z"), "One");
+    EXPECT_EQ(press("z"), "");
+    EXPECT_EQ(press("y"), "One");
+    EXPECT_EQ(press("y"), "One two");
+    page.run("field.value = ''");  // like a message that was sent
+    EXPECT_EQ(press("z"), "");
+    page.type("section textarea", "Long\uE009a\uE000x");  // Ctrl+A replaces all of it by mistake
+    EXPECT_EQ(press("z"), "Long");
+    EXPECT_EQ(press("z"), "");
+
+    page.run(R"(
+        field.addEventListener("paste", ({ clipboardData }) => (window.html = clipboardData.getData("text/html")));
+        const [first, last] = field.parentElement.querySelectorAll("p");
+        getSelection().setBaseAndExtent(first, 0, last, 1);
+        document.execCommand("copy");)");
+    EXPECT_EQ(press("v"), "Dear Ada\n\nSee\nyou");
+    EXPECT_THAT(page.run("return html").get<std::string>(),
+                AllOf(HasSubstr("<b"), Not(HasSubstr("rgb(254, 254, 254)"))));
+}
+
 TEST(Window, ClosesWhileAPictureIsBeingDrawnForThePage) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())
         GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";

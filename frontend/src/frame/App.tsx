@@ -12,12 +12,14 @@ import { Lockable } from "./LockScreen";
 import { LockProblem } from "./LockProblem";
 import { StartProblem } from "./StartProblem";
 import { followShortcuts } from "./actions";
+import { followCopying } from "./copying";
 import { followWindow, showFocus } from "./focus";
 import { keepFocus } from "../parts/focus";
 import { followLock } from "./lock";
 import { followMemory } from "./memoryReport";
 import { followNotifications } from "./notifications";
 import { followPresses } from "./presses";
+import { followUndo } from "./undo";
 
 export function App() {
   const [status, setStatus] = useState<StartupStatus>();
@@ -29,6 +31,8 @@ export function App() {
   useEffect(() => keepFocus(), []);
   useEffect(() => followPresses(), []);
   useEffect(() => followShortcuts(), []);
+  useEffect(() => followUndo(), []);
+  useEffect(() => followCopying(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followUpdates(), []);
   useEffect(() => followToolRequests(), []);
