@@ -11,6 +11,7 @@ declare global {
         tavrel?: ShellHandler;
         farewell?: { postMessage(message: null): void };
         speak?: { postMessage(text: string): void };
+        paste?: { postMessage(place: { x: number; y: number }): void };
       };
     };
   }

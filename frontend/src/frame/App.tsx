@@ -3,6 +3,7 @@ import { call } from "../bridge/call";
 import type { StartupStatus } from "../bridge/commands";
 import { followRuns } from "../bridge/live";
 import { followUpdates } from "../bridge/updates";
+import { followPastedFiles } from "../bridge/useFileDrop";
 import { followToolRequests } from "../bridge/waiting";
 import { followWorkspace } from "../bridge/workspace";
 import { useLanguage, useZone } from "../texts";
@@ -33,6 +34,7 @@ export function App() {
   useEffect(() => followShortcuts(), []);
   useEffect(() => followUndo(), []);
   useEffect(() => followCopying(), []);
+  useEffect(() => followPastedFiles(), []);
   useEffect(() => followRuns(), []);
   useEffect(() => followUpdates(), []);
   useEffect(() => followToolRequests(), []);

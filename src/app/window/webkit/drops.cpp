@@ -15,13 +15,22 @@ bool brings_files(GdkDragContext* drag) {
     return !gtk_drag_get_source_widget(drag) && g_list_find(gdk_drag_context_list_targets(drag), file_list);
 }
 
-Json paths_in(GtkSelectionData* data) {
+Json paths_of(char** addresses) {
     auto paths = Json::array();
-    char** addresses = gtk_selection_data_get_uris(data);
     for (char** address = addresses; address && *address; ++address)
         if (const Text path{g_filename_from_uri(*address, nullptr, nullptr)}) paths.push_back(path.get());
+    return paths;
+}
+
+Json paths_in(GtkSelectionData* data) {
+    char** const addresses = gtk_selection_data_get_uris(data);
+    Json paths = paths_of(addresses);
     g_strfreev(addresses);
     return paths;
+}
+
+gint member(JSCValue* object, const char* name) {
+    return jsc_value_to_int32(Object<JSCValue>{jsc_value_object_get_property(object, name)}.get());
 }
 
 class Drops {
@@ -64,6 +73,20 @@ class Drops {
         gtk_drag_finish(drag, TRUE, FALSE, time);
         drag_ = nullptr;
         return TRUE;
+    }
+
+    // Sends the page the files that were copied in a file manager, as if they were dropped at `place`.
+    void paste(JSCValue* place) {
+        x_ = member(place, "x");
+        y_ = member(place, "y");
+        gtk_clipboard_request_uris(
+            gtk_clipboard_get(GDK_SELECTION_CLIPBOARD),
+            [](GtkClipboard*, char** addresses, gpointer self) {
+                auto& drops = *static_cast<Drops*>(self);
+                drops.paths_ = paths_of(addresses);
+                if (!drops.paths_.empty()) drops.tell("tavrel:drag-drop");
+            },
+            this);
     }
 
     // GTK also emits "drag-leave" before each drop. So the page is told later, unless a drop follows.
@@ -118,6 +141,12 @@ void follow_dropped_files(WebKitWebView* view, std::function<void(std::string de
         [drops](GdkDragContext* drag, gint x, gint y, guint time) { return drops->drop(drag, x, y, time); });
     on<void(GdkDragContext*, guint)>(view, "drag-leave",
                                      [drops](GdkDragContext* drag, guint) { drops->leave(drag); });
+    WebKitUserContentManager* const content = webkit_web_view_get_user_content_manager(view);
+    on<void(WebKitJavascriptResult*)>(content, "script-message-received::paste",
+                                      [drops](WebKitJavascriptResult* message) {
+                                          drops->paste(webkit_javascript_result_get_js_value(message));
+                                      });
+    webkit_user_content_manager_register_script_message_handler(content, "paste");
 }
 
 }  // namespace window
