@@ -110,6 +110,20 @@ TEST(Window, ShowsThePageAndAnswersIt) {
     EXPECT_EQ(again.run("return localStorage.getItem('kept')"), "yes");
 }
 
+TEST(Window, OpensInTheSizeInWhichItWasClosed) {
+    if (!driver::Screen::is_installed() || !driver::Page::is_installed())
+        GTEST_SKIP() << "needs Xvfb and WebKitWebDriver";
+    const Folder folder;
+    std::filesystem::create_directories(folder.path / "window");
+    base::write_file(folder.path / "window/size", "900 700 0");
+    const driver::Screen screen;
+    for (int start = 0; start < 2; ++start) {
+        driver::Page page{screen, trial, folder.path};
+        EXPECT_EQ(page.run("return [innerWidth, innerHeight]"), (Json{900, 700})) << "start " << start;
+        page.close();
+    }
+}
+
 // Browsers undo and copy by themselves, so only the window shows whether this works.
 TEST(Window, UndoesTypingAndCopiesTextForOtherPrograms) {
     if (!driver::Screen::is_installed() || !driver::Page::is_installed())

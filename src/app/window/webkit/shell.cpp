@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
 
 #include "app/window/webkit/background.h"
 #include "app/window/webkit/calls.h"
@@ -228,7 +229,13 @@ void WebKitShell::create_window(const Settings& settings) {
     window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
     gtk_window_set_title(window_, settings.title.c_str());
     const GdkRectangle screen = usable_screen();
-    gtk_window_set_default_size(window_, std::min(width, screen.width), std::min(height, screen.height));
+    bool is_maximized = false;
+    if (!(std::ifstream{size_file()} >> width_ >> height_ >> is_maximized)) {
+        width_ = width;
+        height_ = height;
+    }
+    gtk_window_set_default_size(window_, std::min(width_, screen.width), std::min(height_, screen.height));
+    if (is_maximized) gtk_window_maximize(window_);
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     on<gboolean(GdkEvent*)>(window_, "delete-event", [this](GdkEvent*) {
         ask_to_close([] {});
@@ -236,11 +243,22 @@ void WebKitShell::create_window(const Settings& settings) {
     });
     follow_text_scale();
     on<void(GParamSpec*)>(window_, "notify::is-active", [this](GParamSpec*) {
-        program_.focus_changed(gtk_window_is_active(window_) == TRUE);
+        const bool is_active = gtk_window_is_active(window_);
+        if (!is_active) remember_size();
+        program_.focus_changed(is_active);
     });
     paint_background(window_, view_, storage_);
     gtk_widget_show_all(GTK_WIDGET(window_));
     gtk_widget_grab_focus(GTK_WIDGET(view_));
+}
+
+// Stores the size for the next start. Also called when the window loses the focus, since it isn't closed when
+// the user logs out.
+void WebKitShell::remember_size() {
+    if (closed_) return;
+    const bool is_maximized = gtk_window_is_maximized(window_);
+    if (!is_maximized) gtk_window_get_size(window_, &width_, &height_);
+    std::ofstream{size_file()} << width_ << ' ' << height_ << ' ' << is_maximized;
 }
 
 // Sets the minimum size of the window. It grows with the text scale of the desktop, as the page does. It is
@@ -317,6 +335,7 @@ void WebKitShell::close() {
 }
 
 void WebKitShell::end() {
+    remember_size();
     closed_ = true;
     if (gtk_main_level() > 0) gtk_main_quit();
 }

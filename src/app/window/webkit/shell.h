@@ -32,6 +32,8 @@ class WebKitShell final : public Shell {
   private:
     void create_view(const Settings& settings);
     void create_window(const Settings& settings);
+    std::filesystem::path size_file() const { return storage_ / "size"; }
+    void remember_size();
     void follow_text_scale();
     void speak(const std::string& text);
     void answered(bool may_close);
@@ -43,6 +45,7 @@ class WebKitShell final : public Shell {
     Program& program_;
     std::filesystem::path storage_;
     GtkWindow* window_ = nullptr;
+    int width_ = 0, height_ = 0;  // while it isn't maximized
     WebKitWebView* view_ = nullptr;
     LongTexts long_texts_;
     Events events_;
