@@ -102,8 +102,9 @@ gboolean answer_request(WebKitPermissionRequest* request) {
     return TRUE;
 }
 
-// Removes all items that don't edit text. Returns TRUE if nothing is left, which hides the menu.
-gboolean shorten_menu(WebKitContextMenu* menu) {
+// Removes all items that neither edit text nor copy something. Returns TRUE if nothing is left, which hides
+// the menu.
+gboolean shorten_menu(WebKitContextMenu* menu, WebKitHitTestResult* place) {
     GList* items = g_list_copy(webkit_context_menu_get_items(menu));
     for (GList* link = items; link; link = link->next) {
         auto* item = WEBKIT_CONTEXT_MENU_ITEM(link->data);
@@ -115,6 +116,11 @@ gboolean shorten_menu(WebKitContextMenu* menu) {
             case WEBKIT_CONTEXT_MENU_ACTION_DELETE:
             case WEBKIT_CONTEXT_MENU_ACTION_SELECT_ALL:
             case WEBKIT_CONTEXT_MENU_ACTION_SPELLING_GUESS:
+            case WEBKIT_CONTEXT_MENU_ACTION_COPY_IMAGE_TO_CLIPBOARD:
+                break;
+            case WEBKIT_CONTEXT_MENU_ACTION_COPY_LINK_TO_CLIPBOARD:
+                if (!is_own_address(webkit_hit_test_result_get_link_uri(place))) break;
+                webkit_context_menu_remove(menu, item);
                 break;
             case WEBKIT_CONTEXT_MENU_ACTION_INSPECT_ELEMENT:
                 if (developer_tools) break;
@@ -170,8 +176,9 @@ void WebKitShell::create_view(const Settings& settings) {
     on<gboolean(WebKitPolicyDecision*, WebKitPolicyDecisionType)>(view_, "decide-policy", decide);
     on<gboolean(WebKitPermissionRequest*)>(view_, "permission-request", answer_request);
     on<gboolean(WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*)>(
-        view_, "context-menu",
-        [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult*) { return shorten_menu(menu); });
+        view_, "context-menu", [](WebKitContextMenu* menu, GdkEvent*, WebKitHitTestResult* place) {
+            return shorten_menu(menu, place);
+        });
     on<void(WebKitJavascriptResult*)>(content.get(), "script-message-received::farewell",
                                       [this](WebKitJavascriptResult*) { end(); });
     webkit_user_content_manager_register_script_message_handler(content.get(), "farewell");
