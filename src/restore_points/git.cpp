@@ -127,7 +127,7 @@ Store::Store(const fs::path& profile, const fs::path& folder, std::stop_token st
     });
     if (!lock_) throw Failure{stopped};
     remove_leftovers(place_);
-    base::or_say("Cannot create restore point storage", [&] { recover_after_system_start(place_); });
+    base::or_say("Cannot create restore point storage", [&] { recover_after_start(place_); });
 }
 
 bool Store::exists() const {

@@ -1,6 +1,7 @@
 #include "restore_points/recovery.h"
 
 #include <fstream>
+#include <unistd.h>
 
 #include "base/failure.h"
 #include "base/files.h"
@@ -105,15 +106,20 @@ void recover_after_crash(const fs::path& profile) {
     }
 }
 
-void recover_after_system_start(const fs::path& store) {
-    const std::string start = content_of("/proc/sys/kernel/random/boot_id");
+void recover_after_start(const fs::path& store) {
+    const std::string start = content_of("/proc/sys/kernel/random/boot_id") + std::to_string(::getpid());
     const fs::path mark = store / "system-start";
-    if (content_of(mark) == start) return;
+    const std::string last = content_of(mark);
+    if (last == start) return;
+    // Without the mark, the last recovery was interrupted. It may have removed damaged objects that the index
+    // and the history still name.
+    const bool was_interrupted = last.empty();
     std::error_code error;
+    fs::remove(mark, error);
     if (fs::exists(store / "HEAD", error)) {
         const bool lost_packs = take_out_torn_packs(store);
         const bool lost_objects = take_out_torn_objects(store);
-        if (lost_packs || lost_objects || has_torn_history(store)) {
+        if (was_interrupted || lost_packs || lost_objects || has_torn_history(store)) {
             // Restore points are found by their ids, so the history that links them can be dropped.
             fs::remove_all(store / "refs/heads", error);
             fs::create_directory(store / "refs/heads", error);

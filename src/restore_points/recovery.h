@@ -11,9 +11,9 @@ void remove_leftovers(const std::filesystem::path& store);
 // files were being replaced.
 void recover_after_crash(const std::filesystem::path& profile);
 
-// Restore points are created without waiting for the disk, so a system crash can damage the latest ones, and
-// with them later ones that reuse their files. At the first use of a store after each system start, this
-// removes damaged data. The next restore point then reads the folder again.
-void recover_after_system_start(const std::filesystem::path& store);
+// Restore points are created without waiting for the disk, so a system crash or an unplugged disk can damage
+// the latest ones, and with them later ones that reuse their files. At the first use of a store after each
+// start of the app, this removes damaged data. The next restore point then reads the folder again.
+void recover_after_start(const std::filesystem::path& store);
 
 }  // namespace restore_points

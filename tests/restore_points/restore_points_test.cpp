@@ -1,7 +1,9 @@
 #include "restore_points/restore_points.h"
 
+#include <csignal>
 #include <linux/capability.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -9,6 +11,7 @@
 #include "project.h"
 #include "restore_points/coverage.h"
 #include "restore_points/git.h"
+#include "restore_points/operations.h"
 #include "restore_points/recovery.h"
 
 namespace restore_points {
@@ -438,25 +441,57 @@ TEST_F(Project, AKilledRestoreLeavesNothingInTheFolder) {
     EXPECT_EQ(read("a.txt"), "new");
 }
 
-// The index of the last restore point was on the disk, but not yet all of its files.
-TEST_F(Project, APowerCutHarmsNoLaterRestorePoint) {
-    for (int i = 0; i < 60; ++i)
-        write("f" + std::to_string(i), std::to_string(i));
-    const auto before = content_of(folder);
-    create();
-    finish_maintenance();
-    const auto store = restore_point_store_path(profile, folder);
-    for (const auto& entry : fs::directory_iterator{store / "objects/pack"}) {
-        if (entry.path().extension() != ".pack") continue;
-        fs::permissions(entry, fs::perms::owner_write, fs::perm_options::add);
-        fs::resize_file(entry, 100);
+// A restore point whose index was on the disk, but not yet its files. The app has started again since then.
+class PowerCut : public Project {
+  protected:
+    PowerCut() {
+        for (int i = 0; i < 60; ++i)
+            write("f" + std::to_string(i), std::to_string(i));
+        EXPECT_TRUE(is_created_by_another_process());
+        const auto store = restore_point_store_path(profile, folder);
+        for (const auto& entry : fs::recursive_directory_iterator{store / "objects"}) {
+            if (!entry.is_regular_file() || entry.path().extension() == ".idx") continue;
+            fs::permissions(entry, fs::perms::owner_write, fs::perm_options::add);
+            fs::resize_file(entry, entry.path().extension() == ".pack" ? 100 : 0);
+        }
+        std::ofstream{store / "refs/heads/master"};
     }
-    std::ofstream{store / "refs/heads/master"};
-    std::ofstream{store / "system-start"} << "another";
-    const auto id = create();
-    fs::remove_all(folder);
-    restore(id);
-    EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
+
+    bool is_created_by_another_process(bool is_disk_full = false) const {
+        const pid_t app = ::fork();
+        if (app == 0) {
+            const rlimit no_bytes{0, 0};
+            ::signal(SIGXFSZ, SIG_IGN);
+            if (is_disk_full) ::setrlimit(RLIMIT_FSIZE, &no_bytes);
+            const auto failure = failure_of([&] {
+                // Unlike create(), this needs no maintenance, whose thread is missing after a fork.
+                Store store{profile, folder};
+                store.prepare();
+                record(store, stage(store, store.own_tree()), "Before Tavrel run 1");
+            });
+            ::_exit(failure == "no failure" ? 0 : 1);
+        }
+        int status = 1;
+        ::waitpid(app, &status, 0);
+        return status == 0;
+    }
+
+    void expect_whole_restore_point() const {
+        const auto before = content_of(folder);
+        const auto id = create();
+        fs::remove_all(folder);
+        restore(id);
+        EXPECT_THAT(difference(before, content_of(folder)), IsEmpty());
+    }
+};
+
+TEST_F(PowerCut, HarmsNoLaterRestorePoint) {
+    expect_whole_restore_point();
+}
+
+TEST_F(PowerCut, HarmsNoneEvenIfTheRecoveryWasInterrupted) {
+    EXPECT_FALSE(is_created_by_another_process(true));
+    expect_whole_restore_point();
 }
 
 TEST_F(Project, SixAtOnceAllSucceed) {
