@@ -166,6 +166,8 @@ void Session::select_model(Heard& heard) {
     const auto choice = choose_model(offered_, request_.model, request_.effort);
     if (!choice) return ask(heard);
     add_request(heard, set_model, base::text(*choice, "method"), (*choice)["params"]);
+    const bool is_older = base::is_text(*choice, "method", "session/set_model");
+    if (is_older && !(manner_ && manner_->sign == "codex")) return ask(heard);  // may never be answered
     awaited_ = set_model;
 }
 
