@@ -187,6 +187,16 @@ test("a card falls where it is let go, though others come meanwhile, and a remov
   await page.mouse.up();
   await expect.poll(() => garden.cards[0], { timeout: patience }).toBe(carried);
 
+  // A fast drag leaves the list with its first movement. The card must not follow the pointer after the drop.
+  const [x, y] = await middleOf(carried);
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x, 0);
+  await page.mouse.up();
+  await page.mouse.move(x, y);
+  await page.mouse.move(x + 20, y);
+  expect(await page.locator("[data-carried]").count()).toBe(0);
+
   const placeOf = (name: string) => garden.cards.findIndex(({ title }: { title?: string }) => title === name);
   const place = placeOf("Unhurried");
   await card("Unhurried").press("Delete");

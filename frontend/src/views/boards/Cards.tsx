@@ -147,6 +147,8 @@ export function Cards({ board, cards, isFree, coming, where, onOpen, onRemove, o
       className={css.cards}
       data-free={free || undefined}
       {...carrying}
+      // The first movement of a fast drag can already end outside of the list.
+      onPointerLeave={carrying.onPointerMove}
       onKeyDown={steer}
       onFocus={({ target }) => {
         const id = target.closest<HTMLElement>("[data-id]")?.dataset.id;
